@@ -25,7 +25,9 @@ import { useProjects } from "./task/project/projectsStore.js";
 import { isOfBoard } from "./task/project/tasksOfProject.js";
 import { useReturnAttention } from "./work/useReturnAttention.js";
 
-/** The page's root: the frame, its screens, and what runs beside them. */
+/**
+ * The root component of the desktop app: the layout, its pages, and what runs in the background.
+ */
 export function App() {
   const bridge = getTavrinBridge();
   if (bridge) return <DesktopApp bridge={bridge} />;
@@ -72,7 +74,7 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
   );
 }
 
-/** A click on a notice of the system leads to its task, a second click as well. */
+/** Clicking a system notification opens its task, even if it is clicked again. */
 function useNotificationClicks(bridge: TavrinBridge): void {
   const goTo = useGoTo();
   useEffect(
@@ -85,7 +87,7 @@ function useNotificationClicks(bridge: TavrinBridge): void {
   );
 }
 
-/** What the diagnostics log shows of the way to a failure. */
+/** Logs each change of page, so that the diagnostics show what happened before an error. */
 function useRouteLog(hasFolder: boolean, boardLoading: boolean): void {
   const { pathname, search, hash } = useLocation();
   useEffect(() => {

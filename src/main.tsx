@@ -37,7 +37,10 @@ function openPage({ lostSettings }: { lostSettings: boolean }): void {
   );
 }
 
-/** Without its values the page would show an operator who has nothing, and write that down. */
+/**
+ * Without the stored values, the page would look like that of a new operator, and would save that
+ * state.
+ */
 function showWhyClosed(problem: unknown): void {
   const error = new Error(plainErrorText(problem));
   root.render(<ErrorScreen error={error} body={errorScreenCopy.bodyWithoutValues} />);

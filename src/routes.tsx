@@ -21,7 +21,7 @@ import { MyWorkPage } from "./work/MyWorkPage.js";
 interface PageRoute {
   path: string;
   page: ReactNode;
-  /** Shown without an open board, too. */
+  /** The page is also available without an open board. */
   withoutBoard?: boolean;
 }
 
@@ -39,7 +39,7 @@ const PAGES: readonly PageRoute[] = [
   ...(TEAMS_PAGE_ENABLED ? [{ path: "/teams", page: <SharedWorkspacesPage /> }] : []),
 ];
 
-/** Which screen each address shows. */
+/** Maps each address to its page. */
 export function AppRoutes() {
   return (
     <Routes>
@@ -64,7 +64,7 @@ function GoHome() {
   return <Navigate to={homeRoute(useBoardGate())} replace />;
 }
 
-/** An older address of the place where tasks are written. */
+/** An old address, which now opens the form for a new task. */
 function BeginNewTask() {
   useEffect(() => openNewTaskSheet("sheet"), []);
   return <Navigate to="/ledger" replace />;

@@ -20,11 +20,14 @@ import { noCompanyChoice, parseModelCompanyChoice } from "./modelCompanies.js";
 import "./agentForms.css";
 
 interface Props {
-  /** The board's folder, while it can be written. */
+  /** The board's folder, or null while it can't be written. */
   folder: string | null;
   agents: readonly AgentProfile[];
   onSaved: () => void;
-  /** An agent that is asked for and isn't on the board. Empty: one that has no name yet. */
+  /**
+   * The name of an agent that another page asked for and that isn't on the board yet. Empty if it
+   * has no name.
+   */
   prefillName: string | null;
 }
 
@@ -42,7 +45,7 @@ const CONNECTIONS: readonly { value: AgentConnection; name: string }[] = [
   { value: "cli", name: "CLI adapter — supervised runs" },
 ];
 
-/** Brings an agent of the operator's own to the board. It starts nothing. */
+/** Adds a custom agent to the board. This doesn't start anything. */
 export function AddAgentForm({ folder, agents, onSaved, prefillName }: Props) {
   const [agent, setAgent] = useState(NO_AGENT);
   const [isOpen, setOpen] = useState(false);

@@ -8,7 +8,7 @@ import { parseJson } from "../../common/lib/json.js";
 export const MAX_AGENT_NAME_CHARS = 80;
 export const ADD_AGENT = "Add your agent";
 
-/** `handoff`: the agent works in its own app. `cli`: the console runs it by a command. */
+/** `handoff`: the agent works in its own app. `cli`: Ostrand starts it with a command. */
 export type AgentConnection = "handoff" | "cli";
 
 interface CustomAgent {
@@ -18,11 +18,14 @@ interface CustomAgent {
   modelVendors: readonly string[];
   connection: AgentConnection;
   executable: string;
-  /** A JSON array, as typed. */
+  /** A JSON array as typed. */
   argumentsText: string;
 }
 
-/** The operator's own agent as the board lists it. Throws the sentence that refuses it. */
+/**
+ * Turns the form into the agent's entry on the board. Throws an error that tells the operator what
+ * is wrong.
+ */
 export function buildCustomAgentEntry(
   agent: CustomAgent,
   configured: readonly Pick<AgentProfile, "name">[],
@@ -52,7 +55,10 @@ export function buildCustomAgentEntry(
   };
 }
 
-/** The main process drops a command that breaks a rule; here the operator reads which one. */
+/**
+ * The main process would silently drop an invalid command. This tells the operator which rule it
+ * breaks.
+ */
 function commandOf({
   executable,
   argumentsText,

@@ -1,6 +1,7 @@
 /**
- * The one door to what this page keeps on this computer. On the desktop the main process holds all values
- * in files, and the page has them before it is drawn. A browser's page uses the browser's own storage.
+ * All access to the values that the page stores on this computer. On the desktop, the main process
+ * keeps them in files and sends them before the page renders. In a browser, the page uses the
+ * browser's own storage.
  */
 import { createStore } from "zustand/vanilla";
 import type { TavrinBridge } from "../../common/bridge.js";
@@ -15,19 +16,19 @@ import {
 type FileBridge = Pick<TavrinBridge, "loadPageValues" | "savePageValue">;
 
 export interface StorageProblems {
-  /** By key: why the newest text isn't on the disk. It is tried again until it is. */
+  /** Why the newest text of a key isn't on disk yet. Saving is tried again until it succeeds. */
   unsaved: ReadonlyMap<string, string>;
   unreadable: readonly UnreadableFile[];
 }
 
-/** The desktop's. What a browser doesn't keep is told to whoever writes it. */
+/** Only for the desktop. In a browser, each write reports its own failure. */
 export const storageProblems = createStore<StorageProblems>()(() => ({
   unsaved: new Map(),
   unreadable: [],
 }));
 
 const RETRY_MS = 5000;
-/** Says when the browser's storage was taken over. */
+/** Stores when the values from the browser's storage were moved to files. */
 const TAKEN_OVER_KEY = "corvane.valuesInFilesSince";
 
 let files: { bridge: FileBridge; values: Map<string, string> } | undefined;
@@ -35,8 +36,8 @@ const waiting: (() => void)[] = [];
 let retry: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * For a store that begins with what is stored. Its module runs before the desktop's values are there, so
- * `load` waits for them. It still comes before the first drawing.
+ * For stores whose initial state is read from storage. On the desktop their modules run before the
+ * values have arrived, so `load` is called later, but still before the first rendering.
  */
 export function whenStoredValuesOpen(load: () => void): void {
   if (files || typeof window === "undefined" || !window.tavrin) load();
@@ -44,8 +45,8 @@ export function whenStoredValuesOpen(load: () => void): void {
 }
 
 /**
- * Fetches the desktop's values; nothing may read or write any before. Answers whether the settings were
- * lost since the last time.
+ * Gets the stored values from the main process. Nothing may be read or written before this. Returns
+ * whether the settings were lost since the last start.
  */
 export async function openStoredValues(
   bridge: FileBridge | undefined,
@@ -54,11 +55,13 @@ export async function openStoredValues(
   const { values, unsaved, unreadable } = await bridge.loadPageValues();
   files = { bridge, values: new Map(values) };
   storageProblems.setState({ unreadable });
-  // The page that sent them can't hear any more what became of them.
+  // These were sent by an earlier page, which can no longer receive the result, so they are saved
+  // again.
   for (const key of unsaved) void save(key);
   const isFirstTime = !files.values.has(TAKEN_OVER_KEY);
   const lostSettings = isFirstTime && unreadable.some(({ holds }) => holds === "settings");
-  // What the browser still holds is older than what was lost: a consent may have been taken back.
+  // If the settings were lost, the browser's older copy isn't used, because the operator may have
+  // withdrawn a consent since.
   if (lostSettings || (isFirstTime && (await takeOverBrowserValues(files.values)))) {
     writeStored(TAKEN_OVER_KEY, new Date().toISOString());
   }
@@ -67,8 +70,8 @@ export async function openStoredValues(
 }
 
 /**
- * Earlier builds kept everything in the browser's storage. It is left there as it is. False: not all of
- * it is on the disk yet, and the next start takes over what is missing.
+ * Earlier versions stored everything in the browser's storage, which is left unchanged. Returns
+ * false if some values aren't on disk yet; the next start then moves the missing ones.
  */
 async function takeOverBrowserValues(values: Map<string, string>): Promise<boolean> {
   const missing = browserValues().filter(([key]) => !values.has(key));
@@ -89,7 +92,7 @@ function browserValues(): [key: string, text: string][] {
   ];
 }
 
-/** Null when there is no such value, or none can be read. */
+/** Null if there is no such value, or if it can't be read. */
 export function readStored(key: string): string | null {
   try {
     return readStoredOrThrow(key);
@@ -98,12 +101,12 @@ export function readStored(key: string): string | null {
   }
 }
 
-/** For a value that must not count as absent when the browser refuses its storage. */
+/** Use this if a value that can't be read must not be treated as missing. */
 export function readStoredOrThrow(key: string): string | null {
   return files ? (files.values.get(key) ?? null) : localStorage.getItem(key);
 }
 
-/** The values whose keys are this one, a slash and a name. */
+/** All values whose key begins with this one and a slash, with the rest of their key as name. */
 export function readStoredUnder(key: string): [name: string, text: string][] {
   const all = files ? [...files.values] : Object.entries({ ...localStorage });
   const start = `${key}/`;
@@ -112,7 +115,7 @@ export function readStoredUnder(key: string): [name: string, text: string][] {
   );
 }
 
-/** Null removes the value. Answers whether the change was kept. */
+/** Null removes the value. Returns false if the change couldn't be stored. */
 export function writeStored(key: string, text: string | null): boolean {
   try {
     writeStoredOrThrow(key, text);
@@ -122,7 +125,7 @@ export function writeStored(key: string, text: string | null): boolean {
   }
 }
 
-/** For those who say why the browser didn't keep it. */
+/** Use this to tell the operator why the browser refused to store a value. */
 export function writeStoredOrThrow(key: string, text: string | null): void {
   if (!files) {
     if (text === null) localStorage.removeItem(key);
@@ -135,22 +138,28 @@ export function writeStoredOrThrow(key: string, text: string | null): void {
   void save(key);
 }
 
-/** Whether the browser keeps anything for this page at all. */
+/** Whether the browser can store anything for this page. */
 export function canStore(): boolean {
   const key = "corvane.storageTry";
   return writeStored(key, "1") && writeStored(key, null);
 }
 
-/** For the desktop's one script that runs before the values are there. It may find an older text. */
+/**
+ * Also puts a value into the browser's storage, for the one script on the desktop that runs before
+ * the files have been read. That script may see an older value.
+ */
 export function leaveForFirstPaint(key: string, text: string): void {
   try {
     if (files) localStorage.setItem(key, text);
   } catch {
-    // The page then begins in another colour, for a moment.
+    // The page then starts in the wrong colours for a moment.
   }
 }
 
-/** Sends the newest text, and sees to it that it gets to the disk. False: not yet. */
+/**
+ * Sends the newest text to the main process, and tries again until it is on disk. Returns false if
+ * it isn't yet.
+ */
 async function save(key: string): Promise<boolean> {
   if (!files) return false;
   const { bridge, values } = files;

@@ -1,4 +1,4 @@
-/** The typefaces and styles of every page, whatever opens it. */
+/** The fonts and styles that every page needs. */
 import "@fontsource-variable/fraunces";
 import "@fontsource-variable/fraunces/wght-italic.css";
 import "@fontsource-variable/inter";

@@ -1,6 +1,6 @@
 /**
- * What the operator attaches to a piece of work, and the text that the hosted service gets of it:
- * without files that hold secrets, and with credentials taken out.
+ * What the operator attaches to a task, and the text about it that the hosted service receives.
+ * That text contains no files that usually hold secrets, and credentials in it are removed.
  */
 
 import { redactContextSecrets } from "../../common/lib/redaction.js";
@@ -16,13 +16,13 @@ export interface SourceIntake {
 }
 
 export interface AttachedFile {
-  /** With its folders, if it came from one. */
+  /** Includes the folders if the file came from one. */
   name: string;
   text?: string;
   truncated?: boolean;
 }
 
-/** What is kept of one file, in characters. */
+/** How many characters of a file are kept. */
 export const ATTACHED_FILE_MAX_BYTES = 64 * 1024;
 const CONTEXT_MAX_CHARS = 160 * 1024;
 
@@ -34,7 +34,7 @@ export function hasIntake({ link, folder, pasted, files }: SourceIntake): boolea
   return files.length > 0 || [link?.target, folder, pasted].some((text) => text?.trim());
 }
 
-/** Undefined when nothing is attached. */
+/** Undefined if nothing is attached. */
 export function buildAttachedContext(intake: SourceIntake): string | undefined {
   let redactions = 0;
   const redacted = (text: string) => {
@@ -72,7 +72,7 @@ export function buildAttachedContext(intake: SourceIntake): string | undefined {
   return `${context.slice(0, CONTEXT_MAX_CHARS)}\n\n[attached context truncated to keep the request within limits]`;
 }
 
-/** What the project works on. The first thing that is attached decides. */
+/** What the project is about. A folder counts before a link, and a link before files. */
 export function sourceFromIntake(intake: SourceIntake): ProjectSource | undefined {
   const { link, files } = intake;
   const folder = intake.folder?.trim();
@@ -107,17 +107,20 @@ const TEXT_ENDINGS: ReadonlySet<string> = new Set([
 
 const TEXT_TYPES = /^text\/|^application\/json$|javascript|[/+]xml\b|\+json/;
 
-/** Browsers take `.ts` for a video, so their word for a file counts only beside its ending. */
+/**
+ * Browsers report `.ts` files as video, so the type alone isn't enough and the file's extension is
+ * checked too.
+ */
 export function isTextAttachment(name: string, type = ""): boolean {
   return TEXT_ENDINGS.has(fileEndingOf(name)) || TEXT_TYPES.test(type);
 }
 
-/** A hidden file without another ending has its own name as one: `gitignore`. */
+/** For a hidden file such as `.gitignore`, the name itself counts as the extension. */
 function fileEndingOf(path: string): string {
   return /\.([^.]*)$/.exec(fileNameOf(path))?.[1] ?? "";
 }
 
-/** In lower case. */
+/** The file's name in lower case. */
 function fileNameOf(path: string): string {
   return path.split(/[\\/]/).at(-1)?.toLowerCase() ?? "";
 }
@@ -130,7 +133,7 @@ const SECRET_FILE_NAMES = [
   /credential|secret/,
 ];
 
-/** Files that are never sent. */
+/** Files that are never sent, because they usually hold secrets. */
 export function isSecretFileName(path: string): boolean {
   const name = fileNameOf(path);
   return SECRET_FILE_NAMES.some((pattern) => pattern.test(name));

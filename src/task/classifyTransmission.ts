@@ -1,6 +1,7 @@
 /**
- * Tells what kind of thing arrived in a project's thread. Agents write these texts, so every rule
- * goes through them once: line by line, and never with a pattern that begins anew at each blank.
+ * Determines what kind of artifact a text in a project's thread is. Agents write these texts, so
+ * each rule must take linear time: it works line by line and avoids regular expressions that could
+ * start again at every space.
  */
 import type { ContextProof } from "../../common/hosted/contextProof.js";
 import { parseJson } from "../../common/lib/json.js";
@@ -20,12 +21,12 @@ export interface Transmission {
   id: string;
   author: string;
   body: string;
-  /** The body is only the beginning: where the rest is, as a sentence. */
+  /** Set if the body is only the beginning. A sentence that says where the rest is. */
   rest?: string;
   createdAt: string;
-  /** The file from which the text came. */
+  /** The file that contained the text. */
   reportPath?: string;
-  /** Files that the sender named. */
+  /** Files that the sender mentioned. */
   files?: readonly string[];
   proof?: ContextProof;
   provenance?: unknown;
@@ -46,7 +47,7 @@ export function classifyTransmission(transmission: Transmission): Artifact {
   };
 }
 
-/** The first kind that fits. */
+/** The first kind that matches is used. */
 function contentOf(transmission: Transmission): ArtifactContent {
   const lines = linesOf(transmission.body);
   return (
@@ -63,7 +64,7 @@ function linesOf(text: string): string[] {
   return text.split(/\r?\n/);
 }
 
-/** What stands in the first block of one of these languages. */
+/** The content of the first code block in one of these languages. */
 function fencedBlock(text: string, languages: string): string | undefined {
   const start = text.search(new RegExp(`\`\`\`(?:${languages})\\b`, "i"));
   const lineEnd = start === -1 ? -1 : text.indexOf("\n", start);
@@ -129,7 +130,7 @@ function findingIn(line: string): Finding | undefined {
   return severity && text !== "" ? { severity, ...splitReference(text) } : undefined;
 }
 
-/** `title — file:line`, read from its end: the title may hold the same signs. */
+/** Splits `title — file:line` at its end, because the title may contain the same characters. */
 function splitReference(text: string): { title: string; ref?: string } {
   const ref = text.split(/\s+/).at(-1) ?? "";
   const before = text.slice(0, text.length - ref.length);
@@ -163,7 +164,7 @@ function parseObject(text: string | undefined): object | undefined {
   }
 }
 
-/** Lists in lists in lists can be read, but not written again, nor shown. */
+/** JSON that is nested too deeply can be parsed, but neither stored nor shown. */
 const JSON_LEVELS = 100;
 
 function isDeeperThan(levels: number, value: object): boolean {
@@ -177,7 +178,7 @@ function isObject(value: unknown): value is object {
   return typeof value === "object" && value !== null;
 }
 
-/** The line under a table's head. */
+/** The line under the heading of a table. */
 function isTableRule(line: string): boolean {
   return /^:?---/.test(line.trimStart().replace(/^\|/, "").trimStart());
 }

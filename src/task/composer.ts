@@ -1,7 +1,7 @@
 import { agentPrograms, KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
 import type { Workflow } from "./project/projectRecord.js";
 
-/** The words of the page on which a project begins, and where it leads. */
+/** Texts for the page where a project begins, and the pages it leads to. */
 
 export const composerTexts = {
   title: "Point Ostrand at the work.",

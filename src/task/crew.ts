@@ -6,13 +6,13 @@ import {
 } from "../agents/agentNames.js";
 import type { CrewLaneStatus, ProjectRecord } from "./project/projectRecord.js";
 
-/** The agents of a project, and what is said about each. */
+/** The agents of a project, and texts about them. */
 
 type Project = Pick<ProjectRecord, "agents" | "crewStatus">;
 
 const DEFAULT_CREW = ["claude", "codex", "cursor"] as const;
 
-/** An agent of the board's own stays only while the board knows it. */
+/** A custom agent is part of the crew only while it is on the board. */
 export function projectCrew(
   { agents }: Pick<Project, "agents">,
   registryIds?: readonly string[],
@@ -24,7 +24,7 @@ export function projectCrew(
   );
 }
 
-/** Everybody after the first one reviews. */
+/** The first agent does the work, and all others review it. */
 export function reviewerText(crew: readonly string[]): string {
   return (
     crew
@@ -46,12 +46,12 @@ const EVIDENCE_STATUSES: ReadonlySet<CrewLaneStatus["status"]> = new Set<CrewLan
   "not-configured",
 ]);
 
-/** Some lane was handed off. */
+/** True if any agent has received work. */
 export function hasCrewEvidence({ crewStatus = [] }: Pick<Project, "crewStatus">): boolean {
   return crewStatus.some(({ status }) => EVIDENCE_STATUSES.has(status));
 }
 
-/** For a project to which nothing on the board belongs any more. */
+/** The crew's state for a project that nothing on the board belongs to any more. */
 export function crewReadyToBrief(project: Project): CrewLaneStatus[] {
   if (!hasCrewEvidence(project)) return [];
   return projectCrew(project).map((id) => ({

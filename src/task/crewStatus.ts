@@ -10,11 +10,11 @@ import {
 } from "./project/projectRecord.js";
 import { taskPanelCopy } from "./taskPanelCopy.js";
 
-/** The lanes of a project's agents: how far each of them is. */
+/** The progress of each of a project's agents, called its lane. */
 
 export const CREW_READY_ITEM = "Crew ready for plan review, build, or audit launch";
 const HANDED_OFF_ITEM = "Local agent handoffs written";
-/** Only earlier versions made this one. */
+/** Only earlier versions created this entry. */
 const RETURNS_ITEM = "Returns, decisions, and proof records update";
 
 function isLaneStatus(value: unknown): value is CrewLaneStatus["status"] {
@@ -42,7 +42,7 @@ const isLane = objectOf<CrewLaneStatus>({
   returnNext: optional(isText),
 });
 
-/** The stored lanes that are whole. One whose status isn't known begins anew. */
+/** Validates stored lanes. One with an unknown status starts from the beginning. */
 export function restoreLanes(stored: unknown): CrewLaneStatus[] | undefined {
   if (!Array.isArray(stored)) return undefined;
   const lanes: unknown[] = objectsIn(stored).map((lane) =>
@@ -51,7 +51,7 @@ export function restoreLanes(stored: unknown): CrewLaneStatus[] | undefined {
   return lanes.filter(isLane);
 }
 
-/** The known lanes, put in line with the project's agents. */
+/** Matches the stored lanes with the project's current agents. */
 export function restoreCrewStatus({
   agents,
   crewStatus,
@@ -61,7 +61,7 @@ export function restoreCrewStatus({
   return ids.map((id) => crewStatus?.find((lane) => lane.id === id) ?? readyLane(id));
 }
 
-/** The project with what was heard of its lanes. */
+/** Returns the project with updated lanes. */
 export function withCrewUpdates(
   project: ProjectRecord,
   updates: readonly CrewLaneStatus[],
@@ -100,7 +100,8 @@ function withUpdate(stored: CrewLaneStatus | undefined, update: CrewLaneStatus):
     handoffPath: update.handoffPath ?? lane?.handoffPath,
     inboxPath: update.inboxPath ?? lane?.inboxPath,
     sourcePath: update.sourcePath ?? lane?.sourcePath,
-    // What an earlier return said is no longer true of a lane that was sent out again.
+    // These aren't taken from the old lane: after a new dispatch, what an earlier return said no
+    // longer applies.
     reportPath: update.reportPath,
     lastEventAt: update.lastEventAt,
     recordPosition: update.recordPosition,

@@ -1,6 +1,6 @@
 /**
- * As much of somebody's text as a thread keeps: whole lines, unless one of them alone is too long.
- * `rest` tells where the others are, and is answered only when there are any.
+ * Shortens a text for the thread, at the end of a line if possible. If something was left out, the
+ * result contains `rest`, which says where to find it.
  */
 export function keptText(
   text: string,

@@ -3,13 +3,13 @@ import type { RunRecord } from "../../common/runs/runs.js";
 import type { LaneVerifyRecord } from "../lanes/verifyState.js";
 import type { CrewLaneStatus, ProjectRecord } from "./project/projectRecord.js";
 
-/** What the board's record holds for one agent of a project. */
+/** What the board's record contains about one agent of a project. */
 export interface LaneEvidence extends LaneVerifyRecord {
-  /** Where the newest return of the lane stands on the record. */
+  /** Identifies the lane's newest return in the record. */
   returnAnchor: string | null;
 }
 
-/** The board as the page last read it for one project and source. */
+/** The board's data as last read for one project and its source. */
 export interface BoardRead {
   projectId: string;
   boardFolderPath: string;
@@ -17,16 +17,16 @@ export interface BoardRead {
   /** By lane key. */
   lanes: Readonly<Record<string, LaneEvidence>>;
   ops: OpsSnapshot;
-  /** Those of this board. */
+  /** The runs of this board. */
   runs: readonly RunRecord[];
 }
 
-/** None for an agent that has no task yet. */
+/** Null for an agent that has no task yet. */
 export function crewLaneKey({ id, taskId }: Pick<CrewLaneStatus, "id" | "taskId">): string | null {
   return taskId ? `${id}::${taskId}` : null;
 }
 
-/** Changes when the project points at something else. */
+/** Identifies a project's source. It changes when the project gets another one. */
 export function sourceIdentity({ source }: Pick<ProjectRecord, "source">): string {
   return source ? `${source.kind}:${source.target.trim()}` : "none";
 }

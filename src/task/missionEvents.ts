@@ -7,7 +7,7 @@ import {
 import { slugOf } from "../../common/board/signalText.js";
 import type { ProjectRecord } from "./project/projectRecord.js";
 
-/** The lines that a project writes into its log on the board. */
+/** Creates the events that a project writes to its log on the board. */
 
 type Project = Pick<ProjectRecord, "id" | "missionId" | "title" | "agents">;
 
@@ -28,7 +28,7 @@ export function missionInitEvent(project: Project, at = now()): MissionInitEvent
 export function missionBroadcastEvent(broadcast: {
   project: Project;
   text: string;
-  /** Of the message in the project's thread, from 1. */
+  /** The number of the message in the project's thread, starting at 1. */
   sequence: number;
   at?: string;
 }): BroadcastEvent {
@@ -75,7 +75,7 @@ function transmissionIdOf(project: Pick<Project, "id">, sequence: number): strin
   return `tx-${cleanedId(project)}-${sequence}`;
 }
 
-/** The log's names take letters, digits, `_` and `-` alone. */
+/** Names of logs may only contain letters, digits, `_` and `-`. */
 function cleanedId({ id }: Pick<Project, "id">): string {
   return id.replace(/^p-/, "").replace(/[^A-Za-z0-9_-]/g, "");
 }

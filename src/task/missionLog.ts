@@ -1,4 +1,4 @@
-/** A project's log on the board: what the operator said and did in its thread. */
+/** Writes to a project's log on the board what the operator said and did in its thread. */
 import type {
   BroadcastEvent,
   MissionInitEvent,
@@ -14,7 +14,7 @@ export type MissionPost =
   | { ok: true }
   | { ok: false; reason: "no_board_folder" | "no_bridge" | "write_failed"; message: string };
 
-/** `init` is the first line of the log, written only where there is none yet. It never throws. */
+/** `init` becomes the first line of the log if there is no log yet. This never throws. */
 export async function postMissionEvent(
   event: BroadcastEvent | OperatorActionEvent,
   init: MissionInitEvent,
@@ -36,7 +36,7 @@ export async function postMissionEvent(
   }
 }
 
-/** Begins the log of a new project with what the operator asked for. */
+/** Starts the log of a new project with the operator's request. */
 export function startMissionLog(project: ProjectRecord): Promise<MissionPost> {
   const text = operatorAsk(project);
   return postMissionEvent(
@@ -45,7 +45,10 @@ export function startMissionLog(project: ProjectRecord): Promise<MissionPost> {
   );
 }
 
-/** `project` is as it was before it got the message. */
+/**
+ * `project` must not contain the message yet, because its number is derived from the length of the
+ * thread.
+ */
 export function appendBroadcastForMessage(
   project: ProjectRecord,
   { body }: Pick<ChatMessage, "body">,
@@ -57,7 +60,10 @@ export function appendBroadcastForMessage(
   );
 }
 
-/** It belongs to what the operator said last. `project` is as it was before it got the message. */
+/**
+ * Adds an action that belongs to the operator's last message. `project` must not contain the
+ * message about the action yet.
+ */
 export function appendOperatorActionEvent(
   project: ProjectRecord,
   label: string,

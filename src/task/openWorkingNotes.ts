@@ -12,7 +12,10 @@ import { startMissionLog } from "./missionLog.js";
 import { projectsStore } from "./project/projectsStore.js";
 import { reportLogProblem } from "./thread/logProblem.js";
 
-/** The address of a task's project. A task has only one, and the first look makes it. */
+/**
+ * Returns the address of a task's project. Each task has one; it is created when it is first
+ * opened.
+ */
 export function openWorkingNotes(packet: PacketRecord): string {
   const { folderPath, opsSnapshot: ops } = boardClient.getState();
   const { list, create } = projectsStore.getState();
@@ -35,13 +38,13 @@ export function openWorkingNotes(packet: PacketRecord): string {
   return `/project/${project.id}`;
 }
 
-/** Those who work on it, or else whom its text names. */
+/** The agents that work on the task, or otherwise the one that its packet names. */
 function agentsOf({ id, filePath, owner }: PacketRecord, ops: OpsSnapshot | null): string[] {
   const lanes = laneTargetsForTask(ops, id, filePath).map(({ agentId }) => agentId);
   return lanes.length > 0 ? lanes : [assigneeToAgent(owner, ops?.agents ?? []).agentId];
 }
 
-/** The one of which the task's agents have copies. A new task begins in the default repository. */
+/** The repository that the task's agents have copies of. A new task uses the default repository. */
 function repositoryOf(
   { id }: PacketRecord,
   ops: OpsSnapshot | null,

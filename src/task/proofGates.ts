@@ -37,17 +37,17 @@ export const LANE_PROOF_BASES: ReadonlySet<ProofGate["basis"]> = new Set(
   LANE_GATES.map(({ basis }) => basis),
 );
 
-/** The gates that every plan has. */
+/** The conditions that every plan contains. */
 export function laneProofGates(): ProofGate[] {
   return LANE_GATES.map((gate) => ({ ...gate }));
 }
 
-/** An acceptance or a reconciliation never verifies work. */
+/** Whether the condition can verify work. An acceptance or a comparison with the changes can't. */
 export function isPromotionOrVerificationBasis({ basis }: ProofGate): boolean {
   return basis === undefined || basis === "lane-verification" || basis === "lane-promotion";
 }
 
-/** What is known of one lane of the crew. Every fact but the first needs a return. */
+/** What is known about one agent's work. All facts except the first require a return. */
 export interface LaneProofFacts {
   taskBacked: boolean;
   returned: boolean;
@@ -55,7 +55,10 @@ export interface LaneProofFacts {
   reconciled: boolean;
 }
 
-/** Several agents can work on one task, and the operator takes the work of one. */
+/**
+ * Counted once per task, because several agents can work on a task but only one agent's work is
+ * accepted.
+ */
 export interface TaskProofFacts {
   accepted: boolean;
   merged: boolean;
@@ -67,7 +70,7 @@ export interface CrewProofFacts {
   promotionAvailable: boolean;
 }
 
-/** The plan with its gates as the crew's work stands now. Nothing of it is stored. */
+/** Updates the plan's conditions from the current work of the crew. The result isn't stored. */
 export function deriveProofGates(plan: ProjectPlan, facts: CrewProofFacts): ProjectPlan {
   const counts = countFacts(facts);
   const laneGates = LANE_GATES.filter(

@@ -1,14 +1,14 @@
 import { type JsonObject, textOrAbsent } from "../../common/lib/json.js";
 import { isWebShell, savedBoardFolderPath } from "../lib/bridge.js";
 
-/** What a decision's signed receipt may claim. */
+/** Decides how much a decision's signed receipt may claim. */
 
 export type ReceiptStatus =
   | { kind: "verified"; label: string }
   | { kind: "bound"; label: string }
   | { kind: "recorded"; label: string; note: string };
 
-/** Only a check made in this view and found valid earns the tick. */
+/** The tick is shown only after a successful check in this view. */
 export function receiptStatus(proof: { verifyUrl?: string }, checkedValid: boolean): ReceiptStatus {
   if (!proof.verifyUrl) {
     return {
@@ -22,7 +22,7 @@ export function receiptStatus(proof: { verifyUrl?: string }, checkedValid: boole
     : { kind: "bound", label: "bound" };
 }
 
-/** What the public check of a verify address asks for. */
+/** The id that the public check needs, taken from the receipt's address. */
 export function injectionIdFromVerifyUrl(address: string | undefined): string | undefined {
   const id = /\/injections\/([^/?#]+)\/verify\/?(?:[?#].*)?$/s.exec(address ?? "")?.[1];
   try {
@@ -37,7 +37,7 @@ export type VerifyCheckStatus =
   | { kind: "invalid"; problem: "tampered" | "unknown-key"; reason: string }
   | { kind: "error"; message: string };
 
-/** What the public check of a signed record answered. Null: there was no answer. */
+/** The result of the public check of a signed record. `answer` is null if there was none. */
 export function verifyCheckStatus(answer: JsonObject | null): VerifyCheckStatus {
   if (!answer) {
     const message = "The verify call did not complete — the record stays bound, not re-checked.";
@@ -72,7 +72,7 @@ export const DECISION_UNCONFIRMED_LABEL =
 
 export function decisionRecordLabel(decision: {
   hasPlatformProof: boolean;
-  /** Undefined while it isn't known. */
+  /** Undefined until it is known. */
   isRecordedLocally: boolean | undefined;
   canRecordLocally: boolean;
   isPlatformConfigured: boolean;
@@ -83,7 +83,7 @@ export function decisionRecordLabel(decision: {
   return isLocalOut && !decision.isPlatformConfigured ? "not recorded" : DECISION_UNCONFIRMED_LABEL;
 }
 
-/** A decision is recorded on the board that is open, and only by the desktop. */
+/** Decisions are recorded on the open board, which only the desktop has. */
 export function canRecordDecisionLocally(): boolean {
   return !isWebShell() && savedBoardFolderPath() !== null;
 }

@@ -1,15 +1,15 @@
 import { countNoun, trimTrailingDots } from "../lib/shortTexts.js";
 import type { ProjectPlan } from "./project/projectRecord.js";
 
-/** What greets the operator who takes up a task again. Null: there is nothing to tell. */
+/** The message for an operator who returns to a project. Null if there is nothing to say. */
 export function resumeSummary(resumed: {
   title: string;
   decisionCount: number;
   openThreadCount: number;
   plan?: Pick<ProjectPlan, "headline" | "nextMove"> | undefined;
-  /** Agents that came back since the last look. */
+  /** How many agents have returned since the last check. */
   syncedReturns: number;
-  /** Some agent of the task has returned, whenever that was. */
+  /** Whether any agent has ever returned work on the task. */
   hadPriorReturns: boolean;
 }): string | null {
   const { title, decisionCount, openThreadCount, plan, syncedReturns, hadPriorReturns } = resumed;

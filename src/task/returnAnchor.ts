@@ -8,8 +8,8 @@ const ANCHOR_FIELDS = [
 ] as const;
 
 /**
- * To what an act on a lane belongs: its newest return on the record, and where that came from. After
- * another return, the act no longer counts.
+ * Identifies the return that an action on a lane belongs to. After another return, the action no
+ * longer counts.
  */
 export type ReturnAnchorEntry = Readonly<Record<(typeof ANCHOR_FIELDS)[number], string>>;
 

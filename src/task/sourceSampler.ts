@@ -1,10 +1,10 @@
-/** Which files of a folder chosen in the browser are read as a sample of the work. */
+/** Rules for which files of a folder chosen in a browser are read as a sample. */
 
-/** The chosen folder has depth 0. */
+/** The chosen folder itself has depth 0. */
 export const sampleMaxDepth = 4;
-/** The walk ends with this many. */
+/** The search stops after this many files. */
 export const sampleMaxFiles = 48;
-/** The best of them. */
+/** How many of the best files are used. */
 export const sampleKeepFiles = 12;
 export const sampleFileCharLimit = 24 * 1024;
 
@@ -29,7 +29,7 @@ const SKIPPED_FOLDERS = new Set([
   "vendor",
 ]);
 
-/** Hidden, made by a build, or brought by a package manager. */
+/** Skips hidden folders, and those created by a build or a package manager. */
 export function isSkippedFolder(folderName: string): boolean {
   const name = folderName.toLowerCase();
   return /^(?:\.|dist-|build-)/.test(name) || SKIPPED_FOLDERS.has(name);

@@ -1,6 +1,6 @@
 import type { ProjectSource, Workflow } from "./project/projectRecord.js";
 
-/** The words of a project's task panel, also where a new project already shows them. */
+/** Texts for a project's task panel. Some are also used when a project is created. */
 export const taskPanelCopy = {
   panelTitle: "Task",
   panelSubtitle: "Source, handoffs, and return status",

@@ -8,17 +8,17 @@ export const TASK_TABS = [
 
 export type TaskTab = (typeof TASK_TABS)[number]["id"];
 
-/** In pixels, of a tab that wasn't measured yet. */
+/** The assumed width in pixels of a tab that wasn't measured yet. */
 const WIDEST = 168;
 const GAP = 4;
-/** Room for the control that opens the rest. */
+/** The width of the menu with the remaining tabs. */
 const MORE_WIDTH = 84;
-/** Browsers place things on fractions of a pixel. */
+/** Tolerates fractions of a pixel, which browsers use for positions. */
 const ROUNDING = 1;
 
-/** Which tabs stand in the strip. The active one always does. */
+/** Decides which tabs fit. The active tab is always visible. */
 export function tabFit(fit: {
-  /** Measured, by tab. */
+  /** The measured width of each tab. */
   widths: Readonly<Partial<Record<TaskTab, number>>>;
   available: number;
   active: TaskTab;

@@ -28,11 +28,11 @@ const WORKSPACE_NAME = "Quellan";
 
 interface Props {
   recentTasks: readonly RecentTask[];
-  /** Icons only. */
+  /** Shows only icons. */
   collapsed: boolean;
 }
 
-/** The places of the console, and the tasks on which something happened last. */
+/** The navigation: the pages of the app, and the tasks with the latest events. */
 export function NavigationRail({ recentTasks, collapsed }: Props) {
   const web = isWebShell();
   const openNewTask = useOpenNewTask();
@@ -103,7 +103,7 @@ const CLOUD = {
 };
 const WITHOUT_ACCOUNT = { label: "Local mode", title: "Everything stays in this browser" };
 
-/** Where the work is done, and who pays for the models. */
+/** Shows where the work is done and who pays for the models. */
 function RunMode({ collapsed }: { collapsed: boolean }) {
   const credits = creditsMeter(useCreditsWallet().wallet);
   const { isSignedIn } = useWebSession();
@@ -117,7 +117,7 @@ function RunMode({ collapsed }: { collapsed: boolean }) {
   );
 }
 
-/** What the open project works on. */
+/** What the open project is about. */
 function TaskSource({ pathname }: { pathname: string }) {
   const projectId = projectIdIn(pathname);
   const project = useProjects(({ byId }) => (projectId ? byId[projectId] : undefined));

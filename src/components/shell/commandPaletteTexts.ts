@@ -6,7 +6,7 @@ export const commandPaletteTexts = {
     hint: "What should the agent do, which agent, which repository · Ctrl+N",
     keywords: "new task create start agent",
   },
-  /** Of which workflow it is, or its id on the board. */
+  /** `kind` is the task's workflow, or its id on the board. */
   openTaskHint: (kind: string) => `Open task · ${kind}`,
   openTaskKeywords: (kind: string) => `task open recent ${kind}`,
 } as const;

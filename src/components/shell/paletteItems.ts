@@ -14,13 +14,16 @@ import { useOpenNewTask } from "./useOpenNewTask.js";
 import { useOpenPlace } from "./useOpenPlace.js";
 import { useOpenTask } from "./useOpenTask.js";
 
-/** A board can have thousands of tasks: so many are listed before anything is typed, and after. */
+/**
+ * A board can have thousands of tasks, so only this many are listed, before and after the operator
+ * types something.
+ */
 const SHOWN_TASKS = 6;
 const FOUND_TASKS = 50;
 
 export interface PaletteItems {
   commands: readonly PaletteAction[];
-  /** The newest first. */
+  /** Newest first. */
   tasks: readonly PaletteAction[];
 }
 
@@ -54,7 +57,7 @@ export function usePaletteItems(): PaletteItems {
   return { commands, tasks };
 }
 
-/** The board's tasks, and the projects that have none on it. */
+/** The board's tasks, and the projects that have no task on it. */
 function useTaskItems(): readonly PaletteAction[] {
   const goTo = useGoTo();
   const openTask = useOpenTask();

@@ -11,7 +11,10 @@ import { SEVERITY_TONES } from "./artifactView.js";
 import { SandboxedPreview } from "./SandboxedPreview.js";
 import "./artifacts.css";
 
-/** What an agent returned, whole: a text stays text, whatever stands in it. */
+/**
+ * Shows everything that an agent returned. Text is always shown as text, even if it contains
+ * markup.
+ */
 export function ArtifactBody({ artifact }: { artifact: Artifact }) {
   const shown = useMemo(() => mapTexts(artifact, withoutTowers), [artifact]);
   return (
@@ -22,7 +25,10 @@ export function ArtifactBody({ artifact }: { artifact: Artifact }) {
   );
 }
 
-/** A letter under thousands of accents takes the browser seconds. No language has so many. */
+/**
+ * A letter with thousands of accents takes the browser seconds to draw. No language needs that
+ * many.
+ */
 function withoutTowers(text: string): string {
   return text.replace(/(\p{M}{16})\p{M}+/gu, "$1");
 }

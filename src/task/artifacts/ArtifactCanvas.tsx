@@ -17,7 +17,7 @@ interface Props {
   artifact: Artifact;
 }
 
-/** One artifact in the place of the tabs. Give it the artifact's id as `key`. */
+/** Shows one artifact instead of the tabs. Pass the artifact's id as `key`. */
 export function ArtifactCanvas({ project, artifact }: Props) {
   const flags = useTaskPage((state) => state.driftFlags[artifact.id]);
   const { icon, accent, kindLabel, authorLabel, meta, hasProof } = artifactView(artifact);

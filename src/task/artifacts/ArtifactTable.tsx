@@ -2,7 +2,10 @@ import { useState } from "react";
 import { Button } from "../../components/ui/Button.js";
 import type { DataTable } from "./artifact.js";
 
-/** A table of any size opens at once, and of a very large one first the beginning. */
+/**
+ * Up to this size, a table is shown completely. Of a larger one, only the beginning is shown at
+ * first.
+ */
 const SHOWN_CELLS = 4000;
 
 export function ArtifactTable({ table: { columns, rows } }: { table: DataTable }) {

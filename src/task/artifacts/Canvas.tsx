@@ -7,8 +7,8 @@ import { useTaskPageStore } from "../page/taskPageStore.js";
 import "./artifacts.css";
 
 /**
- * What stands in the tabs' place, with the way back to them. The focus comes along, and goes back to
- * what opened it.
+ * Replaces the tabs with something else, and has a button to return to them. It takes the focus,
+ * and gives it back when it closes.
  */
 export function Canvas({ head, children }: { head: ReactNode; children: ReactNode }) {
   const page = useTaskPageStore();
@@ -18,7 +18,7 @@ export function Canvas({ head, children }: { head: ReactNode; children: ReactNod
     const opener = document.activeElement;
     const cameFrom = opener ? pathOf(opener) : [];
     place.current?.querySelector("button")?.focus();
-    // In a narrow window it stands below the thread.
+    // In a narrow window it is below the thread.
     place.current?.scrollIntoView();
     return () => {
       if (document.activeElement === document.body) focusNear(cameFrom);

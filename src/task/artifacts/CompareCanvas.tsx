@@ -23,7 +23,7 @@ interface Props {
   candidates: readonly Artifact[];
 }
 
-/** Results side by side, of which the operator chooses one as the direction. */
+/** Shows several results side by side, so that the operator can choose one as the direction. */
 export function CompareCanvas({ project, candidates }: Props) {
   const page = useTaskPageStore();
   const chosenId = chosenArtifactId(project, candidates);
@@ -31,7 +31,10 @@ export function CompareCanvas({ project, candidates }: Props) {
   const { columns, chosen, alternatives } = compareColumns(candidates, chosenId);
   const proof = project.decisionProofs?.findLast(({ artifactId }) => artifactId === chosenId);
 
-  /** Of one choice there is one decision, and one ruling on the board. */
+  /**
+   * A choice makes one decision and one ruling on the board. Choosing the same result again only
+   * repeats a ruling that failed.
+   */
   function choose(artifactId: string): void {
     page.setState({ isComparing: false });
     if (artifactId !== chosenId) void chooseDirection(project, candidates, artifactId);

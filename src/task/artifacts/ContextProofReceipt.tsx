@@ -11,7 +11,7 @@ import "./artifacts.css";
 
 type Check = ContextProofResult | "verifying" | null;
 
-/** From what an artifact was made, and whether its signed record still stands. Nothing is stored. */
+/** Shows what an artifact was made from, and checks its signed record. The result isn't stored. */
 export function ContextProofReceipt({ proof }: { proof: ContextProof }) {
   const [check, setCheck] = useState<Check>(null);
   const isIntact = check !== null && check !== "verifying" && check.ok && check.valid;

@@ -10,7 +10,7 @@ interface Props {
   artifactId: string;
 }
 
-/** Has the hosted service hold a return against the recorded decisions, where there is one to ask. */
+/** Lets the hosted service compare a return with the recorded decisions, if it is available. */
 export function DecisionComparison({ project, artifactId }: Props) {
   const page = useTaskPageStore();
   const note = useTaskPage((state) => state.comparisonNotes[artifactId]);

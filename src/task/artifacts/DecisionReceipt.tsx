@@ -12,7 +12,7 @@ import type { DecisionProof } from "../project/projectRecord.js";
 import { hasPolicyDetails, receiptStatus } from "../receipts.js";
 import "./artifacts.css";
 
-/** How far a decision is backed by a signed record. Give it the record's task as `key` too. */
+/** Shows how well a signed record supports a decision. Pass the record's task as `key`. */
 export function DecisionReceipt({ proof }: { proof: DecisionProof }) {
   const { decisionText, recordedAt, taskNumber, verifyUrl, policy } = proof;
   const signature = useSignatureCheck(verifyUrl);

@@ -16,7 +16,10 @@ const HEADINGS: Readonly<Record<DriftFlag["source"], string>> = {
   "automated-comparison": "contradicts a decision — referee",
 };
 
-/** What a return seems to go against. Nothing of it is stored, also not what was dismissed. */
+/**
+ * Shows the decisions that a return seems to go against. Neither the findings nor their dismissal
+ * are stored.
+ */
 export function DriftFlagStrip({ flags }: { flags: readonly DriftFlag[] }) {
   const [dismissed, setDismissed] = useState<ReadonlySet<string>>(new Set());
   const left = flags.filter((flag) => !dismissed.has(driftFlagKey(flag)));

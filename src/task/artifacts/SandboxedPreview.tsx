@@ -13,7 +13,7 @@ import {
   sandboxedPreviewDocument,
 } from "./sandboxedPreview.js";
 
-/** A design as it looks. Whatever an agent wrote into it can't do anything, nor load anything. */
+/** Shows how a design looks. Markup from an agent can neither run code nor load anything. */
 export function SandboxedPreview({ design }: { design: DesignPayload }) {
   const { svg, html, imageUrl, url } = design;
   const markup = svg || html;
@@ -77,7 +77,8 @@ function SandboxedFrame({ markup }: { markup: string }) {
   const frame = useRef<HTMLIFrameElement>(null);
   const content = useMemo(() => sandboxedPreviewDocument(markup), [markup]);
 
-  // A click into the frame takes the keyboard along, and with it the console's own keys.
+  // A click into the frame also moves the keyboard focus there, and the app's shortcuts would stop
+  // working.
   useEffect(() => {
     const takeFocusBack = () =>
       setTimeout(() => {

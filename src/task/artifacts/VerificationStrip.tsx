@@ -8,7 +8,10 @@ import {
   verificationStatusTones,
 } from "./claimVerification.js";
 
-/** What a hosted check says of the claims in an artifact; nothing where there is no such service. */
+/**
+ * Shows what the hosted service found about the claims in an artifact. Empty without such a
+ * service.
+ */
 export function VerificationStrip({ artifact }: { artifact: Artifact }) {
   const text = hostedVerifyClient.isVerifyAvailable() ? checkableArtifactText(artifact) : undefined;
   const { value, reading } = useKeyedBridgeRead(text && artifact.id, async () =>

@@ -1,19 +1,19 @@
 import type { ContextProof } from "../../../common/hosted/contextProof.js";
 import { isJsonObject, isText, isTextList } from "../../../common/lib/json.js";
 
-/** What an agent or the hosted review returned, as the kind of thing it is. */
+/** Something returned by an agent or by the hosted review. Its kind determines its content. */
 export type Artifact = ArtifactFacts & ArtifactContent;
 
 interface ArtifactFacts {
   id: string;
-  /** An agent's id, or `corvane` for the console's own hosted answers. */
+  /** The id of an agent, or `corvane` for answers of the hosted service. */
   author: string;
-  /** One line. */
+  /** Always one line. */
   summary: string;
   createdAt: string;
-  /** Only its beginning is here: where the rest is, as a sentence. */
+  /** Set if only the beginning is included. A sentence that says where the rest is. */
   rest?: string;
-  /** What it was made from, signed by the hosted service. */
+  /** What the artifact was made from, signed by the hosted service. */
   proof?: ContextProof;
   provenance?: unknown;
 }
@@ -22,7 +22,7 @@ export type ArtifactContent =
   | { kind: "design"; payload: DesignPayload }
   | { kind: "code"; payload: { diff?: string; files?: readonly string[] } }
   | { kind: "report"; payload: ReportPayload }
-  /** A page that runs somewhere. */
+  /** A page running at some address. */
   | { kind: "rendering"; payload: DesignPayload }
   | { kind: "data"; payload: { json?: unknown; table?: DataTable } }
   | { kind: "decision"; payload: { prompt: string; options?: readonly string[] } }
@@ -31,7 +31,7 @@ export type ArtifactContent =
 
 export type ArtifactKind = ArtifactContent["kind"];
 
-/** The first one that says something counts. */
+/** The first field that isn't empty is used. */
 export interface DesignPayload {
   svg?: string;
   html?: string;
@@ -47,7 +47,7 @@ export type Severity = (typeof SEVERITIES)[number];
 export interface Finding {
   severity: Severity;
   title: string;
-  /** A file, perhaps with its line. */
+  /** A file, with or without a line number. */
   ref?: string;
 }
 
@@ -62,7 +62,7 @@ export interface DataTable {
   rows: readonly (readonly string[])[];
 }
 
-/** A stored artifact, if it is whole. */
+/** Returns a stored artifact only if it is complete. */
 export function readStoredArtifact(stored: unknown): Artifact | undefined {
   return isArtifact(stored) ? stored : undefined;
 }

@@ -14,7 +14,7 @@ import type { Tone } from "../../components/ui/tone.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { type Artifact, type ArtifactKind, SEVERITIES, type Severity } from "./artifact.js";
 
-/** How artifacts look wherever they are listed or opened. */
+/** How artifacts look in lists and when they are open. */
 
 const ARTIFACT_KINDS: Readonly<
   Record<ArtifactKind, { kindLabel: string; icon: LucideIcon; accent: Tone }>
@@ -36,14 +36,14 @@ export const SEVERITY_TONES: Readonly<Record<Severity, Tone>> = {
   P3: "neutral",
 };
 
-/** What a card or the head of a pane says of an artifact. */
+/** What a card or a heading shows about an artifact. */
 export interface ArtifactView {
   kind: ArtifactKind;
   kindLabel: string;
   icon: LucideIcon;
   accent: Tone;
   authorLabel: string;
-  /** The author's own words, if there are any. */
+  /** The author's own description, if there is one. */
   claim?: string;
   hasProof: boolean;
   meta?: string;
@@ -65,7 +65,7 @@ export function artifactView(artifact: Artifact): ArtifactView {
   };
 }
 
-/** For one that has no words of its own: "Codex's design". */
+/** A name for an artifact without a description: "Codex's design". */
 export function artifactName(author: string, kind: ArtifactKind): string {
   return `${artifactAuthorLabel(author)}'s ${ARTIFACT_KINDS[kind].kindLabel.toLowerCase()}`;
 }
@@ -74,7 +74,7 @@ function artifactAuthorLabel(author: string): string {
   return author === "corvane" ? "Ostrand" : agentDisplayName(author);
 }
 
-/** How much there is of it, in a few words. */
+/** The size of the artifact in a few words. */
 function artifactMetaLine({ kind, payload }: Artifact): string | undefined {
   switch (kind) {
     case "code":

@@ -8,14 +8,14 @@ import {
   type VerificationStatus,
 } from "./claimVerification.js";
 
-/** What the hosted check found among the claims of a text. */
+/** What the hosted service found about the claims in a text. */
 export interface ClaimVerification {
   claims: Readonly<Record<keyof typeof EMPTY_CLAIM_COUNTS, number>>;
   /** Only the beginning of the text was checked. */
   truncated: boolean;
 }
 
-/** Null: there was no check, or none that says anything. */
+/** Null if there was no check, or no usable answer. */
 export async function verifyReturn(
   { token, ...said }: { text: string; prompt?: string; token?: string },
   service = EVIDENCE_SERVICE,
@@ -46,7 +46,9 @@ export interface VerificationView {
   detail: string;
 }
 
-/** It only ever warns: a check catches made-up facts, it doesn't make a text right. */
+/**
+ * The result can only warn: the service finds invented facts, but can't prove that a text is right.
+ */
 export function claimVerdictView(verification: ClaimVerification | null): VerificationView {
   if (!verification) {
     return {

@@ -10,13 +10,13 @@ import type { Tone } from "../../components/ui/tone.js";
 import type { Artifact } from "./artifact.js";
 
 /**
- * Has the claims in an agent's text checked against sources by a hosted service. Without a service
- * nothing is sent, and no view speaks of it.
+ * Lets a hosted service check the claims in an agent's text against sources. Without such a
+ * service, nothing is sent and the page doesn't mention it.
  */
 
 const RESPONSE_MAX_CHARS = 2500;
 const PROMPT_MAX_CHARS = 500;
-/** The text travels in the address. */
+/** The text is sent as part of the address, whose length is limited. */
 const QUERY_MAX_CHARS = 6000;
 const TIMEOUT_MS = 60_000;
 
@@ -31,7 +31,7 @@ interface CheckedResponse {
   truncated: boolean;
 }
 
-/** Throws an `EvidenceServiceError` when the service refuses. */
+/** Throws an `EvidenceServiceError` if the service refuses. */
 async function verifyResponse(
   text: string,
   { prompt, jwt }: ServiceOptions & { prompt?: string } = {},
@@ -52,7 +52,10 @@ async function verifyResponse(
   return { overlay, truncated };
 }
 
-/** Letters beyond ASCII take up to nine characters each, so a short text can be too long too. */
+/**
+ * In an address, a character outside of ASCII can take up to nine characters, so even a short text
+ * may have to be cut.
+ */
 function queryWithin(text: string, prompt?: string): { query: string; truncated: boolean } {
   const queryFor = (response: string) =>
     new URLSearchParams({
@@ -71,7 +74,7 @@ function queryWithin(text: string, prompt?: string): { query: string; truncated:
 
 export const hostedVerifyClient = { isVerifyAvailable, verifyResponse };
 
-/** What of an artifact makes claims; nothing for pictures, code and data. */
+/** The text of an artifact that can contain claims. Undefined for pictures, code and data. */
 export function checkableArtifactText(artifact: Artifact): string | undefined {
   return claimsOf(artifact)?.trim() || undefined;
 }
@@ -94,7 +97,7 @@ export const verificationStatusTones: Readonly<Record<VerificationStatus, Tone>>
   error: "neutral",
 };
 
-/** Of a check that didn't come to an end. */
+/** The counts for a check that didn't finish. */
 export const EMPTY_CLAIM_COUNTS = {
   verified: 0,
   contradicted: 0,

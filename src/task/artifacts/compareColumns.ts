@@ -1,10 +1,10 @@
 import type { Artifact } from "./artifact.js";
 
-/** Candidates side by side, and the one that the operator chose. */
+/** The candidates side by side, with the one that the operator chose. */
 export interface CompareLayout {
   columns: readonly { artifact: Artifact; chosen: boolean }[];
   chosen?: Artifact;
-  /** What was turned down by the choice, as summaries. */
+  /** The summaries of the rejected candidates. */
   alternatives: readonly string[];
 }
 

@@ -1,8 +1,8 @@
 import { escapeHtml } from "../../../common/lib/html.js";
 
 /**
- * The document in which markup of an agent is drawn. Its frame allows no scripts, forms or windows;
- * this keeps it from loading anything, and from leading anywhere when it is clicked.
+ * The document that shows an agent's markup. Its frame doesn't allow scripts, forms or new windows.
+ * This document also prevents the markup from loading anything, and its links from working.
  */
 export function sandboxedPreviewDocument(markup: string): string {
   return `<!doctype html>
@@ -20,20 +20,23 @@ img, svg { max-width: 100%; height: auto; }
 </html>`;
 }
 
-/** A picture that came as an address. It is drawn like markup: some take a page minutes. */
+/**
+ * Shows a picture from an address as markup in the frame, because some pictures take a page minutes
+ * to draw.
+ */
 export function pictureMarkup(address: string): string {
   return `<img alt="Rendered artifact" src="${escapeHtml(address)}">`;
 }
 
 /**
- * Only a picture that came with the artifact itself is shown: any other address would tell somebody
- * that it was.
+ * True only for pictures that are included in the artifact. Loading any other address would tell
+ * its owner that the artifact was opened.
  */
 export function isInlineImage(address: string): boolean {
   return /^\s*(?:data|blob):/i.test(address);
 }
 
-/** Without the picture's own bytes. */
+/** The address without the picture's data. */
 export function imageAddressLabel(address: string): string {
   const label = address.trim();
   return /^data:/i.test(label) ? (label.split(",", 1)[0] ?? "") : label;

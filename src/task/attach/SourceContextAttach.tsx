@@ -17,7 +17,7 @@ import "./sourceContextAttach.css";
 interface Props {
   intake: SourceIntake;
   onChange: (intake: SourceIntake) => void;
-  /** No path leaves the browser there: it reads a sample of the folder instead. */
+  /** In a browser, no path is available. The page reads a sample of the folder's files instead. */
   web: boolean;
   disabled?: boolean;
 }
@@ -28,7 +28,7 @@ interface FaceProps extends Props {
   attach: Attach;
 }
 
-/** Below a text that the operator writes: what the work is about. */
+/** Lets the operator attach sources to a text he is writing. */
 export function SourceContextAttach(props: Props) {
   const attach = useSourceAttach(props.intake, props.onChange, props.web);
   const Face = attach.isOpen ? AttachPanel : props.intake.folder ? FolderCard : AttachedItems;
@@ -138,7 +138,7 @@ function UploadTab({ intake, attach }: FaceProps) {
         hidden
         onChange={({ currentTarget }) => {
           void attach.upload([...(currentTarget.files ?? [])]);
-          // The same file can be chosen again.
+          // Allows the same file to be chosen again.
           currentTarget.value = "";
         }}
       />

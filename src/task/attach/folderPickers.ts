@@ -4,17 +4,17 @@ type DirectoryPicker = (options: { mode: "read" }) => Promise<FileSystemDirector
 
 declare global {
   interface Window {
-    /** Only some browsers have it. */
+    /** Only some browsers support this. */
     showDirectoryPicker?: DirectoryPicker;
   }
 }
 
-/** Of the desktop: it answers a path. */
+/** The desktop's folder picker, which returns a path. */
 export function bridgePickSourceTarget() {
   return getTavrinBridge()?.pickSourceTarget ?? null;
 }
 
-/** Of the browser, where it has one: it opens a folder for reading. */
+/** The browser's folder picker, which opens a folder for reading. Null if the browser has none. */
 export function directoryPickerOrNull(): DirectoryPicker | null {
   if (typeof window === "undefined" || !window.showDirectoryPicker) return null;
   return window.showDirectoryPicker.bind(window);

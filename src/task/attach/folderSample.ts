@@ -8,16 +8,19 @@ import {
 } from "../sourceSampler.js";
 import { readBeginning } from "./readBeginning.js";
 
-/** The most telling text files of a folder that the operator chose in his browser. */
+/** The most informative text files of a folder that the operator chose in a browser. */
 export interface FolderSample {
-  /** The best first. */
+  /** The most informative first. */
   files: AttachedFile[];
   skipped: number;
-  /** The folder has more than was kept. */
+  /** The folder has more files than were included. */
   isPartial: boolean;
 }
 
-/** `attached` names the files that are there already. Reading ends once nobody wants the sample. */
+/**
+ * `attached` holds the names of files that are already attached. Reading stops when `isWanted`
+ * returns false.
+ */
 export async function sampleFolder(
   folder: FileSystemDirectoryHandle,
   attached: readonly string[],
@@ -73,7 +76,7 @@ async function walkFolder(
   }
 }
 
-/** Null for what isn't text or can't be read. */
+/** Null if the file isn't text or can't be read. */
 async function readSample(entry: FileSystemFileHandle, name: string): Promise<AttachedFile | null> {
   try {
     const file = await entry.getFile();
@@ -96,7 +99,7 @@ const TELLING_FILES = new Set([
   "readme.md",
 ]);
 
-/** The first that matches counts. */
+/** The first match is used. Lower numbers are more important. */
 const PRIORITIES: readonly [pattern: RegExp, priority: number][] = [
   [/\/(?:src|electron)\//, 1],
   [/\/(?:components|pages)\//, 2],
@@ -105,7 +108,7 @@ const PRIORITIES: readonly [pattern: RegExp, priority: number][] = [
   [/\/docs\/|\.md$/, 5],
 ];
 
-/** The lower, the more a file says about the work. */
+/** A lower number means that the file says more about the project. */
 export function samplePriority(name: string): number {
   const path = name.replaceAll("\\", "/").toLowerCase();
   if (TELLING_FILES.has(path.slice(path.lastIndexOf("/") + 1))) return 0;

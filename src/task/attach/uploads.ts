@@ -1,7 +1,7 @@
 import { ATTACHED_FILE_MAX_BYTES, type AttachedFile, isTextAttachment } from "../attachedSource.js";
 import { readBeginning } from "./readBeginning.js";
 
-/** Uploads and samples together. */
+/** The limit for uploaded files and samples together. */
 export const ATTACHED_FILES_MAX = 20;
 
 export interface Uploads {
@@ -10,7 +10,7 @@ export interface Uploads {
   isFull: boolean;
 }
 
-/** What of `chosen` joins the files that are attached already. */
+/** Reads the chosen files that can be added to those already attached. */
 export async function readUploads(
   chosen: readonly File[],
   attached: readonly AttachedFile[],

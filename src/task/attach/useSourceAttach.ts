@@ -11,7 +11,7 @@ export type AttachTab = "link" | "upload" | "paste" | "folder";
 
 const TRUNCATED = "large files were truncated for context";
 
-/** What the operator does with the sources of a text that he writes. */
+/** The operator's actions on the sources attached to a text. */
 export function useSourceAttach(
   intake: SourceIntake,
   onChange: (intake: SourceIntake) => void,
@@ -60,7 +60,8 @@ export function useSourceAttach(
     const folder = await pick({ mode: "read" });
     const request = dropFolderRequest();
     setSearchedFolder(folder.name);
-    // At once: the work may begin, or something else be attached, before the last file is read.
+    // The folder is added before its files have been read, because the operator may start the work
+    // or attach something else meanwhile.
     change({ folder: folder.name, files: uploadsOf(latest.current) });
     setOpen(false);
     try {
@@ -87,7 +88,7 @@ export function useSourceAttach(
     isOpen,
     tab,
     notice,
-    /** The folder that is being read. */
+    /** The folder being read now. */
     searchedFolder,
     change,
     open(on: AttachTab = tab) {
@@ -134,7 +135,7 @@ export function useSourceAttach(
   };
 }
 
-/** The attached files that aren't samples of the folder. */
+/** The attached files that the operator uploaded himself, without the samples of a folder. */
 export function uploadsOf({ files, folder }: SourceIntake) {
   return withoutFilesUnder(files, folder);
 }

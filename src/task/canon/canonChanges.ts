@@ -9,8 +9,8 @@ import { isJsonObject } from "../../../common/lib/json.js";
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
 
 /**
- * Changes to a project's canon. Each gives a new canon, or the very same one when there is nothing to
- * change: its callers store only what is new.
+ * Changes to a project's canon, which holds its decisions. Each function returns the same object if
+ * nothing changed, so that callers only store real changes.
  */
 
 export const MAX_DECISIONS = 50;
@@ -41,11 +41,11 @@ export function emptyContinuityCanon(projectId: string, at: string = now()): Con
 export interface NewDecision {
   decisionText: string;
   alternatives: readonly string[];
-  /** Default: `choose`. */
+  /** `choose` by default. */
   origin?: CanonDecision["origin"];
   artifactId?: string;
   at?: string;
-  /** Makes the id. Default: now. */
+  /** Part of the new id. The current time by default. */
   epochMs?: number;
 }
 
@@ -99,7 +99,7 @@ export function patchCanonDecisionRecord(
   };
 }
 
-/** The operator's new words for a decision. */
+/** Changes the text of a decision. */
 export function editCanonDecisionText(
   canon: ContinuityCanon,
   decisionId: string,
@@ -119,7 +119,7 @@ export function deleteCanonDecision(canon: ContinuityCanon, decisionId: string):
     : { ...canon, updatedAt: now(), decisions };
 }
 
-/** The named ones in this order, and after them the others as they stood. */
+/** Puts the named decisions first, in this order. The others keep their order. */
 export function reorderCanonDecisions(
   canon: ContinuityCanon,
   decisionIds: readonly string[],
@@ -148,7 +148,7 @@ export function appendCanonStateRecord(
 
 export type NewThread = Pick<CanonThread, "id" | "text"> & { openedAt?: string };
 
-/** A thread that was resolved is never opened again. */
+/** A thread that was resolved can't be opened again. */
 export function openCanonThreadRecord(
   canon: ContinuityCanon,
   { id, text, openedAt = now() }: NewThread,
@@ -167,7 +167,7 @@ export function openCanonThreadRecord(
   };
 }
 
-/** Resolved threads go first. */
+/** If there are too many threads, resolved ones are removed first. */
 function withoutOverflow(threads: readonly CanonThread[]): CanonThread[] {
   let overflow = threads.length - MAX_THREADS;
   const kept = threads.filter(({ status }) => {
@@ -195,7 +195,7 @@ export function resolveCanonThreadRecord(
   };
 }
 
-/** Reads a canon that was stored, without the entries that don't hold. */
+/** Validates a stored canon. Invalid entries are left out. */
 export function validateContinuityCanon(stored: unknown): ContinuityCanon | undefined {
   const read = readStoredCanon(stored);
   if ("problem" in read) {

@@ -3,8 +3,8 @@ import { keepUnchanged } from "../../lib/keepUnchanged.js";
 import { MAX_DECISIONS, MAX_STATE_ENTRIES, MAX_THREADS } from "./canonChanges.js";
 
 /**
- * Joins the page's copy of a canon with the board's. Of two equally old ones the board's counts as the
- * newer. When nothing is new, the answer is the page's very copy.
+ * Merges the page's copy of a canon with the board's. If both have the same time, the board's
+ * counts as newer. If nothing changes, the page's own object is returned.
  */
 export function mergeContinuityCanon(
   page: ContinuityCanon | undefined,
@@ -31,7 +31,7 @@ export function mergeContinuityCanon(
     openThreads: union(
       older.openThreads,
       newer.openThreads,
-      // What one copy knows to be resolved stays so.
+      // If either copy says that a thread is resolved, it stays resolved.
       (old, next) => (old.status === "resolved" && next.status === "open" ? old : next),
     )
       .sort((a, b) => compareText(a.openedAt, b.openedAt))
@@ -40,7 +40,10 @@ export function mergeContinuityCanon(
   return keepUnchanged(page, merged);
 }
 
-/** The newer copy's order is the operator's. What it lacks goes before the first one decided later. */
+/**
+ * The order of the newer copy is kept, because the operator may have chosen it. Decisions that it
+ * lacks are inserted by time.
+ */
 function mergedDecisions(
   older: readonly CanonDecision[],
   newer: readonly CanonDecision[],

@@ -9,23 +9,24 @@ import { validateContinuityCanon } from "./canonChanges.js";
 import { mergeContinuityCanon } from "./canonMerge.js";
 
 /**
- * The board's copy of the canons, from which a page gets them back after its storage was lost. Nothing
- * is read back between a change and its successful save: that would bring back what was just deleted.
+ * Keeps a copy of the canons with the board, so that a page whose storage was lost can restore
+ * them. While a change is unsaved, the copy isn't read, because that would bring back what was just
+ * deleted.
  */
 
 const SAVE_DELAY_MS = 500;
 const READ_EVERY_MS = 30_000;
 
-/** Names the board that lacks the newest change, also after the page was loaded again. */
+/** Stores which board hasn't received the newest change, so that this is known after a reload. */
 const UNSAVED_KEY = "corvane.canon.unsaved";
 
-/** Sends the newest change; undefined once the board has it. */
+/** Sends the newest change. Undefined when the board has it. */
 let unsaved: (() => Promise<void>) | undefined;
 let changes = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let isMerging = false;
 
-/** Saves every change of a canon, and reads the board's copy now and then, while the page lives. */
+/** Saves each change of a canon to the board, and reads the board's copy at regular intervals. */
 export function startCanonMirror(): void {
   projectsStore.subscribe(({ byId }, before) => {
     const changed = Object.values(byId).some(({ id, canon }) => canon !== before.byId[id]?.canon);
@@ -39,7 +40,7 @@ export function startCanonMirror(): void {
   window.addEventListener("beforeunload", flushCanonSidecarSave);
 }
 
-/** A burst of changes makes one save. */
+/** Several changes within a short time are saved together. */
 export function scheduleCanonSidecarSave(projects: ProjectsById): void {
   const folder = savedBoardFolderPath();
   const bridge = getTavrinBridge();
@@ -59,7 +60,7 @@ export function scheduleCanonSidecarSave(projects: ProjectsById): void {
   timer = setTimeout(flushCanonSidecarSave, SAVE_DELAY_MS);
 }
 
-/** What was decided on another board is no business of this one. */
+/** Only projects of this board are saved with it. */
 function canonsOf(projects: ProjectsById, folder: string): Record<string, ContinuityCanon> {
   return Object.fromEntries(
     Object.values(projects).flatMap((project) => {
@@ -75,7 +76,7 @@ export function flushCanonSidecarSave(): void {
 }
 
 export async function hydrateCanonsFromBoard(): Promise<void> {
-  // A save that failed is made up for first.
+  // A change that couldn't be saved is sent first.
   if (unsaved) return flushCanonSidecarSave();
   const folder = savedBoardFolderPath();
   const bridge = getTavrinBridge();

@@ -4,7 +4,7 @@ import { namesAgent } from "../../agents/assignee.js";
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
 
-/** A change of a canon that an agent's return asks for. */
+/** A change to a canon that follows from an agent's return. */
 export type CanonOperation =
   | { kind: "open-thread"; id: string; text: string; openedAt: string }
   | { kind: "resolve-thread"; id: string; resolvedAt: string }
@@ -17,7 +17,7 @@ type ReturnSignal = Pick<
 
 const VERDICT_CHARS = 200;
 
-/** Ids repeat with their return, so taking one in twice changes nothing. */
+/** The ids are derived from the return, so processing it twice changes nothing. */
 export function canonOpsFromSignals(
   projectId: string,
   crew: readonly CrewLaneStatus[],

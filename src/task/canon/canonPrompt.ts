@@ -9,7 +9,7 @@ export const DECISIONS_HEADING = "Recorded decisions (newest first):";
 const TARGET_CHARS = 6000;
 
 interface CanonPromptOptions {
-  /** No further entry is begun above this length. */
+  /** Once the text is this long, no more entries are added. */
   target?: number;
   maxChars?: number;
   plan?: Pick<ProjectPlan, "headline" | "nextMove"> & {
@@ -17,7 +17,7 @@ interface CanonPromptOptions {
   };
 }
 
-/** The canon as an agent reads it in its brief, the newest entries first. */
+/** The canon as text for an agent's instructions, the newest entries first. */
 export function canonPromptLines(
   { decisions, droppedDecisionCount, currentState, openThreads }: ContinuityCanon,
   { target = TARGET_CHARS, maxChars = CONTINUITY_CANON_MAX_CHARS, plan }: CanonPromptOptions = {},
@@ -35,7 +35,8 @@ export function canonPromptLines(
     const total = decisions.length + droppedDecisionCount;
     const note = () => [`Showing ${shown} of ${total} recorded decisions (older entries elided).`];
     let complete = shown === total || page.take(note());
-    // The note matters more than the oldest decision that is shown.
+    // The note that entries were left out is more important than the oldest decision, which is
+    // removed to make room.
     while (!complete && shown > 0) {
       shown -= 1;
       page.giveBack(groups[shown] ?? []);
@@ -86,7 +87,7 @@ function planLine({
 interface Budget {
   readonly lines: string[];
   length(): number;
-  /** Takes all of the lines, or none when they don't fit any more. */
+  /** Adds all of these lines, or none if they don't fit. */
   take(group: readonly string[]): boolean;
   /** Undoes the last `take`. */
   giveBack(group: readonly string[]): void;
@@ -113,7 +114,7 @@ function createBudget(maxChars: number): Budget {
   };
 }
 
-/** How many groups were taken before one no longer fitted or the target was reached. */
+/** Adds groups until one doesn't fit or the text is long enough. Returns how many were added. */
 function takeWhileShort(
   page: Budget,
   groups: readonly (readonly string[])[],

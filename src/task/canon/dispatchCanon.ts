@@ -3,7 +3,10 @@ import { ownPlan } from "../project/generatedRoadmap.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { canonPromptLines, DECISIONS_HEADING } from "./canonPrompt.js";
 
-/** What the agents of a project are told of its recorded decisions; nothing when there is nothing. */
+/**
+ * What a project's agents are told about its recorded decisions. Undefined if there is nothing to
+ * tell.
+ */
 export function dispatchCanonFor(
   project: Pick<ProjectRecord, "id" | "canon" | "plan" | "generatedRoadmap">,
 ): DispatchCanon | undefined {
@@ -13,7 +16,7 @@ export function dispatchCanonFor(
   return { projectId, lines, decisionCount: countCanonDecisionLines(lines) };
 }
 
-/** What can follow the decisions. */
+/** Matches the headings that can follow the decisions. */
 const SECTION_END_RE = /^(?:Open threads:$|Recent state:$|Showing )/;
 
 function countCanonDecisionLines(lines: readonly string[]): number {

@@ -11,7 +11,10 @@ import { LaneChanges, MergeNotes } from "../../work/review/LaneChanges.js";
 import { useLaneDiff } from "../../work/review/useLaneDiff.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 
-/** What each agent of the project really changed in its isolated copy, before anything is accepted. */
+/**
+ * Shows what each agent of the project really changed in its isolated copy, before anything is
+ * accepted.
+ */
 export function LaneDiffView({ project: { crewStatus = [] } }: { project: ProjectRecord }) {
   const ops = useBoard((board) => board.opsSnapshot);
   const boardFolderPath = useBoard((board) => board.folderPath);

@@ -1,7 +1,7 @@
 import { Chip } from "../../components/ui/Chip.js";
 import { Quote } from "../../components/ui/Quote.js";
 
-/** What an agent says of its own work. */
+/** Shows what an agent says about its own work. */
 export function AgentsClaim({ children }: { children: string }) {
   return (
     <div className="stack">

@@ -31,7 +31,7 @@ interface Props {
   isLaunching: boolean;
 }
 
-/** The acts on one agent's lane, the same as on every other page. */
+/** The actions on one agent's lane, the same as on every other page. */
 export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...props }: Props) {
   const page = useTaskPageStore();
   const refresh = useBoard((board) => board.refresh);
@@ -134,7 +134,9 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
   );
 }
 
-/** Agents of one task share its State, and the operator has taken the work of one of them. */
+/**
+ * All agents of a task share its State, but only one agent's work was accepted. This says whose.
+ */
 function Accepted({ taken, taskId, agentId }: { taken: AcceptedTask | undefined } & LaneOf) {
   if (!taken) return null;
   const { agent = agentId } = taken;
@@ -161,7 +163,7 @@ interface ResumeProps extends LaneOf {
   onRefresh: () => void;
 }
 
-/** For an agent that was handed its work and that nobody has started, or whose run brought nothing. */
+/** For an agent that received the task but was never started, or whose run returned nothing. */
 function ResumeRun({ ops, boardFolderPath, taskId, agentId, state, ...props }: ResumeProps) {
   const runs = useBoardRuns();
   const choice = resumeRunChoice({ ops, taskId, state, runs, agentId });

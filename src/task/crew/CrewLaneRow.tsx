@@ -31,7 +31,7 @@ interface Props {
   project: ProjectRecord;
   lane: CrewLaneStatus;
   read: BoardRead | null;
-  /** Lanes can be acted on only where there is a board. */
+  /** In a browser there is no board, so the lanes have no actions. */
   isDesktop: boolean;
   isLaunching: boolean;
   onView: (handoff: ViewedHandoff) => void;
@@ -167,7 +167,7 @@ interface ByHandProps {
   onView: (path: string) => void;
 }
 
-/** For an agent that neither reads the board nor returns to it by itself. */
+/** For agents that can't read the board or return their work on their own. */
 function ByHand({ lane, canPaste, handoff, onView }: ByHandProps) {
   const page = useTaskPageStore();
   const { taskId } = lane;

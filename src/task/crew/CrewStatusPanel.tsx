@@ -24,7 +24,7 @@ function crewText(crew: readonly CrewLaneStatus[]): string {
   );
 }
 
-/** Each agent of a project: how far it is, and all that can be done with what it returned. */
+/** Shows the progress of each agent of a project, with all actions on its work. */
 export function CrewStatusPanel({ project }: { project: ProjectRecord }) {
   const read = useBoardRead(project);
   const isLaunching = useProjectWork(project.id, "launch");

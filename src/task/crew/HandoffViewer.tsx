@@ -7,7 +7,7 @@ export type ViewedHandoff = { title: string } & (
   | { error: string }
 );
 
-/** The instructions of an agent, word for word. */
+/** Shows an agent's instructions, word for word. */
 export function HandoffViewer({ viewed, onClose }: { viewed: ViewedHandoff; onClose: () => void }) {
   return (
     <Dialog

@@ -4,7 +4,7 @@ import { crewLaneKey } from "../laneEvidence.js";
 import { useBoardRead, useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 
-/** The record of one agent's return, as the operator resolves it. */
+/** Lets the operator follow an agent's return through the record. */
 export function LaneWitness({ project }: { project: ProjectRecord }) {
   const page = useTaskPageStore();
   const laneKey = useTaskPage((state) => state.witnessedLane);

@@ -16,7 +16,7 @@ import { projectsStore } from "../project/projectsStore.js";
 import { captureReturn } from "../thread/captureReturn.js";
 import { crewEntriesOf } from "./crewSummary.js";
 
-/** Where the operator brings an agent's answer onto the record by hand. */
+/** Lets the operator paste an agent's answer, so that it is recorded. */
 export function PasteReturnDialog({ project }: { project: ProjectRecord }) {
   const agentId = useTaskPage((state) => state.pastedAgentId);
   const lane = crewEntriesOf(project).find(({ id }) => id === agentId);
@@ -27,7 +27,10 @@ const PASTED: DraftForm<string> = { name: "pasted-return", empty: "" };
 
 function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatus }) {
   const page = useTaskPageStore();
-  /** The text can be very long, so it isn't read with every key, but when it is sent or put away. */
+  /**
+   * The text can be very long, so it is read only when it is sent or the dialog closes, not on each
+   * key press.
+   */
   const text = useRef<HTMLTextAreaElement>(null);
   const place = `${projectId}/${lane.id}`;
   const keepText = useCallback(
@@ -76,7 +79,7 @@ function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatu
     }
     const driftFlags = flagsOf(projectId, body);
     captureReturn(page, projectId, { lane, saved: outcome.answer, body, driftFlags });
-    // He may have closed it meanwhile, and be pasting another agent's return.
+    // The operator may have closed the dialog meanwhile, and be pasting another agent's answer.
     if (text.current) {
       text.current.value = "";
       close();
@@ -116,7 +119,7 @@ function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatu
   );
 }
 
-/** The return lands in any case. */
+/** If this check fails, the return is recorded anyway. */
 function flagsOf(projectId: string, returnBody: string): readonly DriftFlag[] {
   const canon = projectsStore.getState().get(projectId)?.canon;
   if (!canon) return [];

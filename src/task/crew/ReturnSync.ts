@@ -10,8 +10,8 @@ import type { ProjectRecord } from "../project/projectRecord.js";
 import { takeInBoard } from "./takeInBoard.js";
 
 /**
- * Keeps an open project in step with the board. It shows nothing, so that the list of runs, which is
- * read every two seconds, draws nothing of the page anew.
+ * Keeps an open project in step with the board. It is a component of its own without output,
+ * because the list of runs changes every two seconds and would otherwise re-render the page.
  */
 export function ReturnSync({ project }: { project: ProjectRecord }): null {
   const page = useTaskPageStore();

@@ -3,8 +3,8 @@ import { laneTargetsForTask } from "../../lanes/laneAssignments.js";
 import { latestDispatchFor, latestLaneReturn } from "../../lanes/laneRecords.js";
 
 /**
- * The other agents of a task that were sent out and haven't returned since. All share the task's
- * State, so nobody's work can be judged until then.
+ * The other agents that received the task and haven't returned it yet. All agents share the task's
+ * State, so no one's work can be reviewed until then.
  */
 export function awaitedAgents(ops: OpsSnapshot | null, taskId: string, agentId: string): string[] {
   if (!ops) return [];

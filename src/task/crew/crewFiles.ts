@@ -5,7 +5,10 @@ import type { BoardRead } from "../laneEvidence.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 
-/** The files of a lane, and what is carried to an agent by hand. A failure changes nothing. */
+/**
+ * Reads a lane's files, and copies texts that the operator has to pass on to an agent himself.
+ * Nothing here changes the board.
+ */
 
 export function copyToClipboard(text: string): Promise<boolean> {
   return navigator.clipboard.writeText(text).then(
@@ -26,7 +29,7 @@ export async function showHandoffInFolder(path: string): Promise<void> {
     .catch(() => undefined);
 }
 
-/** Reads a lane's instructions as they lie on the disk. */
+/** Reads a lane's instructions from disk. */
 export async function readHandoff(
   { id, taskId }: CrewLaneStatus,
   path: string,

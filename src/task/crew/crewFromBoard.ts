@@ -1,6 +1,7 @@
 /**
- * How far a project's agents are by the board, whoever wrote it. An agent of whom the board tells
- * nothing newer than the project knows keeps what is known of it: records leave the lists one day.
+ * Determines the progress of a project's agents from the board. If the board has nothing newer
+ * about an agent, the project's own data is kept, because entries eventually drop out of the lists
+ * of recent ones.
  */
 import type { OpsSnapshot, RecentDispatch, RecentWake } from "../../../common/board/opsSnapshot.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
@@ -17,11 +18,11 @@ import {
 import { isCleanReturn } from "./crewSummary.js";
 import { projectTaskIds } from "./projectTasks.js";
 
-/** One entry for each agent of whom the board tells. */
+/** One entry for each agent that the board has data about. */
 export function crewStatusFromBoard(
   project: ProjectRecord,
   ops: OpsSnapshot,
-  /** Those of this board. */
+  /** The runs of this board. */
   runs: readonly RunRecord[] = [],
 ): CrewLaneStatus[] {
   const taskIds = projectTaskIds(project, ops);
@@ -40,14 +41,14 @@ export function crewStatusFromBoard(
 
 type Lane = Omit<CrewLaneStatus, "id">;
 
-/** What the agent is at since it was sent out last. */
+/** What the agent has done since its last dispatch. */
 function laneFrom(
   { dispatches, wakes, returns, liveRuns: [run] }: CrewRecords,
   known: Lane | undefined,
   capability: string | undefined,
 ): Lane | undefined {
   const dispatch = newest(dispatches);
-  // What still comes of an earlier task says nothing of the one that the agent is at now.
+  // Late events from an earlier task say nothing about the current one.
   const isOfRound = (place: number | undefined, taskId = "") =>
     !dispatch?.chainPosition ||
     !place ||
@@ -58,7 +59,8 @@ function laneFrom(
   if (accepted) return returnedLane(accepted);
   const withheld = newest(round);
   if (withheld) {
-    // An agent returns in two places. The record accepts one of them, and may have lost sight of it.
+    // An agent returns its work in two places. The record accepts one of them, which may already
+    // have dropped out of the lists.
     const isAnswered =
       known?.status === "returned" &&
       known.returnState !== NEEDS_OPERATOR &&
@@ -72,7 +74,8 @@ function laneFrom(
   const start = isWoken
     ? { at: wake.at, taskId: wake.taskId ?? "" }
     : (dispatch ?? (run && { at: run.startedAt, taskId: run.taskId }));
-  // Whoever started it here has told more of it than the board can.
+  // If the agent was started from this page, the project already has more detailed data than the
+  // board.
   if (known && start && isToldOf(known, start) && (known.status === "opened" || !run)) {
     return dispatch ? { ...sentLane(dispatch), ...definedOf(known) } : known;
   }
@@ -81,7 +84,7 @@ function laneFrom(
   return dispatch && sentLane(dispatch);
 }
 
-/** What is known of an agent at work was said of this very start. */
+/** Whether the project's data about a working agent belongs to this start. */
 function isToldOf(
   { status, taskId, lastEventAt = "" }: Lane,
   start: { taskId: string; at: string },
@@ -98,14 +101,14 @@ function definedOf(lane: Lane): Lane {
   return { status: lane.status, ...Object.fromEntries(told) };
 }
 
-// What is newer
+// Comparing ages
 
 interface Place {
   at: string;
   chainPosition?: number | undefined;
 }
 
-/** By the places on the record; where one has none, by the times. */
+/** Compares positions in the record, or times if one has no position. */
 function isAfter(a: Place, b: Place): boolean {
   return a.chainPosition && b.chainPosition ? a.chainPosition > b.chainPosition : a.at > b.at;
 }
@@ -119,14 +122,14 @@ function tellsMore(known: Lane, lane: Lane): boolean {
     at,
     chainPosition,
   });
-  // Agents write their own times, so within a task these say nothing.
+  // Agents write their own times, so within one task they can't be compared.
   const isComparable =
     (known.recordPosition && lane.recordPosition) ||
     (known.taskId !== undefined && known.taskId !== lane.taskId);
   return Boolean(isComparable) && isAfter(placeOf(known), placeOf(lane));
 }
 
-/** A record that was begun anew counts from 1 again. */
+/** If the record was started again, positions count from 1 again, and old ones must be dropped. */
 function withoutLostPlace(lane: CrewLaneStatus, { chainHeadPosition = 0 }: OpsSnapshot) {
   const isLost = (lane.recordPosition ?? 0) > chainHeadPosition;
   return isLost ? { ...lane, recordPosition: undefined } : lane;

@@ -20,7 +20,7 @@ const TOLD: ReadonlySet<CrewLaneStatus["status"]> = new Set<CrewLaneStatus["stat
   "not-configured",
 ]);
 
-/** Writes into the thread how far these agents are, each step once. */
+/** Adds a message to the thread for each step of these agents, but only once. */
 export function tellCrew(projectId: string, crew: readonly CrewLaneStatus[]): void {
   for (const lane of crew) {
     if (!TOLD.has(lane.status)) continue;
@@ -56,13 +56,13 @@ export function crewThreadMessage(projectId: string, lane: CrewLaneStatus): Chat
   };
 }
 
-/** What the agent says of its work, and of what comes next. Empty: nothing. */
+/** What the agent says about its work and the next step. Empty if it said nothing. */
 export function agentsClaim({ returnVerdict, returnNext }: CrewLaneStatus): string {
   const words = [returnVerdict, returnNext && `Next: ${returnNext}`].filter(Boolean);
   return words.length > 0 ? `“${words.join("\n")}”` : "";
 }
 
-/** One message for each agent, status, task and moment. */
+/** The same for each agent, status, task and time, so that no message appears twice. */
 function crewMessageId(projectId: string, lane: CrewLaneStatus): string {
   const { id, status, taskId, lastEventAt, note } = lane;
   const parts = [id, status, idSlug(taskId || "no-task"), idSlug(lastEventAt || note || "state")];

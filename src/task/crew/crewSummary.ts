@@ -1,11 +1,11 @@
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 
-/** How far the agents of a project are, all together. */
+/** Summarizes the progress of all agents of a project. */
 
 type Project = Pick<ProjectRecord, "agents" | "crewStatus">;
 
-/** One entry for each agent, also before anything was handed out. */
+/** One entry for each agent, even before any of them received work. */
 export function crewEntriesOf({
   agents = [],
   crewStatus = [],
@@ -16,7 +16,7 @@ export function crewEntriesOf({
 
 interface ReturnCounts {
   returned: number;
-  /** Returned, but not as work that is done. */
+  /** Returns of work that isn't finished. */
   blockedReturns: number;
   cleanReturned: number;
 }
@@ -28,7 +28,7 @@ export interface CrewSummary extends ReturnCounts {
   opened: number;
   hasAnyReturn: boolean;
   hasBlockedReturns: boolean;
-  /** All selected agents returned cleanly. */
+  /** All selected agents returned finished work. */
   hasAllReturns: boolean;
 }
 
@@ -88,18 +88,21 @@ export function hasAnyReturnedCrew({ crewStatus = [] }: Pick<Project, "crewStatu
   return crewStatus.some(({ status }) => status === "returned");
 }
 
-/** Some have the task, and none of them was started from here. */
+/** True if some agents have the task but none was started from here. */
 export function isCrewIdle(crew: readonly CrewLaneStatus[]): boolean {
   const out = crewOut(crew);
   return out.length > 0 && out.every(({ status }) => status === "sent");
 }
 
-/** Sent out and not back. Of the others that haven't returned nobody can expect it. */
+/**
+ * Agents that have the task and haven't returned it. Agents that never received it aren't expected
+ * to.
+ */
 export function crewOut(crew: readonly CrewLaneStatus[]): CrewLaneStatus[] {
   return crew.filter(({ status }) => LAUNCHED.has(status) && status !== "returned");
 }
 
-/** Names those who never got the task. Empty when all have it. */
+/** Names the agents that never received the task. Empty if all have it. */
 export function notSentText(crew: readonly CrewLaneStatus[]): string {
   const left = crew.filter(({ status }) => !LAUNCHED.has(status));
   if (left.length === 0) return "";

@@ -21,7 +21,7 @@ const STATUS_LABELS: Readonly<Record<CrewLaneStatus["status"], LaneLabel>> = {
   opened: { label: "Opened / needs return", tone: "hud" },
   returned: NOT_CHECKED,
   stale: { label: "Stale", tone: "pending" },
-  // Its note says why.
+  // The lane's note says why.
   "not-configured": { label: "Not sent", tone: "pending" },
 };
 
@@ -31,7 +31,7 @@ export function crewStatusLabel(status: CrewLaneStatus["status"]): LaneLabel {
   return STATUS_LABELS[status];
 }
 
-/** A return is an arrival. Only checks that passed say more of it. */
+/** A return only means that something arrived. The label says more only if checks have passed. */
 export function returnedLaneLabel(checks: VerifyState | undefined): LaneLabel {
   if (checks?.kind !== "passed") return NOT_CHECKED;
   const caveat = checks.caveats?.length ? ", with a caveat" : "";

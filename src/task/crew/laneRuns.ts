@@ -3,10 +3,10 @@ import { crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { crewInFlight } from "./crewSummary.js";
 
-/** `runs`: the board's, newest first; null while they aren't known. */
+/** The board's runs, newest first. Null if they weren't read yet. */
 type KnownRuns = readonly RunRecord[] | null;
 
-/** The newest run of an agent since its work was sent to it. */
+/** The agent's newest run since it received the work. */
 export function runOfLane(
   { id, taskId }: Pick<CrewLaneStatus, "id" | "taskId">,
   evidence: LaneEvidence | undefined,
@@ -17,8 +17,8 @@ export function runOfLane(
 }
 
 /**
- * The last runs of all who are out, once each of them has ended without a return. Empty while one may
- * be at work: also whoever works in a program of his own.
+ * The last run of each agent that is still expected to return, if all of them have ended. Empty if
+ * any agent may still be working, including those that work in their own program.
  */
 export function endedCrewRuns(
   { crewStatus = [] }: Pick<ProjectRecord, "crewStatus">,

@@ -6,7 +6,10 @@ import { mentionsProject } from "../project/projectMatch.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { isOfBoard, latestTaskOf, tasksOfProject } from "../project/tasksOfProject.js";
 
-/** Every hand-off of a project's launch begins its note like this. */
+/**
+ * The note of each dispatch from a project begins with this text, which identifies the project
+ * later.
+ */
 export function projectNote(projectId: string, words: string): string {
   return `Project ${projectId}: ${words}`;
 }
@@ -16,8 +19,8 @@ function projectOfNote(note: string | undefined): string | undefined {
 }
 
 /**
- * The tasks of the board that belong to a project. One that was made for a task knows its own. For
- * others a likeness in words counts too, but never on a task that another project handed out.
+ * The board's tasks that belong to a project. A project made for certain tasks knows them. For
+ * others, similar wording counts too, unless another project sent the task.
  */
 export function projectTaskIds(
   project: ProjectRecord,
@@ -40,7 +43,7 @@ export function projectTaskIds(
   ]);
 }
 
-/** The project to which a task belongs: also one whose agents have been given another task since. */
+/** The project that a task belongs to, even if its agents have since received another task. */
 export function projectOfTask(
   projects: readonly ProjectRecord[],
   { boardFolderPath, ops }: { boardFolderPath: string | null; ops: OpsSnapshot | null },
@@ -57,7 +60,7 @@ export function projectOfTask(
   );
 }
 
-/** The task that can still be sent to an agent of the project who never got one. */
+/** The project's latest task, if it can still be sent to an agent that never received it. */
 export function taskToSend(
   project: ProjectRecord,
   agentId: string,

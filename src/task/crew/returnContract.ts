@@ -2,7 +2,10 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
 import { crewOut } from "./crewSummary.js";
 
-/** What an agent that doesn't return by itself is asked to write, for the operator to hand to it. */
+/**
+ * Tells an agent that can't return its work on its own what to write. The operator passes this text
+ * on.
+ */
 export function returnContractText(lane: CrewLaneStatus): string {
   const { id, taskId, handoffPath, inboxPath, sourcePath } = lane;
   const handoff = handoffPath || inboxPath || "the Ostrand handoff file";
@@ -22,7 +25,7 @@ export function returnContractText(lane: CrewLaneStatus): string {
   ].join("\n");
 }
 
-/** The contracts of all that are still out; empty when there is nobody to ask. */
+/** These instructions for all agents that haven't returned. Empty if there are none. */
 export function missingReturnInstructions(crew: readonly CrewLaneStatus[]): string {
   const asked = crewOut(crew).filter(({ taskId }) => taskId);
   if (asked.length === 0) return "";

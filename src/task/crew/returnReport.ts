@@ -1,11 +1,11 @@
-/** What the thread says of a look for returns that the operator asked for. */
+/** Messages for the thread after the operator checked for returns. */
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import type { ChatMessage, CrewLaneStatus } from "../project/projectRecord.js";
 import { crewNames, crewOut, notSentText } from "./crewSummary.js";
 
-/** `name` is a part of the message's id. */
+/** `name` becomes part of the message's id. */
 export type Report = Omit<ChatMessage, "id"> & { name: string };
 
 const CHECK = "Return check";
@@ -33,9 +33,9 @@ export function checkFailed(body: string): Report {
 }
 
 interface CheckedBoard {
-  /** The project's agents. */
+  /** The agents of the project. */
   crew: readonly CrewLaneStatus[];
-  /** Those of whom the board tells. */
+  /** Those that the board has data about. */
   found: readonly CrewLaneStatus[];
   ops: OpsSnapshot;
   boardFolderPath: string;

@@ -1,4 +1,7 @@
-/** What the board tells of a project's agents comes into the project: its rows, thread and canon. */
+/**
+ * Updates a project with what the board says about its agents: their progress, the thread and the
+ * canon.
+ */
 import { laneControlId } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
@@ -20,11 +23,11 @@ import { tellCrew } from "./crewMessage.js";
 interface SeenBoard {
   boardFolderPath: string;
   ops: OpsSnapshot;
-  /** Those of this board. */
+  /** The runs of this board. */
   runs: readonly RunRecord[];
 }
 
-/** Takes in what is new, and answers what the board tells of each agent. */
+/** Adds what is new, and returns what the board says about each agent. */
 export function takeInBoard(
   projectId: string,
   { boardFolderPath, ops, runs }: SeenBoard,
@@ -33,7 +36,7 @@ export function takeInBoard(
   const { get, updateCrewStatus } = projectsStore.getState();
   const project = get(projectId);
   if (!project) return [];
-  // What a launch does for each agent it tells itself.
+  // While a launch is running, it updates its agents itself.
   const isLaunching = isUnderWay(projectId, "launch");
   const crew = crewStatusFromBoard(project, ops, runs).filter(
     ({ status }) => !isLaunching || status === "returned",
@@ -54,7 +57,7 @@ export function takeInBoard(
   return crew;
 }
 
-/** An unchanged board changes nothing: a project is stored with each change. */
+/** Skips the update if nothing changed, because each change stores the whole project. */
 function isNews(project: ProjectRecord, crew: readonly CrewLaneStatus[]): boolean {
   const lanes = (updates: readonly CrewLaneStatus[]) =>
     JSON.stringify(withCrewUpdates(project, updates).crewStatus);
@@ -92,7 +95,7 @@ function boardReadOf(project: ProjectRecord, { boardFolderPath, ops, runs }: See
   };
 }
 
-/** What the operator typed for a return, and what he was told of it, goes with that return. */
+/** Removes drafts and results that belong to an earlier return. */
 function followRounds({ boardFolderPath, lanes }: BoardRead): void {
   for (const [key, { returnAnchor, pin }] of Object.entries(lanes)) {
     const [agentId = "", taskId = ""] = key.split("::");

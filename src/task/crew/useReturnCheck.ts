@@ -14,7 +14,10 @@ import {
 import { takeInBoard } from "./takeInBoard.js";
 
 interface ReturnCheck {
-  /** Looks now, and tells the thread what was found. Answers how many agents have newly returned. */
+  /**
+   * Checks for returns now and reports the result in the thread. Returns how many agents have newly
+   * returned.
+   */
   check(): Promise<number>;
   isChecking: boolean;
 }

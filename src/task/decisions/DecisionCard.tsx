@@ -20,12 +20,12 @@ import { SignatureCheck } from "./SignatureCheck.js";
 interface Props {
   projectId: string;
   decision: CanonDecision;
-  /** Part of a sample: it can't be changed. */
+  /** The decision belongs to a sample project and can't be changed. */
   isFixed: boolean;
   isFirst: boolean;
   isLast: boolean;
   isEdited: boolean;
-  /** The operator was asked whether it may go. */
+  /** The operator was asked to confirm its removal. */
   isLeaving: boolean;
   onEdit: (isEdited: boolean) => void;
   onLeave: (isLeaving: boolean) => void;
@@ -66,7 +66,9 @@ export function DecisionCard(props: Props) {
   );
 }
 
-/** What is looked for in returns: the operator sees how his words were understood. */
+/**
+ * Shows what is searched for in returns, so that the operator can see how his rule was understood.
+ */
 function ruleCheckText(rule: CanonDecision): string {
   const sought = testableTexts(rule);
   return sought.length > 0

@@ -15,7 +15,7 @@ import { DecisionCard } from "./DecisionCard.js";
 import { isCanonEmpty } from "./decisionOrder.js";
 import "./decisions.css";
 
-/** What the operator decided for a project. It travels with every hand-off. */
+/** The operator's decisions for a project. They are sent with every dispatch. */
 export function RecordedDecisionsPanel({ project }: { project: ProjectRecord }) {
   const { id: projectId, canon, isDogfood: isSample } = project;
   const plan = ownPlan(project);
@@ -82,7 +82,7 @@ function RuleForm({ projectId }: { projectId: string }) {
   );
 }
 
-/** Folded: the decisions below it are what the operator comes for. */
+/** Closed at first, because the operator comes for the decisions below. */
 function CurrentState({ canon: { currentState } }: { canon: ContinuityCanon }) {
   if (currentState.length === 0) return null;
   const byTime = currentState.toSorted((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0));
@@ -99,7 +99,7 @@ function CurrentState({ canon: { currentState } }: { canon: ContinuityCanon }) {
   );
 }
 
-/** The newest one, or the one that the operator raised highest, comes first. */
+/** The first decision is the newest, unless the operator has moved another one to the top. */
 function Decisions({
   canon,
   projectId,

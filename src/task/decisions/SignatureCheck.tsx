@@ -8,13 +8,13 @@ import {
 } from "../receipts.js";
 
 export interface SignatureCheckState {
-  /** Null: nobody asked yet. */
+  /** Null until it was checked. */
   status: VerifyCheckStatus | { kind: "checking" } | null;
-  /** Undefined: the address names no signed record. */
+  /** Undefined if the address doesn't contain the id of a signed record. */
   check: (() => void) | undefined;
 }
 
-/** Only a check made now can say that a signature holds. Its outcome isn't kept. */
+/** The result isn't stored, because only a current check can prove that a signature is valid. */
 export function useSignatureCheck(verifyUrl: string | undefined): SignatureCheckState {
   const [status, setStatus] = useState<SignatureCheckState["status"]>(null);
   const injectionId = injectionIdFromVerifyUrl(verifyUrl);
@@ -32,14 +32,14 @@ export function invalidSignatureText({
   return `✗ ${problem === "unknown-key" ? "unknown signing key" : "tampered"} · ${reason}`;
 }
 
-/** Give it the record's address as `key` too. */
+/** Also pass the record's address as `key`. */
 export function SignatureCheck({
   verifyUrl,
   act,
   waiting,
 }: {
   verifyUrl: string;
-  /** What its button says. */
+  /** The button's label. */
   act: string;
   waiting: string;
 }) {

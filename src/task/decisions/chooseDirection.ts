@@ -1,6 +1,7 @@
 /**
- * The operator chooses one of several results as the direction. That is a decision with the others as
- * its rejected alternatives, a ruling on the board, and a signed record where a service signs.
+ * Records which of several results the operator chose as the direction: as a decision with the
+ * others as rejected alternatives, as a ruling on the board, and as a signed record if there is a
+ * service for it.
  */
 import {
   isWendrelConfigured,
@@ -22,11 +23,14 @@ interface Direction {
   artifactId: string;
   summary: string;
   alternatives: readonly string[];
-  /** In the project's canon. */
+  /** The decision's id in the project's canon. */
   decisionId: string | null;
 }
 
-/** Ends when all is written that can be; each part tells the thread of itself, and none throws. */
+/**
+ * Returns when everything possible has been written. Each part reports its result in the thread,
+ * and none throws.
+ */
 export async function chooseDirection(
   project: ProjectRecord,
   candidates: readonly Artifact[],
@@ -49,7 +53,7 @@ export async function chooseDirection(
   await Promise.all([ruleOnBoard(direction), isWendrelConfigured() && signDirection(direction)]);
 }
 
-/** For a choice whose ruling didn't reach the board. The decision itself stands already. */
+/** Repeats a ruling that didn't reach the board. The decision itself is already recorded. */
 export async function repeatRuling(project: ProjectRecord, artifactId: string): Promise<void> {
   const decision = project.canon?.decisions.findLast((each) => each.artifactId === artifactId);
   if (!decision) return;
@@ -57,7 +61,7 @@ export async function repeatRuling(project: ProjectRecord, artifactId: string): 
   await ruleOnBoard({ project, artifactId, summary, alternatives, decisionId });
 }
 
-/** The one that was chosen last. */
+/** The result that was chosen last. */
 export function chosenArtifactId(
   { canon }: Pick<ProjectRecord, "canon">,
   candidates: readonly Artifact[],
@@ -139,7 +143,7 @@ async function signDirection(direction: Direction): Promise<void> {
   });
 }
 
-/** Also puts the decision on the hosted service's ledger. The thread doesn't tell of it. */
+/** Also records the decision with the hosted service. The thread doesn't mention this. */
 async function writeThrough(
   { project, artifactId, alternatives, decisionId }: Direction,
   decisionText: string,
@@ -154,7 +158,7 @@ async function writeThrough(
   });
   if (!answer) return;
   if (!answer.ok) {
-    // Not being signed in is no failure.
+    // Not being signed in doesn't count as a failure.
     if (answer.reason !== "no-operator-jwt") {
       console.warn(`[tavrin-write-through] not recorded (${answer.reason}): ${answer.message}`);
     }

@@ -1,6 +1,6 @@
 import type { ContinuityCanon } from "../../../common/board/canon.js";
 
-/** Threads that were resolved don't count. */
+/** Resolved threads don't count. */
 export function isCanonEmpty(canon: ContinuityCanon | undefined): boolean {
   return (
     !canon ||
@@ -10,7 +10,9 @@ export function isCanonEmpty(canon: ContinuityCanon | undefined): boolean {
   );
 }
 
-/** The stored order once a decision is moved by one place in the list, which shows it reversed. */
+/**
+ * The new order after moving a decision up or down by one. The list on screen is in reverse order.
+ */
 export function reorderedDecisionIds(
   { decisions }: Pick<ContinuityCanon, "decisions">,
   decisionId: string,

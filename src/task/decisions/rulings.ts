@@ -1,14 +1,16 @@
 import { createStore, useStore } from "zustand";
 
-/** By chosen artifact: whether its ruling stands on the board. A restart forgets it. */
+/**
+ * Whether the ruling for a chosen artifact is recorded on the board. Lost when the app restarts.
+ */
 const rulings = createStore<Readonly<Record<string, boolean | undefined>>>()(() => ({}));
 
-/** Undefined while the board is being asked. */
+/** Undefined while the ruling is being recorded. */
 export function noteRuling(artifactId: string, isRecorded: boolean | undefined): void {
   rulings.setState({ [artifactId]: isRecorded });
 }
 
-/** Undefined: nobody knows. */
+/** Undefined if it isn't known. */
 export function useRuling(artifactId: string | undefined): boolean | undefined {
   return useStore(rulings, (all) => (artifactId === undefined ? undefined : all[artifactId]));
 }

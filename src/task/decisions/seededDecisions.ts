@@ -9,12 +9,12 @@ import {
 } from "../canon/canonChanges.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 
-/** The most that one look takes over. */
+/** How many decisions can be added at once. */
 const MAX_SEEDED = 25;
 
 /**
- * The project with what these tasks ask for among its decisions. It only fills free places, so no
- * decision of the operator is pushed out, and what he removed doesn't come back.
+ * Adds what these tasks require to the project's decisions. It only fills free places, so that no
+ * decision of the operator is lost, and it doesn't add again what he has removed.
  */
 export function withSeededDecisions(
   project: ProjectRecord,
@@ -58,7 +58,7 @@ function newDecisionTexts(
   return texts;
 }
 
-/** A decision as it is compared: as it would be stored, whatever its capitals. */
+/** Normalizes a decision for comparison: shortened as it would be stored, and in lower case. */
 function seedKey(text: string): string {
   return truncateWithEllipsis(text.trim(), DECISION_CHARS).trim().toLowerCase();
 }

@@ -5,8 +5,9 @@ import { projectsStore } from "../project/projectsStore.js";
 import { tasksOfProject } from "../project/tasksOfProject.js";
 
 /**
- * Takes what the board's tasks ask for over as decisions, once when a project is opened. One that was
- * made for a task takes its own tasks' alone: agents would get the criteria of other work.
+ * Adds the requirements of the board's tasks to a project's decisions, once when it is opened. If
+ * the project was made for certain tasks, only those are used; otherwise its agents would receive
+ * requirements of other work.
  */
 export function useSeededDecisions({ id: projectId }: ProjectRecord): void {
   const board = useBoard(({ folderPath, lastScannedAt }) => lastScannedAt && folderPath);

@@ -21,7 +21,7 @@ import {
 } from "./evidenceExports.js";
 import { type ExportedPack, evidencePackSealText } from "./sealText.js";
 
-/** Takes a project's whole history away as one file that others can check. */
+/** Exports the whole history of a project as one file that others can verify. */
 export function EvidencePackPanel({ project }: { project: ProjectRecord }) {
   const bridge = getTavrinBridge();
   const boardFolderPath = useBoard((board) => board.folderPath);

@@ -16,9 +16,12 @@ const IDLE: EvidenceExport = { kind: "idle" };
 export const DAMAGED_RECORD_TEXT =
   "This board’s record doesn’t verify, and the pack says so. Check it under Proof record before you hand it on.";
 
-/** By project: an export goes on when its tab is left, and its file is still there afterwards. */
+/**
+ * The exports by project. They are kept here so that they continue when the operator leaves the
+ * tab.
+ */
 const exports = createStore<Readonly<Record<string, EvidenceExport>>>()(() => ({}));
-/** The projects whose export is on the screen. */
+/** The projects whose export is on screen. */
 const shown = new Set<string>();
 
 export function useEvidenceExport(projectId: string): EvidenceExport {
@@ -29,7 +32,7 @@ export function useEvidenceExport(projectId: string): EvidenceExport {
   return useStore(exports, (all) => all[projectId] ?? IDLE);
 }
 
-/** Nothing happens while the last one is on its way. */
+/** Does nothing while an export is already running. */
 export async function exportEvidence(
   project: ProjectRecord,
   boardFolderPath: string,

@@ -8,7 +8,7 @@ export type ExportedPack = Extract<EvidenceExportResult, { ok: true }>;
 
 interface SealText {
   headline: string;
-  /** For a chip. */
+  /** A short text for a chip. */
   label: string;
   tone: Tone;
   detail: string;
@@ -21,7 +21,7 @@ const LOCAL: SealText = {
   detail: "Local evidence packs do not carry a detached Ed25519 signature.",
 };
 
-/** `detail` is for a verification that says nothing itself. */
+/** `detail` is used if the verification gives no message of its own. */
 const PLATFORM: Readonly<Record<ReleasePackVerification["status"], SealText>> = {
   verified: {
     headline: "Platform release pack — Ed25519 signature verified",
@@ -89,7 +89,7 @@ const PLATFORM: Readonly<Record<ReleasePackVerification["status"], SealText>> = 
   },
 };
 
-/** Which kind of pack came, and what its seal is worth. */
+/** Says what kind of pack was exported, and how far its signature can be trusted. */
 export function evidencePackSealText(pack: ExportedPack): SealText {
   if (pack.source === "local-evidence-pack") return LOCAL;
   const { status, message } = pack.signatureVerification;

@@ -2,7 +2,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { canonPromptLines } from "../canon/canonPrompt.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 
-/** What a hosted review is told of the conversation and of what the operator decided. */
+/** The text about the conversation and the operator's decisions that a hosted review receives. */
 
 export const hostedReviewPromptLimit = 48_000;
 const LINE_LIMIT = 1_200;
@@ -26,7 +26,7 @@ export function clipReviewText(text: string, limit = LINE_LIMIT): string {
   return text.length <= limit ? text : `${text.slice(0, limit)}...`;
 }
 
-/** Null without a decision. A canon that can't be told never blocks a review. */
+/** Null without decisions. If this fails, the review continues without them. */
 export function serializeCanonForReview({
   id,
   canon,

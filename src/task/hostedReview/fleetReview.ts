@@ -8,7 +8,7 @@ import { keptText } from "../keptText.js";
 
 export type FleetReviewAnswer = HostedResult<{ response: FleetReview }, "bridge_missing">;
 
-/** Has several model providers review a project. Every failure is an answer too. */
+/** Lets models from several providers review a project. A failure is returned, not thrown. */
 export async function askFleetReview(request: FleetReviewRequest): Promise<FleetReviewAnswer> {
   const bridge = getBridge();
   if (!bridge) {
@@ -30,7 +30,7 @@ export async function askFleetReview(request: FleetReviewRequest): Promise<Fleet
 const KEPT_CHARS = 200_000;
 const CUT_NOTE = "This is the beginning. Ostrand keeps the first 200,000 characters of a review.";
 
-/** The review as the project's thread shows it. A score that wasn't given has no line. */
+/** The review as a message for the project's thread. Missing scores are left out. */
 export function fleetReviewResult(response: FleetReview): ReturnType<typeof keptText> {
   const { synthesizedResponse, veldrumScore, modelAgreement, providersQueried, requestId } =
     response;

@@ -3,7 +3,10 @@ import { clockTime } from "../../lib/times.js";
 import type { ChatMessage } from "../project/projectRecord.js";
 import type { FleetReviewAnswer } from "./fleetReview.js";
 
-/** What the thread says of a hosted review that is on its way, was refused, or was lost. */
+/**
+ * Messages for the thread about a hosted review that is running, was refused, or whose answer was
+ * lost.
+ */
 
 export function reviewLabel(at: Date): string {
   return `Ostrand · hosted review · ${clockTime(at)}`;
@@ -22,7 +25,7 @@ export function reviewSentMessage(projectId: string, at: Date): ChatMessage {
 
 type Refusal = Extract<FleetReviewAnswer, { ok: false }>;
 
-/** With what to do where the message itself doesn't say it. */
+/** `advice` says what to do if the service's own message doesn't. */
 const REFUSALS: Readonly<Record<Refusal["error"], { title: string; advice?: string }>> = {
   not_configured: { title: "No hosted service" },
   bridge_missing: { title: "No hosted service" },
@@ -52,7 +55,7 @@ export function reviewRefusedMessage(
   };
 }
 
-/** A page that is loaded gets no answer to what was sent before. */
+/** If the page was loaded after the request was sent, its answer can no longer arrive. */
 export function withLostAnswer(
   message: ChatMessage,
   loadedAt = performance.timeOrigin,

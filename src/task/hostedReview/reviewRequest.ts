@@ -10,10 +10,13 @@ import {
   serializeCanonForReview,
 } from "./conversationText.js";
 
-/** All that the hosted service learns of a project when it reviews it. */
+/**
+ * Builds the request for a hosted review. It contains everything that the service learns about a
+ * project.
+ */
 export function buildHostedReviewRequest(
   { id, workflow, ...project }: ProjectRecord,
-  /** What the operator asks for. Blank: the project itself. */
+  /** What the operator asks for. If blank, the project's title is used. */
   ask: string,
 ): FleetReviewRequest {
   const { title, subtitle, source, plan, canon, chat } = withoutSecrets({
@@ -39,7 +42,8 @@ export function buildHostedReviewRequest(
       .map((lines) => lines.filter((line) => line !== "").join("\n"))
       .join("\n\n");
 
-  // A pasted log must not push out what the reviewer is asked to do.
+  // The request is shortened, so that a pasted log can't push out the instructions for the
+  // reviewer.
   const room = hostedReviewPromptLimit - promptFor("").length - "\n...".length;
   const request = clipReviewText(withoutSecrets(ask.trim()) || title, Math.max(room, 0));
   return {

@@ -1,4 +1,4 @@
-/** What the operator's boundaries decided about an act, in the thread of its project. */
+/** Reports in a project's thread what the operator's rules decided about an action. */
 import { LANE_LABELS, type LaneKind } from "../../../common/guard/boundaryRules.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { EVIDENCE_SERVICE, isServiceConfigured } from "../../board/evidenceService.js";
@@ -50,7 +50,10 @@ export function recordBoundaryProceedOnce(project: Project, what: string): void 
   void writeThrough(project, record, label);
 }
 
-/** Also on the hosted ledger, where one is set up. The thread has it in any case. */
+/**
+ * Also records the decision with the hosted service, if there is one. The thread contains it in any
+ * case.
+ */
 async function writeThrough(project: Project, text: string, label: string): Promise<void> {
   const bridge = getTavrinBridge();
   if (!bridge || !isServiceConfigured(EVIDENCE_SERVICE)) return;
@@ -75,7 +78,7 @@ async function writeThrough(project: Project, text: string, label: string): Prom
   });
 }
 
-/** Asks the boundaries about an act without an agent, and tells what they decided. */
+/** Checks an action without an agent against the operator's rules, and reports the decision. */
 export async function isAllowedByBoundary(
   project: Project,
   kind: LaneKind,
@@ -97,7 +100,7 @@ function tellDecision(
   decision: BoundaryDecision,
 ): void {
   if (!decision.allowed) {
-    // He knows his own no.
+    // If the operator himself said no, he needs no message about it.
     if (decision.reason !== "declined") postBoundaryHold(project, decision.message);
     return;
   }

@@ -11,12 +11,13 @@ import type { TaskPageStore } from "../page/taskPageStore.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
-/** As much of a return as the service compares. */
+/** The service compares at most this much of a return. */
 const COMPARED_CHARS = 60_000;
 
 /**
- * Has the hosted service hold a returned artifact against the recorded decisions. What it finds is
- * shown with the artifact and kept nowhere; where it can't be asked, the local check's word stands.
+ * Lets the hosted service compare a returned artifact with the recorded decisions. The findings are
+ * shown with the artifact but not stored. If the service can't be asked, the result of the local
+ * check stays.
  */
 export async function compareWithDecisions(
   projectId: string,
@@ -37,7 +38,7 @@ export async function compareWithDecisions(
   }
 }
 
-/** Answers why nothing was compared. */
+/** Returns the reason if nothing was compared. */
 async function compare(
   projectId: string,
   artifactId: string,

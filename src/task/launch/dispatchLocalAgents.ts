@@ -24,9 +24,9 @@ import { type HandedOver, openApp, regrounded, sent, startRun } from "./startAge
 import { workPlaceOf } from "./workPlace.js";
 
 /**
- * Hands one packet to each agent of a project, and then starts them. All hand-offs come first: an
- * agent at work writes into the packet, and then nobody else could be given it. It never throws, and
- * what fails for one agent keeps no other from its work.
+ * Sends one task to each agent of a project, and then starts the agents. All dispatches come first,
+ * because a working agent writes into the packet, and then it can't be sent to anybody else. This
+ * never throws, and a failure for one agent doesn't affect the others.
  */
 export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLaunchResult> {
   const { project, boardFolderPath, bridge, crew } = launch;
@@ -52,7 +52,8 @@ export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLau
     outcomes.set(outcome.agentId, outcome);
     launch.onLane(crewLaneFromLaunch(outcome, packet), true);
   };
-  // A page that is left now still knows whom the task didn't reach.
+  // Stores the agents before anything is sent, so that the page knows whom the task didn't reach if
+  // the operator leaves now.
   for (const agentId of crew) launch.onLane(unsentLane(agentId, packet), false);
   const handedOver: HandedOver[] = [];
   for (const gate of gates) {
@@ -84,12 +85,12 @@ export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLau
     launch.agents?.find(({ id }) => id === agentId)?.hasManagedRun ?? isManagedRunAgent(agentId);
   const withCanon = (outcome: LocalLaneOutcome) => regrounded(outcome, project);
   const openApps = async () => {
-    // Each fills the clipboard with its own prompt.
+    // These run one after another, because each puts its own prompt into the clipboard.
     for (const lane of handedOver.filter((each) => !hasRun(each))) {
       tell(withCanon(await openApp(launch, lane, packet)));
     }
   };
-  // A run can wait for the machine for minutes, and no other start waits with it.
+  // A run may wait for minutes until the computer has capacity. The others don't wait for it.
   await Promise.all([
     openApps(),
     ...handedOver

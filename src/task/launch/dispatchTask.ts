@@ -21,17 +21,20 @@ export type DispatchBridge = Pick<
 
 export interface TaskDispatch
   extends Omit<DispatchRequest, "note" | "continuityCanon" | "sandboxRepoPath" | "workFolder"> {
-  /** On whose behalf. Default: the project that the task belongs to. */
+  /** The project that sends the task. By default, the project that the task belongs to. */
   project?: ProjectRecord | undefined;
-  /** The packet was made from the project just now, and says all that the operator wrote. */
+  /**
+   * The packet was just made from the project, so it already contains everything that the operator
+   * wrote.
+   */
   isNewPacket?: boolean;
-  /** Default: where the project's agents work. */
+  /** By default, the place where the project's agents work. */
   place?: WorkPlace | undefined;
 }
 
 /**
- * Hands a task to an agent. Every dispatch of the page goes through here, so that none leaves without
- * what the operator has decided and written on the task's project.
+ * Sends a task to an agent. All dispatches from the page use this function, so that each includes
+ * the operator's decisions and notes on the task's project.
  */
 export async function dispatchTask(
   bridge: DispatchBridge,
@@ -53,12 +56,12 @@ async function projectOf(
 ): Promise<ProjectRecord | undefined> {
   const projects = projectsStore.getState().list();
   if (projects.length === 0) return undefined;
-  // The dispatch itself judges a record that can't be read.
+  // If the record can't be read, the dispatch itself will refuse.
   const ops = await bridge.readOpsSnapshot(boardFolderPath).catch(() => null);
   return projectOfTask(projects, { boardFolderPath, ops }, taskId);
 }
 
-/** Without it the agents are handed their work all the same. */
+/** If this fails, the task is sent without the decisions. */
 async function canonOf(project: ProjectRecord, taskId: string): Promise<DispatchCanon | undefined> {
   try {
     const canon = dispatchCanonFor(project);

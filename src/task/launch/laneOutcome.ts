@@ -1,4 +1,4 @@
-/** What became of one agent in a launch, and how the operator reads it. */
+/** The result of a launch for each agent, and the texts about it. */
 import type { LaunchAgentResult } from "../../../common/agents/agents.js";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import { refusalOf } from "../../../common/lib/refusals.js";
@@ -59,12 +59,12 @@ export function crewLaneFromLaunch(
   };
 }
 
-/** Before anything was done for an agent. */
+/** The state of an agent before anything was sent to it. */
 export function unsentLane(id: string, { taskId }: LaunchedPacket): CrewLaneStatus {
   return { id, status: "ready-to-brief", taskId, lastEventAt: new Date().toISOString() };
 }
 
-/** Somebody has the task now, whether or not he is at work. */
+/** True if at least one agent received the task, even if it isn't working yet. */
 export function isHandedOver(result: LocalLaunchResult): boolean {
   return result.ok && result.agents.some(({ status }) => status !== "not-configured");
 }
@@ -90,7 +90,7 @@ export function launchSummaryText(result: LocalLaunchResult): string {
   ].join("\n");
 }
 
-// Notes. Each says what was done and what wasn't.
+// Notes about what was done and what wasn't
 
 export function notHandedOverNote(taskId: string, error: unknown): string {
   const refusal = refusalOf(error);
@@ -105,7 +105,7 @@ export function notHandedOverNote(taskId: string, error: unknown): string {
   }
 }
 
-/** With what went wrong after the hand-off was on the record. */
+/** Includes a warning if something went wrong after the dispatch was recorded. */
 export function handedOverNote(taskId: string, dispatch: DispatchResult, then: string): string {
   return [`Task ${taskId}. ${then}`, writeWarningOf(dispatch)].filter(Boolean).join(" ");
 }

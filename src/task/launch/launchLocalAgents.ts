@@ -20,8 +20,8 @@ import { dispatchLocalAgents } from "./dispatchLocalAgents.js";
 import { isHandedOver, type LocalLaunchResult, launchSummaryText } from "./laneOutcome.js";
 
 /**
- * Puts a project's agents to work, as far as the operator's boundaries allow. One launch at a time.
- * `agentId`: only this one, who hasn't been given the latest task.
+ * Starts a project's agents, as far as the operator's rules allow. Only one launch runs at a time.
+ * With `agentId`, only that agent is started; it hasn't received the latest task yet.
  */
 export function launchLocalAgents(projectId: string, agentId?: string): Promise<void> {
   return runForProject(projectId, "launch", async () => {
@@ -32,7 +32,7 @@ export function launchLocalAgents(projectId: string, agentId?: string): Promise<
   });
 }
 
-/** Null: the operator's boundaries let nobody through, and the thread says so. */
+/** Null if the operator's rules allow none of the agents. The thread already says so. */
 async function launch(
   project: ProjectRecord,
   agentId: string | undefined,
@@ -60,7 +60,7 @@ async function launch(
   if (crew.length === 0) {
     return refused("no_agents", "None of this task's agents is in the board's list of agents.");
   }
-  // Once a task was given out, the next launch of all agents makes a new one.
+  // If the latest task was already sent to somebody, launching all agents again creates a new one.
   const taskId = latestTaskOf(project) ?? "";
   const isOwn = taskId && (agentId !== undefined || !opsSnapshot?.taskDispatchCounts[taskId]);
   const packet = packetsById.get(taskId);
@@ -112,7 +112,7 @@ function tellBoundaries(project: ProjectRecord, boundaries: Boundaries): void {
   for (const { agentId, message } of refusals) {
     postBoundaryHold(project, message);
     const isNew = !project.crewStatus?.some(({ id, taskId }) => id === agentId && taskId);
-    // What an agent did before keeps its row.
+    // If the agent has worked on a task before, its row keeps showing that.
     if (isNew)
       showLane(project.id, { id: agentId, status: "ready-to-brief", note: message }, false);
   }
@@ -128,7 +128,10 @@ function tellBoundaries(project: ProjectRecord, boundaries: Boundaries): void {
   }
 }
 
-/** An agent can be back before its start is answered, and then its return is what counts. */
+/**
+ * An agent may return its work before the call that started it has finished. The return is then
+ * kept.
+ */
 function showLane(projectId: string, lane: CrewLaneStatus, isOutcome: boolean): void {
   const { get, updateCrewStatus } = projectsStore.getState();
   const known = get(projectId)?.crewStatus?.find(({ id }) => id === lane.id);

@@ -1,4 +1,7 @@
-/** What the agents of a launch are told: the operator's words, and how they are to answer. */
+/**
+ * The text that agents receive when they are launched: what the operator wrote, and how they should
+ * answer.
+ */
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
 import { projectNote } from "../crew/projectTasks.js";
 import { operatorAsk } from "../project/projectMatch.js";
@@ -7,7 +10,10 @@ import { needsSource } from "../project/projectSource.js";
 
 type Project = Pick<ProjectRecord, "id" | "title" | "chat" | "source" | "workflow">;
 
-/** What the operator wrote after his first message, oldest first. His presses have a pill. */
+/**
+ * What the operator wrote after his first message, oldest first. Messages with a pill only record a
+ * button that he pressed.
+ */
 function addedWords({ chat }: Pick<Project, "chat">): string[] {
   return chat
     .filter(({ role, pill }) => role === "operator" && !pill)
@@ -18,7 +24,7 @@ function addedWords({ chat }: Pick<Project, "chat">): string[] {
 
 const ADDED = "Added by the operator since, oldest first:";
 
-/** The objective of a packet that is made for a project. */
+/** The objective of a packet that is created for a project. */
 export function agentLoopObjective(project: Project): string {
   const added = addedWords(project);
   return [
@@ -54,14 +60,18 @@ function sourceLines({ source, workflow }: Project): string[] {
   ];
 }
 
-/** It becomes one line of the record, which every look at the board reads. */
+/** The note becomes one line of the record, which is read each time the board is. */
 const NOTE_CHARS = 20_000;
 
-/** A packet that wasn't made for this launch doesn't hold what was added, so the note does. */
+/**
+ * If the packet existed before, it doesn't contain the operator's later messages, so the note
+ * includes them.
+ */
 export function launchNote(project: Project, isOwnPacket: boolean): string {
   const added = isOwnPacket ? addedWords(project).map((words) => `• ${words}`) : [];
   const words = [operatorAsk(project), ...(added.length > 0 ? [ADDED, ...added] : [])];
-  // A long text costs no later one its place.
+  // If the text is too long, each message gets the same space, so that a long one doesn't push out
+  // later ones.
   const isLong = words.join("\n").length > NOTE_CHARS;
   const share = isLong ? Math.floor(NOTE_CHARS / words.length) - 1 : NOTE_CHARS;
   return projectNote(project.id, words.map((text) => truncateWithEllipsis(text, share)).join("\n"));

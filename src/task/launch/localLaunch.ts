@@ -9,15 +9,18 @@ export interface LocalLaunch {
   boardFolderPath: string;
   bridge: DispatchBridge &
     Pick<TavrinBridge, "probeAgentAuth" | "createTask" | "startAgentRun" | "launchAgent">;
-  /** Those that the operator's rules let through, in the project's order. */
+  /** The agents that the operator's rules allow, in the project's order. */
   crew: readonly string[];
   supervisedRunHeld: readonly string[];
-  /** The board's list; null when it couldn't be read. */
+  /** The board's agents. Null if they couldn't be read. */
   agents: readonly AgentProfile[] | null;
   defaultRepoPath: string | null;
-  /** The task that the project is about, while nobody has been given it. */
+  /** The project's task, if nobody has received it yet. */
   ownPacket?: HashedPacket | undefined;
-  /** Each time that an agent is further. `isOutcome`: nothing more will be done for it. */
+  /**
+   * Called each time an agent makes progress. `isOutcome` means that nothing more will be done for
+   * it.
+   */
   onLane: (lane: CrewLaneStatus, isOutcome: boolean) => void;
 }
 

@@ -16,7 +16,10 @@ import { projectsStore } from "../project/projectsStore.js";
 import { runForProject } from "../project/projectWork.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
-/** Has the hosted service review a project, wherever the operator goes meanwhile. One at a time. */
+/**
+ * Lets the hosted service review a project. This continues when the operator leaves the page. Only
+ * one review runs at a time for a project.
+ */
 export function runHostedReview(projectId: string, page: TaskPageStore): Promise<void> {
   return runForProject(projectId, "hostedReview", async () => {
     page.setState({ isResumePrimed: false });
@@ -60,7 +63,10 @@ function withProvenPlan(project: ProjectRecord, page: TaskPageStore): ProjectRec
   return plan ? { ...project, plan } : project;
 }
 
-/** For a later comparison with the decisions, and with what the local check says at once. */
+/**
+ * Keeps the text for a later comparison with the decisions, and stores what the local check finds
+ * now.
+ */
 function keepReturn(
   page: TaskPageStore,
   artifactId: string,

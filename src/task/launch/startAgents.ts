@@ -1,4 +1,4 @@
-/** An agent that has its hand-off is put to work: in a run of the console's, or in its own program. */
+/** Starts an agent after its dispatch: either as a run of Ostrand or in the agent's own program. */
 
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
@@ -80,7 +80,7 @@ export async function openApp(
 ): Promise<LocalLaneOutcome> {
   const { agentId, dispatch } = lane;
   const { inboxPath, handoffPath, sandbox } = dispatch;
-  // An agent that has a copy is opened there, and never in the operator's own files.
+  // An agent with an isolated copy is opened there, never in the operator's own files.
   const sourcePath = sandbox?.workspace ?? workFolderFor(project);
   const packet = { taskId, filePath: packetPath };
   try {

@@ -3,13 +3,13 @@ import { answerWithin } from "../../lib/answerWithin.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { sandboxRepoPathFor, workFolderFor } from "../project/projectSource.js";
 
-/** Where the agents of a launch work: in copies of a repository, or else in a folder itself. */
+/** Where launched agents work: in copies of a repository, or otherwise directly in a folder. */
 export type WorkPlace =
   { sandboxRepoPath: string } | { workFolder: string } | Record<string, never>;
 
 const INSPECTED_WITHIN_MS = 10_000;
 
-/** The default repository is for projects that name no folder of their own. */
+/** The default repository is used only if the project has no folder of its own. */
 export async function workPlaceOf(
   project: Pick<ProjectRecord, "source"> = {},
   defaultRepoPath: string | null,

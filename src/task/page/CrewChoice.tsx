@@ -8,7 +8,10 @@ import { projectCrew } from "../crew.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 
-/** Which of the board's agents get the work. It is settled once they have it. */
+/**
+ * Lets the operator choose which of the board's agents get the task. This can't be changed after it
+ * was sent.
+ */
 export function CrewChoice({ project }: { project: ProjectRecord }) {
   const ops = useBoard((board) => board.opsSnapshot);
   const offered = (ops?.agents ?? []).filter(({ kind }) => kind !== "human");
@@ -37,7 +40,7 @@ export function CrewChoice({ project }: { project: ProjectRecord }) {
         <MenuItem
           key={id}
           checked={crew.includes(id)}
-          // A task without an agent could never be started.
+          // The last agent can't be removed, because a task without agents couldn't be started.
           disabled={crew.length === 1 && crew.includes(id)}
           staysOpen
           onSelect={() => toggle(id)}

@@ -35,7 +35,7 @@ const MARKS: Partial<Record<NonNullable<ToneClass>, MarkState>> = {
   live: "working",
 };
 
-/** Where the task stands in one line, and the buttons that move it on. */
+/** Shows the state of the task on one line, and the buttons for the next step. */
 export function MissionStatusCard({ facts, ...acts }: Props) {
   const { project } = facts;
   const { headline, explanation, next, tone } = missionStatus(facts);
@@ -80,12 +80,12 @@ export function MissionStatusCard({ facts, ...acts }: Props) {
   );
 }
 
-/** Agents of this machine can be put to work. */
+/** Whether agents on this computer can be started. */
 function isLocal({ project, web }: MissionFacts): boolean {
   return !project.isDogfood && !web;
 }
 
-/** After a resume it stands out until it is pressed. */
+/** After the operator returns to a task, this is highlighted until he clicks it. */
 function NextMove({ text, decisions }: { text: string; decisions: number }) {
   const page = useTaskPageStore();
   const isPrimed = useTaskPage((state) => state.isResumePrimed);

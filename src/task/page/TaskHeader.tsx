@@ -13,11 +13,11 @@ import { panelStatus, taskPrimaryAction, webPrimaryAction } from "./taskStatus.j
 interface Props {
   facts: MissionFacts;
   onResume: () => void;
-  /** Asks for a hosted review; undefined: there is no service. */
+  /** Requests a hosted review. Undefined if there is no service. */
   onAsk: (() => void) | undefined;
 }
 
-/** The name of the work, the tabs of the right pane, and what to do next. */
+/** The title of the project, the tabs of the right pane, and the next step. */
 export function TaskHeader({ facts, onResume, onAsk }: Props) {
   const page = useTaskPageStore();
   const tab = useTaskPage((state) => state.tab);

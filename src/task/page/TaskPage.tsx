@@ -41,7 +41,7 @@ import { usePaletteActions } from "./usePaletteActions.js";
 import { useResumeRequest } from "./useResumeRequest.js";
 import "./taskPage.css";
 
-/** Everything about one piece of work: its conversation, its agents, and what they returned. */
+/** Shows everything about one project: its conversation, its agents and what they returned. */
 export function TaskPage() {
   const { projectId = "" } = useParams();
   const project = useProjects(({ byId }) => byId[projectId]);
@@ -83,7 +83,9 @@ function ProjectElsewhere({ title, children }: { title: string; children: React.
   );
 }
 
-/** Each project has a page of its own: nothing of one stays open over another. */
+/**
+ * Each project has a store of its own, so that nothing opened in one project stays open in another.
+ */
 function OpenProject({ project }: { project: ProjectRecord }) {
   const [store] = useState(createTaskPageStore);
   useWindowTitle(project.title);

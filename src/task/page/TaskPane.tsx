@@ -25,18 +25,18 @@ const TAB_VIEWS: Readonly<Record<TaskTab, ComponentType<{ project: ProjectRecord
 
 const PANE_ID = "task-pane";
 
-/** Also leaves what stands in the tabs' place. */
+/** Also closes an artifact that is shown instead of the tabs. */
 export function openTab(page: TaskPageStore, tab: TaskTab): void {
   page.setState({ tab, openArtifactId: null, isComparing: false });
   requestAnimationFrame(() => {
     const pane = document.getElementById(PANE_ID);
-    // In a narrow window it stands below the thread, out of sight.
+    // In a narrow window the pane is below the thread, so the page scrolls to it.
     if (pane?.offsetLeft !== 0) return;
     pane.querySelector("[role=tabpanel]:not([hidden])")?.scrollIntoView();
   });
 }
 
-/** Beside the conversation: an artifact, several of them, or else the open tab. */
+/** The right side of the page: an artifact, a comparison of several, or the selected tab. */
 export function TaskPane({ project }: { project: ProjectRecord }) {
   return (
     <aside id={PANE_ID} className="task-pane" aria-label="Right pane">

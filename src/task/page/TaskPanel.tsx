@@ -15,7 +15,7 @@ interface Props extends MissionActs {
   within: HTMLElement | null;
 }
 
-/** The state of the work and what can be done about it, over the right pane. */
+/** A drawer over the right pane with the project's state and the possible actions. */
 export function TaskPanel({ facts, within, ...acts }: Props) {
   const { project } = facts;
   const page = useTaskPageStore();
@@ -42,7 +42,10 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
   );
 }
 
-/** What is asked for, or else the first control: fields stand further down. */
+/**
+ * The element to focus first: the one that the operator asked for, or else the first button. Text
+ * fields are further down.
+ */
 function firstInPanel(panel: HTMLElement): HTMLElement {
   return (
     panel.querySelector<HTMLElement>(".source-form input, .primed") ??

@@ -10,7 +10,7 @@ interface Props {
   onChoose: (tab: TaskTab) => void;
 }
 
-/** The tabs that fit, and a menu with the rest. */
+/** Shows as many tabs as fit, and the others in a menu. */
 export function TaskTabStrip({ active, onChoose }: Props) {
   const strip = useRef<HTMLDivElement>(null);
   const copies = useRef<HTMLDivElement>(null);
@@ -30,7 +30,7 @@ export function TaskTabStrip({ active, onChoose }: Props) {
       </div>
       <TabList label="Right pane">
         {TASK_TABS.filter(({ id }) => visible.includes(id)).map(({ id, label }) => (
-          // Pressing the open tab leads back to it from what stands in its place.
+          // Clicking the selected tab returns to it from an artifact that is shown in its place.
           <Tab key={id} value={id} className="cut" title={label} onClick={() => onChoose(id)}>
             {label}
           </Tab>
@@ -55,7 +55,7 @@ export function TaskTabStrip({ active, onChoose }: Props) {
   );
 }
 
-/** Unlimited until it is measured. */
+/** The available width. Infinite until it was measured. */
 function useWidth(place: RefObject<HTMLElement | null>): number {
   const [width, setWidth] = useState(Number.POSITIVE_INFINITY);
   useLayoutEffect(() => {
@@ -71,7 +71,7 @@ function useWidth(place: RefObject<HTMLElement | null>): number {
   return width;
 }
 
-/** What each tab would take by itself. Its font may arrive late. */
+/** Measures the full width of each tab. This is repeated, because the font may load late. */
 function useTabWidths(copies: RefObject<HTMLElement | null>) {
   const [widths, setWidths] = useState<Partial<Record<TaskTab, number>>>({});
   useLayoutEffect(() => {

@@ -18,7 +18,7 @@ import type { ProjectRecord } from "../project/projectRecord.js";
 import { hasAttachedSource, needsSource, sourceRequiredMessage } from "../project/projectSource.js";
 import type { TakenTask } from "./takenTask.js";
 
-/** Where a project stands, why, and what moves it on. */
+/** The state of a project, the reason for it, and the next step. */
 interface MissionStatus {
   headline: string;
   explanation: string;
@@ -30,14 +30,14 @@ export interface MissionFacts {
   project: ProjectRecord;
   /** By lane key. */
   lanes: Readonly<Record<string, LaneEvidence>>;
-  /** Of all agents that are out, once none of them is at work. */
+  /** The last runs of all agents that haven't returned, if none of them is still working. */
   endedRuns: readonly RunRecord[];
-  /** The latest task, once its work was accepted. */
+  /** The latest task if its work was accepted. */
   taken: TakenTask | null;
   isLaunching: boolean;
   isReviewing: boolean;
   web: boolean;
-  /** Null: there is no hosted service. */
+  /** Null if there is no hosted service. */
   hostedReview: { isSignedIn: boolean | null } | null;
 }
 
@@ -234,7 +234,7 @@ function isSourceMissing({ project }: Pick<MissionFacts, "project">): boolean {
   return needsSource(project) && !hasAttachedSource(project);
 }
 
-/** Agents whose latest return passed the checks. */
+/** How many agents have a latest return that passed the checks. */
 function verifiedCount({ project, lanes }: Pick<MissionFacts, "project" | "lanes">): number {
   return (project.crewStatus ?? []).filter((lane) => {
     const key = crewLaneKey(lane);
@@ -248,7 +248,7 @@ interface MissionStep {
   isDone: boolean;
 }
 
-/** From the brief to checked work. */
+/** The steps from writing the task to checked work. */
 export function missionSteps(facts: Pick<MissionFacts, "project" | "lanes">): MissionStep[] {
   const { selected, sent, opened, returned, hasAllReturns } = crewStatusSummary(facts.project);
   const verified = verifiedCount(facts);
@@ -272,7 +272,10 @@ interface LaunchControl {
   closed?: string;
 }
 
-/** One rule for every place that starts the agents: a second press would start a second crew. */
+/**
+ * Every button that starts the agents uses this rule, because pressing a second one would start the
+ * agents twice.
+ */
 export function launchControl(
   facts: Pick<MissionFacts, "project" | "isLaunching" | "isReviewing">,
 ): LaunchControl {
@@ -292,7 +295,7 @@ function isWaiting(project: ProjectRecord): boolean {
   return hasLaunchedCrew(project) && !hasAnyReturnedCrew(project);
 }
 
-/** A look for returns moves the task on more than a new launch. */
+/** Whether checking for returns is more useful now than starting the agents again. */
 export function prefersChecking(project: ProjectRecord): boolean {
   const { crew, hasBlockedReturns } = crewStatusSummary(project);
   return hasBlockedReturns || crewOut(crew).length > 0;

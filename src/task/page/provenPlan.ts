@@ -14,16 +14,22 @@ import {
   useTaskPage,
 } from "./taskPageStore.js";
 
-/** What of a project's plan is proven, by the board's record and by what the operator did here. */
+/**
+ * Says which parts of a project's plan are proven, by the board's record and by the operator's
+ * actions on this page.
+ */
 
-/** The record doesn't keep that a return was held against its changes. It counts for this return alone. */
+/**
+ * Remembers that a return was compared with its changes, which isn't recorded. This applies only to
+ * that return.
+ */
 export function noteReconciled(page: TaskPageStore, laneKey: string): void {
   const { boardRead, reconciled } = page.getState();
   const anchor = anchorOf(boardRead, laneKey);
   if (anchor) page.setState({ reconciled: { ...reconciled, [laneKey]: anchor } });
 }
 
-/** Null while the record doesn't show to which return an act would belong. */
+/** Null if the record doesn't show which return an action would belong to. */
 function anchorOf(read: BoardRead | null, laneKey: string): ReturnAnchorEntry | null {
   const lane = read?.lanes[laneKey];
   if (!read || !lane?.returnAnchor || !lane.pin) return null;
@@ -77,7 +83,7 @@ function proofOfTask(
   };
 }
 
-/** The plan with its gates as the agents' returns stand now. */
+/** The plan, with its conditions updated from the agents' current returns. */
 export function useProvenPlan(project: ProjectRecord): ProjectPlan | undefined {
   const read = useBoardRead(project);
   const packets = useBoard((board) => board.packetsById);

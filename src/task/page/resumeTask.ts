@@ -5,11 +5,11 @@ import { resumeSummary } from "../resumeSummary.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 import type { TaskPageStore } from "./taskPageStore.js";
 
-/** Opens the panel, looks for returns, and tells the operator where he left the work. */
+/** Opens the panel, checks for returns, and tells the operator where he left off. */
 export async function resumeTask(
   page: TaskPageStore,
   { id: projectId, crewStatus = [] }: ProjectRecord,
-  /** Answers how many agents have newly returned. */
+  /** Returns how many agents have newly returned. */
   checkReturns: () => Promise<number>,
 ): Promise<void> {
   const hadPriorReturns = crewStatus.some(({ status }) => status === "returned");

@@ -3,10 +3,10 @@ import { acceptedWork } from "../../lanes/acceptedWork.js";
 import { laneLandedAt } from "../../lanes/laneRecords.js";
 import { type BoardRead, crewLaneKey } from "../laneEvidence.js";
 
-/** A task whose work the operator took, and what can still be done with that work. */
+/** A task whose work the operator accepted, and what can still be done with it. */
 export interface TakenTask {
   taskId: string;
-  /** Where the record tells. */
+  /** Undefined if the record doesn't say. */
   agentId: string | undefined;
   next: "land" | "landed" | "nothing";
 }

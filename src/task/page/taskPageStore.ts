@@ -7,34 +7,37 @@ import type { ProjectRecord } from "../project/projectRecord.js";
 import type { ReturnAnchorEntry } from "../returnAnchor.js";
 import type { TaskTab } from "../taskTabs.js";
 
-/** What the page of one project holds while it is open. Nothing of it is stored. */
+/** The state of a project's page while it is open. None of it is stored. */
 export interface TaskPageState {
   tab: TaskTab;
   isPanelOpen: boolean;
-  /** The panel shows the form of the source. */
+  /** The panel shows the form for the source. */
   isEditingSource: boolean;
-  /** The artifact that stands in the tabs' place. */
+  /** The artifact shown instead of the tabs. */
   openArtifactId: string | null;
   isComparing: boolean;
-  /** Artifacts that the operator left out of the comparison. */
+  /** Artifacts that the operator removed from the comparison. */
   discarded: ReadonlySet<string>;
-  /** All by artifact id. */
+  /** This and the next two fields are keyed by artifact id. */
   driftFlags: Readonly<Record<string, readonly DriftFlag[]>>;
   comparisonNotes: Readonly<Record<string, string>>;
   returnBodies: Readonly<Record<string, string>>;
-  /** The returns on the board that were held against the decisions. It grows in place. */
+  /**
+   * Returns on the board that were already compared with the decisions. New ones are added to this
+   * set.
+   */
   checkedReturns: Set<string>;
-  /** The artifact that is being held against the decisions. */
+  /** The artifact being compared with the decisions. */
   comparedArtifactId: string | null;
-  /** Written only by the reading of returns. */
+  /** Only the component that reads returns writes this. */
   boardRead: BoardRead | null;
-  /** The returns that were held against their changes, by lane key. */
+  /** The returns that were compared with their changes, by lane key. */
   reconciled: Readonly<Record<string, ReturnAnchorEntry>>;
-  /** The status card points at its next step. */
+  /** The status card highlights its next step. */
   isResumePrimed: boolean;
-  /** The agent whose return is being pasted. */
+  /** The agent whose answer the operator is pasting. */
   pastedAgentId: string | null;
-  /** The lane whose record is being resolved, by its key. */
+  /** The key of the lane whose record is open. */
   witnessedLane: string | null;
 }
 
@@ -69,7 +72,9 @@ export function useTaskPageStore(): TaskPageStore {
   return store;
 }
 
-/** The last reading, unless the project or its source has changed since. */
+/**
+ * The board's data as last read. Null if the project, its source or the board has changed since.
+ */
 export function useBoardRead(project: ProjectRecord): BoardRead | null {
   const folderPath = useBoard((board) => board.folderPath);
   const read = useTaskPage((state) => state.boardRead);

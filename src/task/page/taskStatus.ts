@@ -13,7 +13,7 @@ import { taskPanelCopy } from "../taskPanelCopy.js";
 import type { TaskTab } from "../taskTabs.js";
 import type { MissionFacts } from "./missionStatus.js";
 
-/** What the page's header says of a project, and the one act that it offers. */
+/** Texts for the page's header: the project's state and its main action. */
 
 interface PanelStatus {
   label: string;
@@ -42,7 +42,7 @@ export function panelStatus({
   return { label: web ? "Hosted review ready" : "Ready to launch", mark: "working" };
 }
 
-/** A web workspace has nothing to launch: there the hosted review is what moves a task on. */
+/** In a browser no agents can be launched, so the next step is the hosted review. */
 export function isHostedReviewNext(project: ProjectRecord, web: boolean): boolean {
   return web && !hasLaunchedCrew(project) && (!needsSource(project) || hasAttachedSource(project));
 }
@@ -51,7 +51,7 @@ export interface PrimaryAction {
   label: string;
   icon: LucideIcon;
   leadsTo: TaskTab | "settings" | "hosted-review";
-  /** Why it can't be pressed now. */
+  /** Why the button is disabled. */
   disabledReason?: string;
 }
 
@@ -67,7 +67,7 @@ export function taskPrimaryAction(project: ProjectRecord): PrimaryAction {
   };
 }
 
-/** The same in a browser, where only the hosted service can do anything. */
+/** The main action in a browser, where only the hosted service is available. */
 export function webPrimaryAction(isSignedIn: boolean | null, isReviewing: boolean): PrimaryAction {
   if (isSignedIn === false) return { label: "Open Settings", icon: Settings, leadsTo: "settings" };
   return {

@@ -4,11 +4,11 @@ import { getBridge, isWebShell } from "../../lib/bridge.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
 
 interface HostedReviewAccess {
-  /** Null: not known yet. */
+  /** Null until it is known. */
   isSignedIn: boolean | null;
 }
 
-/** Null: there is no hosted service that could review anything. */
+/** Null if there is no hosted service for reviews. */
 export function useHostedReviewAccess(): HostedReviewAccess | null {
   const session = useSession();
   const isThere = isWebShell() || session?.signedIn === true || isSet(DEFAULT_API_BASE);

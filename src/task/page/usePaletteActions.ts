@@ -5,10 +5,10 @@ import type { ProjectRecord } from "../project/projectRecord.js";
 import { openTab } from "./TaskPane.js";
 import { useTaskPageStore } from "./taskPageStore.js";
 
-/** What the command palette can do with the open project. */
+/** Adds the actions on the open project to the command palette. */
 export function usePaletteActions(
   { chat, isDogfood }: ProjectRecord,
-  /** Undefined: there is no hosted service, or a review is under way. */
+  /** Undefined if there is no hosted service or a review is running. */
   onAsk: (() => void) | undefined,
 ): void {
   const page = useTaskPageStore();

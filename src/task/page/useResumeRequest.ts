@@ -2,7 +2,10 @@ import { useEffect, useRef } from "react";
 import { useLocation, useNavigate } from "react-router-dom";
 import { isJsonObject } from "../../../common/lib/json.js";
 
-/** Takes a task up again when the address that led here asks for it: once, also after a reload. */
+/**
+ * Resumes a project if the link to this page asked for it. This happens only once, even if the page
+ * is reloaded.
+ */
 export function useResumeRequest(resume: () => void): void {
   const { state, pathname, search } = useLocation();
   const navigate = useNavigate();

@@ -18,11 +18,11 @@ interface Props {
   project: ProjectRecord;
   plan: ProjectPlan;
   onInspectSource: () => void;
-  /** The operator comes back from the source. */
+  /** The operator returned here from looking at the source. */
   wasInspecting: boolean;
 }
 
-/** The plan of a project, for the operator to read before and while agents work. */
+/** Shows a project's plan, which the operator can read before and while the agents work. */
 export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }: Props) {
   const { title, agents = [], chat, source } = project;
   const { headline, summary, clarifyingQuestions = [], roadmap, proofGates, nextMove } = plan;
@@ -114,7 +114,7 @@ function Part({ name, heading, children }: PartProps) {
   );
 }
 
-/** A state that a stored plan has from another version has no chip. */
+/** The state may be unknown if another version stored the plan. Then nothing is shown. */
 function StateChip({ state }: { state: StateLabel | undefined }) {
   return (
     state && (

@@ -7,7 +7,7 @@ import "./preview.css";
 
 const LONG_VALUE_CHARS = 8;
 
-/** A mock screen of what a sample project works on. */
+/** Shows an invented screen of the app that a sample project is about. */
 export function SamplePreview({ screen }: { screen: SampleScreen }) {
   const { address, title, facts, tiles, cards } = screen;
   return (

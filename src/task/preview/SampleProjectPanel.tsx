@@ -15,7 +15,7 @@ const HEADLINES: Readonly<Record<string, string>> = {
   monitoring: "Monitoring in flight",
 };
 
-/** Where a project is, in a few lines. */
+/** Shows the state of a project in a few lines. */
 export function SampleProjectPanel({ project }: { project: ProjectRecord }) {
   const { isDogfood: isSample, state, subtitle } = project;
   const isReturned = state === "working" && crewStatusSummary(project).hasAllReturns;
@@ -38,7 +38,10 @@ export function SampleProjectPanel({ project }: { project: ProjectRecord }) {
   );
 }
 
-/** What is stored is found by its labels, so it stays as it is; here it says what holds now. */
+/**
+ * Stored entries are found by their label, so they aren't changed. This corrects only what is
+ * shown.
+ */
 function shownItems(project: ProjectRecord): DashboardItem[] {
   const hasSource = hasAttachedSource(project);
   return project.dashboard

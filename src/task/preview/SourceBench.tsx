@@ -13,8 +13,8 @@ import { previewSourceKindLabels } from "./previewTexts.js";
 import { SourceScanCard } from "./SourceScanCard.js";
 
 /**
- * One source, what was seen of it, and its scan. Give it the source's identity as `key`: what was
- * found in one folder must never be written into another.
+ * Shows one source, what is known about it, and its scan. Pass the source's identity as `key`, so
+ * that what was found in one folder is never written into another.
  */
 export function SourceBench({ source, look }: { source: ProjectSource; look: SourceLook }) {
   const { kind, target, notes } = source;

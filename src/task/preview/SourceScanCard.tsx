@@ -10,7 +10,7 @@ import { VerifyConfigCard } from "./VerifyConfigCard.js";
 
 const SHOWN_SCRIPTS = 6;
 
-/** What a look through the source found. */
+/** Shows what a scan of the source found. */
 export function SourceScanCard({ scan }: { scan: SourceScanResult }) {
   const { ok, status, kind, root, message, git, importantFiles, nextChecks } = scan;
   const scripts = Object.entries(scan.scripts);

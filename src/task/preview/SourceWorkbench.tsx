@@ -12,7 +12,7 @@ import { sourceAdapterCard, sourceIntakeSteps } from "./sourceIntake.js";
 import { workflowSteps } from "./workflowSteps.js";
 import "./preview.css";
 
-/** What a project is to be worked on, and whether it is really there. */
+/** Shows a project's source, and whether it exists. */
 export function SourceWorkbench({ project }: { project: ProjectRecord }) {
   const page = useTaskPageStore();
   const { source } = project;

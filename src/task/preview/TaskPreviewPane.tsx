@@ -8,7 +8,10 @@ import { SamplePreview } from "./SamplePreview.js";
 import { SourceWorkbench } from "./SourceWorkbench.js";
 import { sampleScreenOf } from "./sampleScreens.js";
 
-/** The project's plan, or else what it is to be worked on. A sample shows a picture of its work. */
+/**
+ * Shows the project's plan, or its source if there is no plan. For a sample project, it shows an
+ * invented screen.
+ */
 export function TaskPreviewPane({ project }: { project: ProjectRecord }) {
   const isSample = sampleScreenOf(project, undefined) !== undefined;
   return isSample ? <SamplePane project={project} /> : <PlanOrSource project={project} />;
@@ -22,7 +25,7 @@ function SamplePane({ project }: { project: ProjectRecord }) {
 
 function PlanOrSource({ project }: { project: ProjectRecord }) {
   const plan = useProvenPlan(project);
-  /** Undefined: the operator hasn't been there yet. */
+  /** Undefined until the operator has opened the source. */
   const [isInspecting, setIsInspecting] = useState<boolean>();
   if (!plan) return <SourceWorkbench project={project} />;
   if (isInspecting) {

@@ -13,7 +13,7 @@ import {
 } from "../../lanes/checksSetup.js";
 import { useChecksSetup } from "../../lanes/useChecksSetup.js";
 
-/** Writes the checks that Ostrand runs on agents' work in the scanned folder. */
+/** Lets the operator write the checks that Ostrand runs on agents' work in the scanned folder. */
 export function VerifyConfigCard({ root }: { root: string }) {
   const { state, look, write, lookAgain, close } = useChecksSetup(root);
   const isWriting = state.kind === "writing";

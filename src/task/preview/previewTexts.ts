@@ -3,7 +3,7 @@ import type { MarkState } from "../../components/ui/Mark.js";
 import type { Tone } from "../../components/ui/tone.js";
 import type { ProjectRecord, ProjectSource, ProofGate } from "../project/projectRecord.js";
 
-/** The words of the preview that a project shows of itself. */
+/** Texts for the preview of a project. */
 
 export const previewSourceKindLabels: Readonly<Record<ProjectSource["kind"], string>> = {
   repo: "Repository",
@@ -36,7 +36,7 @@ export const proofGateLabels: Readonly<Record<ProofGate["state"], StateLabel>> =
   verified: { label: "Verified", tone: "verified", mark: "done" },
 };
 
-/** For the address bar in the picture of the project. */
+/** Used in the address bar of the invented screen. */
 export function previewSlug({ id }: Pick<ProjectRecord, "id">): string {
   return id.replace(/^p-/, "").replace(/-+/g, "-");
 }

@@ -3,11 +3,11 @@ import type { PlanStep, ProjectPlan, ProjectRecord, ProofGate } from "../project
 import { isPromotionOrVerificationBasis } from "../proofGates.js";
 import { crewReviewText } from "./previewTexts.js";
 
-/** One side of a plan in a line, with its details. */
+/** One aspect of a plan, summarized on one line, with its details. */
 export interface ReviewLane {
   title: string;
   meta: string;
-  /** Three at most, in percent. */
+  /** At most three values, in percent. */
   bars: readonly number[];
   body: string;
 }
@@ -22,7 +22,7 @@ const GATE_BARS: Readonly<Record<ProofGate["state"], number>> = {
 export function reviewLanes(project: ProjectRecord, plan: ProjectPlan): ReviewLane[] {
   const { agents = [], source } = project;
   const { proofGates, nextMove } = plan;
-  // Nobody works on the steps of a template, whatever they say.
+  // The steps of a template never count as started, because nobody is working on them.
   const roadmap = ownPlan(project)
     ? plan.roadmap
     : plan.roadmap.map((step) => ({ ...step, state: "ready" as const }));

@@ -11,7 +11,7 @@ import { isText } from "../../../common/lib/json.js";
 import { SEVERITIES, type Severity } from "../artifacts/artifact.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 
-/** What a sample project shows of the thing it is about. */
+/** The data from which a sample project's preview is made. */
 interface SamplePreview {
   build?: SampleBuild;
   audit?: SampleAudit;
@@ -86,7 +86,7 @@ export interface SampleEvidence {
   artifacts: readonly { name: string; bytes: string; kind: string }[];
 }
 
-/** A member that isn't whole counts as absent. */
+/** Incomplete parts are left out. */
 export function samplePreviewOf({ preview }: Pick<ProjectRecord, "preview">): SamplePreview {
   const { build, audit, broadcast, maintain, evidence } = preview;
   return {

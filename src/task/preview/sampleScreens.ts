@@ -15,7 +15,7 @@ import {
   samplePreviewOf,
 } from "./samplePreview.js";
 
-/** A mock screen as plain data: one view draws them all. */
+/** An invented screen as plain data, so that one component can show all of them. */
 export interface SampleScreen {
   address: string;
   title: string;
@@ -33,7 +33,7 @@ interface SampleCard {
 export interface SampleEntry {
   badge?: { text: string; tone: Tone };
   title: string;
-  /** Beside the title, weaker. */
+  /** Shown beside the title, less prominently. */
   meta?: string;
   text?: string;
 }
@@ -45,7 +45,7 @@ interface Chain {
 
 const HOST = "sample.ostrand.invalid";
 
-/** Undefined: the project is no sample. */
+/** Undefined if the project isn't a sample. */
 export function sampleScreenOf(
   project: Pick<ProjectRecord, "id" | "preview">,
   stats: Pick<ProjectChainStats, "chainHead" | "totalRecords"> | undefined,

@@ -9,7 +9,7 @@ interface SourceAdapterCard {
   body: string;
 }
 
-/** How agents will take the source in. */
+/** Describes how agents will read the source. */
 export function sourceAdapterCard(
   { source, workflow }: SourcedProject,
   inspection?: Pick<SourceInspection, "signals">,
@@ -95,7 +95,7 @@ export function sourceIntakeSteps(
 const DESKTOP_PACKAGE = "@quellan/tavrin-desktop";
 const OLDER_PACKAGE = "@quellan/corvane";
 
-/** Warns of a source that is this application's own code, but not of the version that runs. */
+/** Warns if the source is Ostrand's own code in another version than the running one. */
 export function sourceVersionWarning(
   { packageName, packageVersion }: Pick<SourceScanResult, "packageName" | "packageVersion">,
   appVersion: string,

@@ -6,7 +6,7 @@ const AUDIT_STEPS = [
   "Return a concise finding list with evidence references and next actions.",
 ];
 
-/** What agents do in a project of each kind. */
+/** What agents do in each kind of project. */
 export const workflowSteps: Readonly<Record<Workflow, readonly string[]>> = {
   build: [
     "Confirm the source or requirements the app should be built from.",

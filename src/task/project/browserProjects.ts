@@ -1,6 +1,6 @@
 /**
- * The projects of a browser's page: one text for all of them, which the browser's tabs share. Others may
- * have changed it meanwhile.
+ * Stores the projects in a browser, as one text for all of them. All tabs of the browser share it,
+ * so another tab may have changed it.
  */
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { isJsonObject, parseJson } from "../../../common/lib/json.js";
@@ -12,14 +12,20 @@ import { restoreProject } from "./restoreProject.js";
 
 const UNREADABLE_KEY = `${PROJECTS_KEY}.unreadable`;
 
-/** What loading couldn't read in full. It is set aside before the first change replaces it. */
+/**
+ * The stored text if parts of it couldn't be read. It is saved separately before the first change
+ * replaces it.
+ */
 let unreadableText: string | null = null;
 
-/** As this page last read or wrote it. Another text comes from another tab of the browser. */
+/**
+ * The text that this page last read or wrote. If the stored one differs, another tab has changed
+ * it.
+ */
 let knownText: string | null = null;
-/** This page's operator has signed out. It lives on until it is loaded again. */
+/** The operator has signed out. Until this page reloads, it must not store anything more. */
 let isEnded = false;
-/** The projects whose newest change isn't stored yet. */
+/** Projects whose newest change isn't stored yet. */
 const unstored = new Set<string>();
 
 export function loadBrowserProjects(): ProjectsById {
@@ -37,7 +43,7 @@ export function loadBrowserProjects(): ProjectsById {
   return Object.fromEntries(projects);
 }
 
-/** A change that can't be stored stays in memory, and the next one stores it too. */
+/** If a change can't be stored, it stays in memory and is stored together with the next one. */
 export function persistBrowserProjects(
   held: ProjectsById,
   before: ProjectsById,
@@ -66,25 +72,28 @@ export function persistBrowserProjects(
   }
 }
 
-/** What is stored now, under what this page has changed and couldn't store. */
+/** The stored projects, with this page's unsaved changes on top. */
 function withOtherTabs(held: ProjectsById): ProjectsById {
   const own = Object.entries(held).filter(([id]) => unstored.has(id));
   return keepUnchanged(held, { ...loadBrowserProjects(), ...Object.fromEntries(own) });
 }
 
-/** Calls back when another tab has stored projects. Without a window nobody else can. */
+/** Calls `adopt` when another tab has stored projects. */
 export function watchOtherTabs(current: () => ProjectsById, adopt: (all: ProjectsById) => void) {
   globalThis.window?.addEventListener("storage", ({ key, newValue }) => {
     if (key === PROJECTS_KEY && newValue !== null) adopt(withOtherTabs(current()));
   });
 }
 
-/** For a page that is being loaded again: what it still holds is somebody else's by now. */
+/**
+ * Call this before reloading the page after signing out: its projects must not be stored for the
+ * next person.
+ */
 export function endStoringProjects(): void {
   isEnded = true;
 }
 
-/** The projects in memory stay until the page is loaded again. */
+/** The projects stay in memory until the page reloads. */
 export function clearStoredProjects(): void {
   unreadableText = null;
   writeStored(PROJECTS_KEY, null);

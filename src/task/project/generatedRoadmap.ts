@@ -9,7 +9,10 @@ import type {
   ProofGate,
 } from "./projectRecord.js";
 
-/** A stored roadmap, if it is whole. What its risks and milestones hold is left to their readers. */
+/**
+ * Returns a stored roadmap if it is complete. Its risks and milestones are validated where they are
+ * used.
+ */
 export function readStoredRoadmap(stored: unknown): GeneratedRoadmap | undefined {
   return isGeneratedRoadmap(stored) ? stored : undefined;
 }
@@ -38,7 +41,9 @@ function isGeneratedRoadmap(value: unknown): value is GeneratedRoadmap {
   );
 }
 
-/** The plan that the operator had made. Others begin with a template's, which nobody planned. */
+/**
+ * The plan that was made at the operator's request. Undefined if the project only has a template.
+ */
 export function ownPlan({
   plan,
   generatedRoadmap,
@@ -101,7 +106,7 @@ function ownerName(owner: string | undefined): string {
   return owner.toLowerCase() === "corvane" ? "Ostrand" : agentDisplayName(owner);
 }
 
-/** Planned mitigations are never evidence, so such a gate stays open. */
+/** A planned measure doesn't prove anything, so this condition starts as open. */
 export function riskProofGate(risk: unknown): ProofGate | undefined {
   if (!isJsonObject(risk)) return undefined;
   const [id, title, mitigation, severity] = [

@@ -15,13 +15,13 @@ import type {
 import { normalizeProjectSource } from "./projectSource.js";
 
 export interface NewProject {
-  /** What the operator wrote. */
+  /** The operator's request. */
   ask: string;
   workflow: Workflow;
   title?: string;
   agents?: readonly string[];
   source?: ProjectSource;
-  /** For a project about a task that is on a board already. */
+  /** Set if the project is about a task that is already on a board. */
   taskId?: string;
   boardFolderPath?: string;
   generatedRoadmap?: GeneratedRoadmap;
@@ -33,7 +33,7 @@ export const SOURCE_WANTED_ITEM = "Attach source when the work needs one";
 const WHOLE_ASK_CHARS = 60;
 const CUT_ASK_CHARS = 57;
 
-/** The suffix makes the project's ids. */
+/** `suffix` makes the project's ids unique. */
 export function newProjectRecord(input: NewProject, suffix: string): ProjectRecord {
   const { ask, workflow } = input;
   const title = input.title ?? titleOf(ask.trim(), workflow);

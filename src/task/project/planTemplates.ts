@@ -2,7 +2,7 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import { laneProofGates } from "../proofGates.js";
 import type { PlanStep, ProjectPlan, ProjectSource, Workflow } from "./projectRecord.js";
 
-/** The plan with which a project of each workflow begins. */
+/** The first plan of a new project, depending on its workflow. */
 export function planTemplate(
   workflow: Workflow,
   title: string,
@@ -61,22 +61,22 @@ function sourceStep(source: ProjectSource | undefined): Omit<PlanStep, "state"> 
 interface TemplateStep {
   id: string;
   title: string;
-  /** `{crew}` stands for the names of the chosen agents. */
+  /** `{crew}` is replaced with the names of the chosen agents. */
   detail: string;
   owner: "Ostrand" | "Operator" | "Claude" | "Codex" | "Cursor";
-  /** Default: ready. */
+  /** `ready` by default. */
   state?: "working" | "done-with-source";
 }
 
 interface Template {
   headline: string;
-  /** `{idea}` stands for what the operator asked for. */
+  /** `{idea}` is replaced with the operator's request. */
   summary: string;
   steps: readonly (TemplateStep | typeof SOURCE_STEP)[];
   nextMove: string;
 }
 
-/** Depends on what the project points at. */
+/** The text of this step depends on the project's source. */
 const SOURCE_STEP = "source";
 
 const TEMPLATES: Readonly<Record<Workflow, Template>> = {

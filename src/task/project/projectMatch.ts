@@ -1,8 +1,8 @@
 import type { ProjectRecord } from "./projectRecord.js";
 
-/** Whether a record on the board speaks of a project. */
+/** Finds out whether an entry in the board's record is about a project. */
 
-/** The operator's first message, which began the project. */
+/** The operator's first message, from which the project was made. */
 export function operatorAsk({ chat, title }: Pick<ProjectRecord, "chat" | "title">): string {
   return chat.find(({ role }) => role === "operator")?.body ?? title;
 }
@@ -23,7 +23,7 @@ export function mentionsProject(
     .some((words) => searched.includes(words) || compact.includes(withoutBlanks(words)));
 }
 
-/** Letters and digits, with one blank for whatever stands between them. */
+/** Lower-case letters and digits, with one space for everything between them. */
 function matchText(text: string | null | undefined): string {
   return (text ?? "")
     .toLowerCase()

@@ -4,12 +4,12 @@ import type { Artifact } from "../artifacts/artifact.js";
 
 export { WORKFLOWS, type Workflow } from "../../../common/hosted/workflows.js";
 
-/** One piece of work that the operator gives to his agents. The page alone keeps it. */
+/** A project: work that the operator gives to his agents. It is stored only by the page. */
 export interface ProjectRecord {
   id: string;
-  /** Names the project's log on the board. */
+  /** The name of the project's log on the board. */
   missionId: string;
-  /** The task for which it was made, and the board of that task. */
+  /** The task that the project was made for, and the board with that task. */
   taskId?: string;
   boardFolderPath?: string;
   title: string;
@@ -22,7 +22,7 @@ export interface ProjectRecord {
   preview: Readonly<Record<string, unknown>>;
   plan?: ProjectPlan;
   cost: { label: string };
-  /** A sample, which is never stored. */
+  /** A sample project, which is never stored. */
   isDogfood: boolean;
   agents?: readonly string[];
   crewStatus?: readonly CrewLaneStatus[];
@@ -31,7 +31,10 @@ export interface ProjectRecord {
   generatedRoadmapSchemaVersion?: 1;
   decisionProofs?: readonly DecisionProof[];
   canon?: ContinuityCanon;
-  /** What was ever taken over from tasks as decisions, in lower case: nothing comes twice. */
+  /**
+   * Everything that was ever added from tasks to the decisions, in lower case, so that nothing is
+   * added twice.
+   */
   seededDecisions?: readonly string[];
 }
 
@@ -43,15 +46,18 @@ export interface ChatMessage {
   /** Shown above the message. */
   label: string;
   body: string;
-  /** When it was written. Messages of earlier days don't say so. */
+  /** When the message was written. Older messages don't have this. */
   at?: string;
-  /** What of the body an agent says, word for word. */
+  /** The part of the body that is an agent's own statement. */
   claim?: string;
   pill?: { variant: "active" | "alert" | "done"; text: string };
-  /** What came with the message. The thread shows it as a card. */
+  /** Something attached to the message. The thread shows it as a card. */
   artifact?: Artifact;
   chips?: readonly string[];
-  /** A request that was sent and that its answer replaces. It may cost something. */
+  /**
+   * The message stands for a request that was sent and may cost something. The answer will replace
+   * it.
+   */
   awaitsAnswer?: true;
 }
 
@@ -71,7 +77,7 @@ export const CREW_LANE_STATUSES = [
   "not-configured",
 ] as const;
 
-/** How far an agent's lane in the project is. */
+/** The progress of an agent in the project. */
 export interface CrewLaneStatus {
   id: string;
   status: (typeof CREW_LANE_STATUSES)[number];
@@ -79,21 +85,23 @@ export interface CrewLaneStatus {
   taskId?: string;
   handoffPath?: string;
   inboxPath?: string;
-  /** Where the lane's newest trace is: a report, a packet or the agent's copy, as its status goes. */
+  /**
+   * The newest file of the lane: a report, a packet or the agent's copy, depending on the status.
+   */
   sourcePath?: string;
-  /** The report that its latest return names. */
+  /** The report named by the latest return. */
   reportPath?: string;
   lastEventAt?: string;
-  /** Where what it says stands on the board's record. */
+  /** The position in the board's record that this status comes from. */
   recordPosition?: number;
   note?: string;
-  /** What the lane's latest return says. */
+  /** The State claimed by the latest return. */
   returnState?: string;
   returnVerdict?: string;
   returnNext?: string;
 }
 
-/** The receipt of a decision that was written through to the hosted platform. */
+/** The receipt for a decision that was also recorded by the hosted service. */
 export interface DecisionProof {
   decisionText: string;
   recordedAt: string;
@@ -112,10 +120,10 @@ export interface DecisionProof {
   };
 }
 
-/** What the work points at. */
+/** What the project is about. */
 export interface ProjectSource {
   kind: "repo" | "folder" | "url" | "app-export" | "automation" | "docs" | "none";
-  /** A path or an address. */
+  /** A path or a web address. */
   target: string;
   notes?: string;
   context?: string;
@@ -138,7 +146,7 @@ export interface PlanStep {
   state: "working" | "ready" | "done";
 }
 
-/** A condition under which the project's work counts as proven. */
+/** A condition that must be met for the work to count as proven. */
 export interface ProofGate {
   id: string;
   basis?:
@@ -152,7 +160,7 @@ export interface ProofGate {
   state: "pending" | "ready" | "verified";
 }
 
-/** A roadmap that a model planned. Risks and milestones are checked where they are shown. */
+/** A roadmap made by a model. Risks and milestones are validated where they are shown. */
 export interface GeneratedRoadmap {
   id: string;
   ideaSummary: string;

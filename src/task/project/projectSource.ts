@@ -3,7 +3,7 @@ import type { SourceKind } from "../../../common/verify/sourceScan.js";
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
 import type { ProjectRecord, ProjectSource, Workflow } from "./projectRecord.js";
 
-/** What a project works on, and how its agents are sent there. */
+/** What a project is about, and where its agents work. */
 
 type Project = Pick<ProjectRecord, "workflow" | "source">;
 
@@ -44,7 +44,7 @@ export function dispatchModeFor(workflow: Workflow): DispatchMode {
   return DISPATCH_MODES[workflow] ?? "execute";
 }
 
-/** The repository of which the agents get a copy. */
+/** The repository that the agents get a copy of. */
 export function sandboxRepoPathFor(
   { source }: Pick<Project, "source">,
   defaultRepoPath: string | null | undefined,
@@ -54,8 +54,8 @@ export function sandboxRepoPathFor(
 }
 
 /**
- * Where the agents work when there is no repository. A pasted text or a list of files is stored as
- * a target too, and no program can start in it.
+ * The folder where the agents work if there is no repository. For some sources, the target is a
+ * pasted text or a list of files, where no program can be started.
  */
 export function workFolderFor({ source }: Pick<Project, "source">): string | undefined {
   if (!source?.target) return undefined;
@@ -68,7 +68,7 @@ export function isAbsoluteLocalPath(path: string): boolean {
   return /^(?:[a-z]:[\\/]|\/)/i.test(path.trim());
 }
 
-/** The source in the form in which it is kept; none when it points at nothing. */
+/** Normalizes a source before it is stored. Undefined if it has no target. */
 export function normalizeProjectSource(
   source: ProjectSource | null | undefined,
 ): ProjectSource | undefined {

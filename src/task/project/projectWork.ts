@@ -1,8 +1,8 @@
 import { createStore, useStore } from "zustand";
 
 /**
- * What goes on for a project, wherever the operator is: leaving its page doesn't end it, and coming
- * back mustn't begin it a second time.
+ * Work for a project that continues when the operator leaves its page. When he returns, it must not
+ * start a second time.
  */
 type ProjectWork = "launch" | "hostedReview";
 
@@ -12,7 +12,7 @@ function keyOf(projectId: string, work: ProjectWork): string {
   return `${work}:${projectId}`;
 }
 
-/** Whoever asks while it is under way gets the same end. */
+/** If the same work is already running, returns its result instead of starting it again. */
 export function runForProject<Outcome>(
   projectId: string,
   work: ProjectWork,

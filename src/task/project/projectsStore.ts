@@ -30,33 +30,35 @@ import { normalizeProjectSource } from "./projectSource.js";
 import { loadStoredProjects, persistProjects } from "./storedProjects.js";
 
 /**
- * All projects of the operator. Every change is stored at once. On a project that isn't there, an
- * operation changes nothing.
+ * All projects of the operator. Every change is stored immediately. Changing a project that doesn't
+ * exist does nothing.
  */
 export interface ProjectsStore {
   byId: ProjectsById;
-  /** The browser didn't keep the latest changes. */
+  /** The browser couldn't store the latest changes. */
   isUnsaved: boolean;
   list(): ProjectRecord[];
   get(projectId: string): ProjectRecord | undefined;
   create(input: NewProject): ProjectRecord;
   appendChat(projectId: string, message: ChatMessage): void;
-  /** For what is told once, however often it is found. Answers whether the message is new. */
+  /**
+   * Adds a message unless the thread already has one with this id. Returns whether it was added.
+   */
   appendChatOnce(projectId: string, message: ChatMessage): boolean;
-  /** Puts the answer at the thread's end, in place of the message that awaits it. */
+  /** Adds the answer to the end of the thread, and removes the message that was waiting for it. */
   answerChat(projectId: string, awaitingId: string, answer: ChatMessage): void;
   appendDecisionProof(projectId: string, proof: DecisionProof): void;
   updateSource(projectId: string, source: ProjectSource | null | undefined): void;
-  /** Who works on it. Those who stay keep what is known of them. */
+  /** Changes the agents of a project. Agents that stay keep their progress. */
   chooseAgents(projectId: string, agents: readonly string[]): void;
   updateCrewStatus(projectId: string, updates: readonly CrewLaneStatus[]): void;
-  /** The new decision's id. */
+  /** Returns the new decision's id. */
   appendCanonDecision(projectId: string, decision: NewDecision): string | null;
   patchCanonDecision(projectId: string, decisionId: string, patch: Partial<CanonDecision>): void;
   appendCanonState(projectId: string, entry: NewStateEntry): void;
   openCanonThread(projectId: string, thread: NewThread): void;
   resolveCanonThread(projectId: string, threadId: string, at?: string): void;
-  /** Takes over what these tasks ask for. */
+  /** Adds the requirements of these tasks to the decisions. */
   seedDecisions(projectId: string, packetTexts: readonly string[]): void;
   curateCanon(projectId: string, transform: (canon: ContinuityCanon) => ContinuityCanon): void;
 }
@@ -69,7 +71,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
     const next = project && changed(project);
     if (next && next !== project) replace(next);
   };
-  /** `changed` answers the very canon that it got when there is nothing to change. */
+  /** `changed` must return the same object if nothing changes. */
   const changeCanon = (
     projectId: string,
     changed: (canon: ContinuityCanon) => ContinuityCanon,
@@ -157,7 +159,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
 });
 
 let isAdopting = false;
-/** Takes over what is stored, without storing it again. */
+/** Uses projects that are already stored, without storing them again. */
 function adopt(stored: Partial<Pick<ProjectsStore, "byId" | "isUnsaved">>): void {
   isAdopting = true;
   projectsStore.setState(stored);
@@ -176,7 +178,7 @@ if (isWebShell()) {
 }
 whenStoredValuesOpen(() => adopt({ byId: loadStoredProjects() }));
 
-/** Draws the component anew when what it selects changes. */
+/** Re-renders the component only when the selected value changes. */
 export function useProjects<Selected>(select: (store: ProjectsStore) => Selected): Selected {
   return useStore(projectsStore, select);
 }
@@ -185,7 +187,7 @@ function dated(message: ChatMessage): ChatMessage {
   return { at: new Date().toISOString(), ...message };
 }
 
-/** The time, and four random characters. */
+/** The current time and four random characters. */
 function creationSuffix(): string {
   const random = Math.floor(Math.random() * 36 ** 4);
   return `${Date.now().toString(36)}-${random.toString(36).padStart(4, "0")}`;

@@ -26,7 +26,10 @@ import {
 } from "./projectRecord.js";
 import { normalizeProjectSource } from "./projectSource.js";
 
-/** Mends what it can, so that nothing of it can break a page. Undefined: it is no project. */
+/**
+ * Repairs a stored project, so that incomplete data can't break a page. Undefined if it isn't a
+ * project at all.
+ */
 export function restoreProject(stored: unknown): ProjectRecord | undefined {
   return isStoredProject(stored) ? repairProject(stored) : undefined;
 }

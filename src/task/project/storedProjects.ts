@@ -5,18 +5,18 @@ import { loadBrowserProjects, persistBrowserProjects } from "./browserProjects.j
 import type { ProjectsById } from "./projectRecord.js";
 import { restoreProject } from "./restoreProject.js";
 
-/** What holds no project is left out, and stays stored. */
+/** Entries that aren't projects are skipped, but remain stored. */
 export function loadStoredProjects(): ProjectsById {
   if (isWebShell()) return loadBrowserProjects();
   const projects = readStoredUnder(PROJECTS_KEY).flatMap(([id, text]) => {
-    // The main process has seen that it is JSON, however long it is.
+    // This can't throw: the main process has already checked that the text is JSON.
     const project = restoreProject(JSON.parse(text));
     return project ? [[id, project] as const] : [];
   });
   return Object.fromEntries(projects);
 }
 
-/** Stores what changed since `before`, and answers all projects as they are then. */
+/** Stores what has changed since `before`, and returns all projects as they are afterwards. */
 export function persistProjects(
   held: ProjectsById,
   before: ProjectsById,

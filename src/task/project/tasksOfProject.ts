@@ -1,7 +1,9 @@
 import { normalizeFolderPath } from "../../board/boardFolder.js";
 import type { ProjectRecord } from "./projectRecord.js";
 
-/** The tasks that are a project's own, in upper case: the one it was made for, and those of its agents. */
+/**
+ * The ids of the project's tasks, in upper case: the one it was made for, and those of its agents.
+ */
 export function tasksOfProject({
   taskId,
   crewStatus = [],
@@ -10,13 +12,16 @@ export function tasksOfProject({
   return [...new Set(ids.map((id) => id?.trim().toUpperCase() ?? ""))].filter((id) => id !== "");
 }
 
-/** The one that was made last. */
+/** The newest task, which has the highest number. */
 export function latestTaskOf(project: Pick<ProjectRecord, "taskId" | "crewStatus">) {
   const byNumber = (a: string, b: string) => a.localeCompare(b, "en", { numeric: true });
   return tasksOfProject(project).sort(byNumber).at(-1);
 }
 
-/** Every board counts its tasks from 1. A project of earlier days names no board and counts on all. */
+/**
+ * Whether the project belongs to the open board. This matters because each board numbers its tasks
+ * from 1. Older projects don't name a board and belong to all of them.
+ */
 export function isOfBoard(
   { boardFolderPath }: Pick<ProjectRecord, "boardFolderPath">,
   openBoard: string | null,

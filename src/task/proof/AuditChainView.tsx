@@ -14,7 +14,10 @@ import type { ProjectChainStats } from "./projectChainFeed.js";
 import { useProjectChain } from "./useProjectChain.js";
 import "./auditChain.css";
 
-/** What was said in a project, row linked to row, and the check of what is really on disk. */
+/**
+ * Lists what was said in a project, each entry linked to the one before it, and lets the operator
+ * check the record on disk.
+ */
 export function AuditChainView({ project }: { project: ProjectRecord }) {
   const { records, stats, hasFailed } = useProjectChain(project);
   const boardFolderPath = useBoard((board) => board.folderPath);
@@ -30,7 +33,7 @@ export function AuditChainView({ project }: { project: ProjectRecord }) {
       </EmptyState>
     );
   }
-  // What was newest when the tab was opened stays selected while others come.
+  // Selects the newest entry when the tab opens. It stays selected when new ones arrive.
   if (selectedId === undefined) setSelectedId(newest.id);
   const selected = records.find(({ id }) => id === selectedId);
   return (

@@ -1,6 +1,6 @@
 import { agentPrograms, programOfSlug } from "../../../common/agents/agentPrograms.js";
 
-/** The agent that a label names. */
+/** The id of the built-in agent that a label names. */
 export function chatAgentId(label: string): string | undefined {
   const slug = label.toLowerCase().replaceAll(" ", "-");
   const program = programOfSlug(slug);

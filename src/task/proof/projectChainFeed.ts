@@ -7,8 +7,8 @@ import { chatAgentId } from "./chatAgentId.js";
 import { sampleRows } from "./sampleRows.js";
 
 /**
- * A project's conversation as a list in which each row is hashed over the one before it. The page
- * makes it of what it holds; the board's own record is another one.
+ * Turns a project's conversation into a list in which each hash also covers the previous entry. The
+ * page computes this from its own data; it isn't the board's record.
  */
 export async function buildProjectChainFeed(project: ChainedProject): Promise<ChainRecordRow[]> {
   return await linkRows([
@@ -17,7 +17,7 @@ export async function buildProjectChainFeed(project: ChainedProject): Promise<Ch
   ]);
 }
 
-/** All that the list depends on. */
+/** Everything that the list depends on. */
 export type ChainedProject = Pick<ProjectRecord, "id" | "title" | "chat" | "preview">;
 
 const ROLES: Readonly<Record<ChatMessage["role"], string>> = {
@@ -42,18 +42,18 @@ function chatRow({ id, title }: ChainedProject, message: ChatMessage): UnlinkedR
       body,
       ...(agent && { agent }),
     },
-    // The order of the members is part of the hash.
+    // The hash covers this JSON text, so the order of the properties must not change.
     hashText: JSON.stringify({ type: "chat", projectId: id, msgId: message.id, role, body, label }),
   };
 }
 
 export interface ProjectChainStats {
   totalRecords: number;
-  /** Linked to the row before. */
+  /** How many rows are linked to the one before them. */
   verifiedCount: number;
   tamperedCount: number;
   chainHead: string;
-  /** Of the rows whose time is known. */
+  /** The time of the oldest row with a known time. */
   oldestAt: string | undefined;
   newestAt: string | undefined;
 }

@@ -14,7 +14,7 @@ interface SampleRow {
   score?: number;
 }
 
-/** What a sample project shows of its work, as rows of its record. `before` counts those above. */
+/** The rows for a sample project's invented work. `before` is the number of rows above them. */
 export function sampleRows(project: Sample, before: number): UnlinkedRow[] {
   return rowsOf(project, before).map(
     ({ id, text, body, type = "audit", agent, score }): UnlinkedRow => {
@@ -32,7 +32,7 @@ export function sampleRows(project: Sample, before: number): UnlinkedRow[] {
           ...(agentId && { agent: agentId }),
           ...(score !== undefined && { tolvenaScore: score }),
         },
-        // The order of the members is part of the hash.
+        // The hash covers this JSON text, so the order of the properties must not change.
         hashText: JSON.stringify({
           type: "event",
           projectId: project.id,

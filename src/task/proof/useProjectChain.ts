@@ -10,14 +10,17 @@ import {
 } from "./projectChainFeed.js";
 
 interface ProjectChain {
-  /** Newest first. Null: not built yet. */
+  /** Newest first. Null until the list is ready. */
   records: readonly ChainRecordRow[] | null;
   stats: ProjectChainStats | undefined;
-  /** There is nothing to show, and there won't be. */
+  /** The list couldn't be built, and there is no earlier one to show. */
   hasFailed: boolean;
 }
 
-/** The project's record list, made anew when something in it changes. Until then the last one stays. */
+/**
+ * The project's linked list. It is built again when its data changes; until then, the last one
+ * stays.
+ */
 export function useProjectChain({ id, title, chat, preview }: ProjectRecord): ProjectChain {
   const chained = useMemo(() => ({ id, title, chat, preview }), [id, title, chat, preview]);
   const { value: records, error } = useKeyedBridgeRead(chained, buildOrTell, {

@@ -27,7 +27,7 @@ type OfferedKind = (typeof SOURCE_KINDS)[number]["value"];
 interface Props {
   source: ProjectSource | undefined;
   onCancel: () => void;
-  /** Undefined takes the source away. */
+  /** Undefined removes the source. */
   onSave: (source: ProjectSource | undefined) => void;
 }
 

@@ -14,7 +14,7 @@ import { SourceForm } from "./SourceForm.js";
 import { type SourceLook, useSourceInspection } from "./useSourceInspection.js";
 import "./source.css";
 
-/** What the agents inspect or build against. */
+/** Lets the operator choose what the agents inspect or build on. */
 export function TaskSourceEditor({ project }: { project: ProjectRecord }) {
   const page = useTaskPageStore();
   const isEditing = useTaskPage((state) => state.isEditingSource);
@@ -98,7 +98,7 @@ function statusOf({ inspection, isInspecting }: SourceLook): readonly [string, M
   return STATUSES[inspection?.status ?? ""] ?? ["Unchecked", "plain"];
 }
 
-/** Opens the source, or says why it can't be opened. */
+/** A button to open the source, or the reason why it can't be opened. */
 export function SourceActs({ source, look }: { source: ProjectSource; look: SourceLook }) {
   const bridge = getTavrinBridge();
   const [problem, setProblem] = useState<{ target: string; text: string }>();

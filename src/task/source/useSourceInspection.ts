@@ -9,7 +9,7 @@ export interface SourceLook {
   isInspecting: boolean;
 }
 
-/** Whether the source is there and what it looks like, read anew when it points elsewhere. */
+/** Checks whether the source exists and what it contains, again each time it changes. */
 export function useSourceInspection(source: ProjectSource | undefined): SourceLook {
   const identity = source?.target.trim() ? sourceIdentity({ source }) : null;
   const { value, reading, error } = useKeyedBridgeRead(identity, async () => {

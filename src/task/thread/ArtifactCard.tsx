@@ -11,7 +11,7 @@ interface Props {
   onOpen: (artifact: Artifact) => void;
 }
 
-/** What came with a message, as one line of its own words. */
+/** Shows an artifact attached to a message, with one line of its own text. */
 export function ArtifactCard({ artifact, onOpen }: Props) {
   const { icon, kindLabel, authorLabel, meta, hasProof, claim } = artifactView(artifact);
   return (

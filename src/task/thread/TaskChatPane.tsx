@@ -10,11 +10,11 @@ import "./thread.css";
 
 interface Props {
   facts: MissionFacts;
-  /** Asks for a hosted review; undefined: there is no service. */
+  /** Requests a hosted review. Undefined if there is no service. */
   onAsk: (() => void) | undefined;
 }
 
-/** The conversation of a project, and where the operator adds to it. */
+/** Shows a project's conversation, with a field to add to it. */
 export function TaskChatPane({ facts, onAsk }: Props) {
   const { project } = facts;
   return (
@@ -70,8 +70,9 @@ const Messages = memo(function Messages({ projectId, chat, launchClosed }: Messa
 const NEAR_END = 96;
 
 /**
- * New messages come into sight while the list is near its end. Whoever reads further up stays there.
- * The list is laid out from its end, so 0 is the end, however high the messages above turn out to be.
+ * Scrolls to new messages if the list is near its end. Somebody reading further up isn't disturbed.
+ * The list is laid out in reverse, so a scroll position of 0 is always its end, whatever the height
+ * of the messages above.
  */
 function useFollowedEnd(messages: number) {
   const list = useRef<HTMLElement>(null);

@@ -18,11 +18,11 @@ interface Props {
   message: ChatMessage;
   onOpenArtifact: (artifact: Artifact) => void;
   onChip: (chip: string) => void;
-  /** Why no agents can be started now; undefined: they can. */
+  /** Why no agents can be started now. Undefined if they can. */
   launchClosed: string | undefined;
 }
 
-/** One entry of the thread. It is drawn anew only when something of its own changes. */
+/** One message of the thread. Memoized so that it re-renders only when its own data changes. */
 export const ThreadMessage = memo(function ThreadMessage(props: Props) {
   const { onOpenArtifact, onChip, launchClosed } = props;
   const message = withLostAnswer(props.message);
@@ -89,7 +89,7 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
   );
 });
 
-/** The typeface says who speaks. What waits for the operator lies on a ground of its own. */
+/** The font shows who is speaking. Messages that wait for the operator are highlighted. */
 function Body({ message: { role, body, pill, claim } }: Pick<Props, "message">) {
   if (pill?.variant === "alert") {
     return (

@@ -23,11 +23,14 @@ export function focusThreadInput(): void {
 
 interface Props {
   facts: MissionFacts;
-  /** Asks for a hosted review; undefined: there is no service. */
+  /** Requests a hosted review. Undefined if there is no service. */
   onAsk: (() => void) | undefined;
 }
 
-/** Where the operator writes. Enter sends. A key press draws nothing else of the page. */
+/**
+ * Where the operator writes. Enter sends the message. The text is kept in this component, so that
+ * typing doesn't re-render the rest of the page.
+ */
 export function ThreadReply({ facts, onAsk }: Props) {
   const projectId = facts.project.id;
   const { isReviewing } = facts;

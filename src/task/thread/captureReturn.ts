@@ -11,14 +11,17 @@ import { projectsStore } from "../project/projectsStore.js";
 
 interface SavedReturn {
   lane: CrewLaneStatus;
-  /** What the main process saved. The board is read again before the page hears of it. */
+  /** What the main process saved. By the time this is called, the board has been read again. */
   saved: ManualReturnResult;
-  /** The pasted text, whole. */
+  /** The complete pasted text. */
   body: string;
   driftFlags: readonly DriftFlag[];
 }
 
-/** A return that the operator pasted for an agent comes into the project's thread and rows. */
+/**
+ * Adds an answer that the operator pasted for an agent to the project's thread and its list of
+ * agents.
+ */
 export function captureReturn(
   page: TaskPageStore,
   projectId: string,
@@ -29,7 +32,7 @@ export function captureReturn(
   const name = agentDisplayName(lane.id);
   const at = signal.at || new Date().toISOString();
   const id = `art-${projectId}-${lane.id}-${at}`;
-  // The agent names the time itself, and sometimes the same one again.
+  // The time comes from the agent, which may use the same one twice, so the id needs an addition.
   const isTaken = get(projectId)?.chat.some(({ artifact: known }) => known?.id === id);
   const artifact = returnArtifact({
     id: isTaken ? `${id}-${crypto.randomUUID()}` : id,
@@ -68,7 +71,7 @@ export function captureReturn(
 
 const KEPT_CHARS = 65_536;
 
-/** What doesn't fit in the thread stands in the report. */
+/** If the text is too long for the thread, the rest can be found in the report. */
 export function returnArtifact(
   transmission: Parameters<typeof classifyTransmission>[0] & { reportPath: string },
 ): Artifact {

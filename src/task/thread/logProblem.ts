@@ -8,7 +8,7 @@ const PROBLEMS = {
   "mission-action-log": "Action logging needs attention",
 } as const;
 
-/** Says in the thread that the board's log lacks a line of it. */
+/** Tells the operator in the thread that an entry is missing from the board's log. */
 export function reportLogProblem(
   projectId: string,
   post: MissionPost,

@@ -2,9 +2,12 @@ import { lowerFirst } from "../../lib/shortTexts.js";
 import type { ChatMessage } from "../project/projectRecord.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 
-/** How the stored words of a message read on the page. */
+/** Formats the stored text of messages for display. */
 
-/** Speaker, context and time. What was stored in capitals reads as names do. */
+/**
+ * The speaker, the context and the time. Parts that were stored in capitals are shown as ordinary
+ * names.
+ */
 export function speakerLabel(label: string): string {
   return label.split(" · ").map(segmentName).join(" · ");
 }
@@ -32,7 +35,7 @@ interface SourceNotice {
 
 const SOURCE_PHRASE = /^(?:mission|task) source(?: (?:set|updated|cleared))?:?/i;
 
-/** A change of the source takes one line in the thread. Null: the message is about something else. */
+/** A change of the source is shown on one line. Null if the message is about something else. */
 export function sourceChangeNotice({
   label,
   body,
@@ -54,7 +57,7 @@ export function sourceChangeNotice({
   };
 }
 
-/** A long text of an artifact stands in the review pane alone. */
+/** If an artifact has a longer text, it is shown only in the right pane. */
 export const SHOWN_BESIDE_ARTIFACT = 220;
 
 interface ReviewButton {

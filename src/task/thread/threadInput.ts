@@ -1,4 +1,4 @@
-/** What the operator adds to a project's thread. It goes into the project's log on the board too. */
+/** Adds the operator's messages and actions to a project's thread, and to its log on the board. */
 import { isWebShell } from "../../lib/bridge.js";
 import { notify } from "../../lib/notify.js";
 import { clockTime } from "../../lib/times.js";
@@ -11,7 +11,7 @@ import { projectsStore } from "../project/projectsStore.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 import { reportLogProblem } from "./logProblem.js";
 
-/** An attachment can come without a text. */
+/** The text may be empty if something is attached. */
 export async function submitThreadMessage(
   projectId: string,
   text: string,
@@ -60,7 +60,7 @@ function answerTo(isSample: boolean): Pick<ChatMessage, "body" | "chips"> {
 
 export const LAUNCH_CHIP = "Launch the models on this";
 
-/** A press on what a message offers. */
+/** Records that the operator pressed a button offered by a message. */
 export async function recordThreadAction(projectId: string, chip: string): Promise<void> {
   const { get, appendChat } = projectsStore.getState();
   const before = get(projectId);
@@ -109,7 +109,7 @@ function changeSource(projectId: string, source: ProjectSource | undefined): voi
   });
 }
 
-/** Undefined takes the source away. */
+/** Undefined removes the source. */
 export async function updateTaskSource(
   projectId: string,
   source: ProjectSource | undefined,

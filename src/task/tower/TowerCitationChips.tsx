@@ -1,7 +1,7 @@
 import { Chip } from "../../components/ui/Chip.js";
 import type { TowerCitation } from "./narration.js";
 
-/** The records on which a sentence rests. */
+/** Shows which entries of the record a sentence is based on. */
 export function TowerCitationChips({ citations }: { citations: readonly TowerCitation[] }) {
   return citations.map(({ kind, id, chainPosition }) => (
     <Chip key={`${kind}:${id}`} tone="muted" title={id}>

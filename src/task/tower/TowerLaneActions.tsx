@@ -6,12 +6,12 @@ import { laneHoldState } from "../../lanes/laneHold.js";
 import { resolveLaneTarget } from "../../lanes/laneResolution.js";
 import type { TowerTick } from "./narration.js";
 
-/** What the operator can do about the very lane that a sentence speaks of. */
+/** The actions on the lane that a sentence is about. */
 export function TowerLaneActions({ tick, ops }: { tick: TowerTick; ops: OpsSnapshot }) {
   const boardFolderPath = useBoard((board) => board.folderPath);
   const refresh = useBoard((board) => board.refresh);
   const { kind, taskId, agent: agentId, packetPath } = tick;
-  // A review names its adversary, who has no lane on the task.
+  // For a review, the agent is the adversary, which has no lane on the task.
   if (!taskId || !agentId || kind === "gauntlet") return null;
   const lane = resolveLaneTarget({ taskId, agentId, ops, ...(packetPath && { packetPath }) });
   if (lane.kind !== "resolved") return null;

@@ -23,15 +23,18 @@ import { buildTowerTicker, type TowerTicker } from "./ticker.js";
 import "./tower.css";
 
 interface Props {
-  /** Whose tasks the closed line tells of. Opened, it tells of the whole board. */
+  /**
+   * While closed, the panel only mentions this project's tasks. When opened, it covers the whole
+   * board.
+   */
   project?: ProjectRecord;
-  /** `full`: a surface of its own, with everything open. */
+  /** `full` shows everything open, on a page of its own. */
   variant?: "strip" | "full";
 }
 
 /**
- * The tower, which the page calls "Davuz": tells in plain sentences what lands on the board's
- * record. It only informs; no gate depends on it.
+ * The tower, called "Davuz" on the page. It describes in plain sentences what happens on the
+ * board's record. It is only for information, and no rule depends on it.
  */
 export function TowerPanel({ project, variant = "strip" }: Props) {
   const ops = useBoard((board) => board.opsSnapshot);

@@ -13,7 +13,7 @@ import {
 import { buildTowerSynthesis, type TowerSynthesis } from "./synthesis.js";
 import { TowerCitationChips } from "./TowerCitationChips.js";
 
-/** The state of all work in a few sentences. It is worked out only while it is shown. */
+/** Summarizes the state of all work in a few sentences. It is computed only while it is visible. */
 export function TowerSynthesisView({ ops, isFull }: { ops: OpsSnapshot; isFull: boolean }) {
   const synthesis = useMemo(() => buildTowerSynthesis(ops), [ops]);
   const narrative = useNarrative(synthesis);
@@ -102,7 +102,7 @@ function TowerRollupItem({ item }: { item: TowerItem }) {
   );
 }
 
-/** An answer to an older synthesis is dropped, and a failure changes nothing. */
+/** Drops answers to an older summary. If the request fails, nothing changes. */
 function useNarrative(synthesis: TowerSynthesis): TowerNarrative | null {
   const [narrative, setNarrative] = useState<TowerNarrative | null>(null);
   useEffect(() => {

@@ -1,4 +1,4 @@
-/** What the narration of a board says of its records, and what it holds back. */
+/** Rules for what the tower says about the board's record, and what it leaves out. */
 import type {
   RecentSignal,
   RecentVerify,
@@ -25,13 +25,13 @@ export interface TowerCitation {
   chainPosition?: number;
 }
 
-/** One line about one record. */
+/** One sentence about one entry of the record. */
 export interface TowerTick {
   id: string;
   kind: string;
   at: string;
   severity: "advisory" | "amber";
-  /** Why it stands out. */
+  /** Why the sentence is highlighted, or null. */
   trigger: string | null;
   text: string;
   taskId?: string;
@@ -42,10 +42,13 @@ export interface TowerTick {
   chainPosition?: number;
 }
 
-/** A return to review, a decision, a hold, work that goes on, and work that is done. */
+/**
+ * In this order: a return to review, a decision to make, a hold, work in progress, and finished
+ * work.
+ */
 export type TowerItemKind = "merge" | "decision" | "hold" | "lane" | "settled";
 
-/** One sentence about several records. */
+/** One sentence about several entries. */
 export interface TowerItem {
   kind: TowerItemKind;
   text: string;
@@ -62,14 +65,14 @@ export function isReturnSignal(signal: { action?: string | null; state?: string 
   );
 }
 
-/** A return must say something: a placeholder that nobody filled in is nothing. */
+/** True if a return says nothing. A placeholder that was never filled in counts as nothing. */
 export function verdictMissing(verdict?: string | null, report?: string | null): boolean {
   const text = verdict?.trim() ?? "";
   const isEmpty = text === "" || (text.startsWith("<") && text.endsWith(">"));
   return isEmpty && !report?.trim();
 }
 
-/** The passes that an agent claims, such as "12/12 tests passed". */
+/** The number of passed tests that an agent claims, such as "12/12 tests passed". */
 export function claimedPassText(verdict: string): string | undefined {
   const words = singleLine(verdict)
     .replace(/ ?\/ ?/g, "/")
@@ -84,14 +87,17 @@ export function claimedPassText(verdict: string): string | undefined {
   return undefined;
 }
 
-/** Why a return was withheld; anything unknown is shown as it stands. */
+/**
+ * Whether the signal has a status that explains why it was withheld, and whether that status is
+ * known.
+ */
 export function assignmentStatusClass(signal: object): "absent" | "valid" | "invalid" {
   if (!("assignmentStatus" in signal)) return "absent";
   const status = signal.assignmentStatus;
   return status === "former_assignee" || status === "assignment_unbound" ? "valid" : "invalid";
 }
 
-/** For a status that nobody knows: quoted as it was written. */
+/** An unknown status, quoted as it was written. */
 export function assignmentStatusText({ assignmentStatus }: { assignmentStatus?: unknown }): string {
   return JSON.stringify(assignmentStatus) ?? String(assignmentStatus);
 }
@@ -124,7 +130,7 @@ export function citationOf(
 
 // Verifications
 
-/** Only a clean pass settles a lane. */
+/** Only a fully passed verification counts as finished work. */
 export function verifySettles(verify: RecentVerify): boolean {
   return isPassingVerify(verify);
 }
@@ -137,7 +143,7 @@ export function verifyHoldReason(verify: RecentVerify): "scope_escape" | "pin_dr
 
 const POLICY_ERROR_CHARS = 60;
 
-/** Of a verification that its scope policy didn't let pass: refused, or never checked, and why. */
+/** Why the scope policy didn't allow the changes: they were refused, or couldn't be checked. */
 export function policyDenial({ policyError }: Pick<RecentVerify, "policyError">): {
   denied: boolean;
   why: string;
@@ -145,9 +151,9 @@ export function policyDenial({ policyError }: Pick<RecentVerify, "policyError">)
   return { denied: !policyError, why: clipOneLine(policyError, POLICY_ERROR_CHARS) };
 }
 
-// Several records as one
+// Combining several entries
 
-/** Of equal times the first one counts. */
+/** If two entries have the same time, the first is kept. */
 export function newestPerTask<Entry extends { taskId: string; at: string }>(
   entries: readonly Entry[],
 ): Map<string, Entry> {
@@ -183,7 +189,7 @@ export function latestTime(times: readonly (string | undefined)[]): string | und
     .at(-1);
 }
 
-/** A failed read is never shown as an idle fleet. */
+/** A failed read must not look like a board on which nothing happens. */
 export function towerReadState(
   snapshot: object | null,
   readError: string | null,
@@ -194,7 +200,7 @@ export function towerReadState(
 
 // Sentences about one task
 
-/** When something last happened to each task. It orders the sentences. */
+/** The time of the last event of each task, used to sort the sentences. */
 export type Activity = Map<string, string>;
 
 export function itemOf(

@@ -7,7 +7,7 @@ import {
   isServiceConfigured,
 } from "../../board/evidenceService.js";
 
-/** The narration of a board in a model's own words. Nothing rests on it. */
+/** A model's description of the board. Nothing depends on it. */
 export interface TowerNarrative {
   prose: string;
   model?: string;

@@ -12,8 +12,9 @@ import { assignmentStatusClass } from "./narration.js";
 const isBound = (signal: RecentSignal) => assignmentStatusClass(signal) === "absent";
 
 /**
- * The agents' reports as the operator reads them. Agents write a return into two files, and of a copy
- * that the record withheld nothing is told. One that names its own dispatch reads like any other.
+ * The agents' reports that the operator should see. Agents write each return into two files, and
+ * the record withholds one of them; that copy is left out. A withheld return that names its agent's
+ * own dispatch is treated like any other.
  */
 export function toldSignals(ops: OpsSnapshot): readonly RecentSignal[] {
   return ops.recentSignals.flatMap((signal) => {
@@ -38,7 +39,7 @@ function isCopy(signal: RecentSignal, ops: OpsSnapshot): boolean {
   );
 }
 
-/** The operator took the task's work after this record. */
+/** Whether the operator accepted the task's work after this entry. */
 export function isTakenSince(
   { taskId, chainPosition = Infinity }: { taskId: string; chainPosition?: number },
   ops: OpsSnapshot,
@@ -47,8 +48,8 @@ export function isTakenSince(
 }
 
 /**
- * Whether the operator has to decide whose a withheld return is. Not once the record took another one
- * of that agent, nor for one from before the agent was sent out again.
+ * Whether the operator must decide who a withheld return belongs to. He doesn't need to if the
+ * record accepted another return of the same agent, or if the agent was dispatched again since.
  */
 export function awaitsDecision(signal: RecentSignal, ops: OpsSnapshot): boolean {
   const { taskId, agent, chainPosition = Infinity } = signal;

@@ -1,4 +1,7 @@
-/** "How's it going?", answered by a board's record alone: each sentence names the records behind it. */
+/**
+ * Answers "How's it going?" from the board's record alone. Each sentence names the entries that it
+ * is based on.
+ */
 import type {
   OpsSnapshot,
   RecentDispatch,
@@ -34,7 +37,7 @@ export interface TowerSynthesis {
   /** Always "Needs you", "In flight" and "Settled". */
   buckets: readonly { label: string; items: readonly TowerItem[] }[];
   errata: readonly { text: string; citations: readonly TowerCitation[] }[];
-  /** The time of the newest record. */
+  /** The time of the newest entry. */
   asOf?: string;
 }
 
@@ -42,7 +45,7 @@ export function buildTowerSynthesis(ops: OpsSnapshot): TowerSynthesis {
   const activity: Activity = new Map();
   const verifies = currentVerifies(ops);
   const reports = newestReports(ops);
-  // In this order: each step notes when something happened to its tasks.
+  // The order matters, because each step updates the time of the last event of its tasks.
   const items = [
     ...withheldItems(ops, activity),
     ...[...reports.values()].flatMap((report) => {
@@ -101,7 +104,7 @@ function taskOf({ folded }: TowerItem): string {
   return folded[0]?.taskId ?? "";
 }
 
-// Tasks that were handed out and not heard of since
+// Tasks that were dispatched without any report since
 
 function dispatchItems(
   ops: OpsSnapshot,
@@ -148,7 +151,7 @@ function laneHoldItems(ops: OpsSnapshot, activity: Activity): TowerItem[] {
   });
 }
 
-/** Of tasks on which nothing stronger is said. */
+/** Holds caused by a check, unless there is a more important sentence about the task. */
 function verifyHoldItems(
   verifies: readonly RecentVerify[],
   said: readonly TowerItem[],
@@ -176,7 +179,7 @@ function verifyHoldItems(
   });
 }
 
-// What the operator was asked, and what he ruled
+// Questions to the operator, and his decisions
 
 function authorityItems(
   { recentAuthorityEvents: events }: OpsSnapshot,
@@ -205,7 +208,7 @@ function authorityItems(
   return [...disputes, ...overrides];
 }
 
-// Sentences about all of them
+// Sentences about all tasks
 
 const HEAD_UNAVAILABLE =
   "Chain head unavailable — the validated head this review would cite could not be confirmed.";

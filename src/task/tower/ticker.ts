@@ -1,4 +1,4 @@
-/** The records of a board as sentences, one for each and the newest first. */
+/** Describes each entry of the board's record in one sentence, the newest first. */
 import type { GauntletRecord } from "../../../common/board/laneReviews.js";
 import type { HeldLane, LaneCommand, LaneRelease } from "../../../common/board/lanes.js";
 import type {
@@ -31,11 +31,11 @@ import { awaitsDecision, toldSignals } from "./openReturns.js";
 
 export interface TowerTicker {
   ticks: readonly TowerTick[];
-  /** Of those that are kept. */
+  /** How many of the listed sentences are highlighted. */
   amberCount: number;
 }
 
-/** `taskIds`: only what concerns these. */
+/** With `taskIds`, only entries about these tasks are included. */
 export function buildTowerTicker(ops: OpsSnapshot, taskIds?: ReadonlySet<string>): TowerTicker {
   const isLaneVerified = ops.laneControlIntegrity === "verified";
   const ticks = [
@@ -103,7 +103,7 @@ function withheldSaid(signal: RecentSignal, ops: OpsSnapshot): Said {
   return amber(isUnknown ? "assignment_unverifiable" : "former_assignee_return", text);
 }
 
-/** Agents can write a megabyte, and a sentence shows a line of it. */
+/** An agent's text can be a megabyte, but a sentence shows only one line of it. */
 const VERDICT_READ_CHARS = 4000;
 
 function signalSaid(signal: RecentSignal, ops: OpsSnapshot): Said {
@@ -137,7 +137,7 @@ function signalSaid(signal: RecentSignal, ops: OpsSnapshot): Said {
   return advisory([`${agent} returned ${taskId}`, claim, bound].filter(Boolean).join(" — "));
 }
 
-/** The newest check of the very work: a task's agents each have a copy of their own. */
+/** The newest check of this agent's own copy. Each agent of a task has its own. */
 function verifyOfReturn(signal: RecentSignal, ops: OpsSnapshot): RecentVerify | undefined {
   const { taskId, agent } = signal;
   const dispatch = dispatchBefore(ops, signal);

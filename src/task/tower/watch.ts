@@ -1,4 +1,4 @@
-/** How the record and the agents are, beside what happened: observations, never assurances. */
+/** Observations about the state of the record and the agents. They don't guarantee anything. */
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { countNoun } from "../../lib/shortTexts.js";
@@ -26,7 +26,7 @@ interface IntegrityStamp {
   tone: "verified" | "blocked" | "unknown";
   label: string;
   fact: string;
-  /** What the fact doesn't show. */
+  /** What the observation doesn't prove. */
   limit: string;
 }
 
