@@ -1,6 +1,6 @@
 import { defineConfig } from "vitest/config";
 
-/** Units and page share processes, where each file begins anew. Limits count where a test fails. */
+/** Files share processes, and each begins anew. Limits only count where a test fails. */
 const shared = {
   isolate: false,
   testTimeout: 60_000,

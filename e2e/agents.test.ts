@@ -1,7 +1,7 @@
 import { once } from "node:events";
-import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, symlink, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { makeProgram, makeStandIn } from "../main/agents/testing/standIn.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { startHolder } from "../main/record/testing/secondWriter.js";
@@ -10,21 +10,28 @@ import { createTask } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
-let bin: string;
+
+const binOf = ({ home }: Machine) => join(home, "bin");
 
 /** A machine without any of the outside programs. */
-beforeEach(async () => {
-  machine = await openMachine();
-  board = join(machine.home, "board");
-  bin = join(machine.home, "bin");
-  await mkdir(board);
-  await mkdir(bin);
-  Object.assign(machine.environment, { PATH: `${bin}:/usr/bin:/bin`, TMPDIR: machine.home });
+async function openBareMachine(): Promise<Machine> {
+  const bare = await openMachine();
+  await mkdir(binOf(bare));
+  const PATH = `${binOf(bare)}:/usr/bin:/bin`;
+  Object.assign(bare.environment, { PATH, TMPDIR: bare.home });
+  return bare;
+}
+
+beforeAll(async () => {
+  machine = await openBareMachine();
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  board = await mkdtemp(join(machine.home, "board-"));
+});
 
 async function startWithBoard(): Promise<RunningApp> {
-  const app = await machine.start();
+  const app = await machine.running();
   await openOnBoard(app, board);
   return app;
 }
@@ -37,7 +44,7 @@ const recordTypes = async () =>
     .map((line) => JSON.parse(line).type);
 
 test("a damaged list of agents moves no task, and one press brings the agents back", async () => {
-  const app = await machine.start();
+  const app = await machine.running();
   await createTask(app, board, "codex");
   await app.ask("readOpsSnapshot", board);
   const half = (await readFile(onBoard("agents.json"), "utf8")).slice(0, 1000);
@@ -60,7 +67,6 @@ test("a damaged list of agents moves no task, and one press brings the agents ba
   const [kept = ""] = /agents\.damaged\S*\.json/.exec(told ?? "") ?? [];
   expect(await readFile(onBoard(kept), "utf8")).toBe(half);
   expect(await recordTypes()).toEqual(["agent_registry_repair"]);
-  await app.quit();
 });
 
 test("the operator changes the list of agents, and each change is on the record", async () => {
@@ -87,12 +93,15 @@ test("the operator changes the list of agents, and each change is on the record"
   expect(await recordTypes()).toHaveLength(3);
   holder.stdin.end();
   await once(holder, "close");
-  await app.quit();
 });
 
 test("an agent is woken by the approved command alone, and outlives the console", async () => {
   const app = await startWithBoard();
-  const vendor = await makeStandIn(bin, "vendor", `while kill -0 ${app.pid}; do sleep 0.1; done`);
+  const vendor = await makeStandIn(
+    binOf(machine),
+    "vendor",
+    `while kill -0 ${app.pid}; do sleep 0.1; done`,
+  );
   const named = { boardFolderPath: board, agentId: "vendor" };
   const configure = (launchCommand: string) =>
     app.ask("saveAgentProfile", {
@@ -129,14 +138,17 @@ test("an agent is woken by the approved command alone, and outlives the console"
 });
 
 test("installed agents are found and never run, and their sign-in is judged from evidence", async () => {
+  const own = await openBareMachine();
+  onTestFinished(own.close);
+  const bin = binOf(own);
   // This computer may have agents of its own.
-  machine.environment.PATH = bin;
+  own.environment.PATH = bin;
   const browser = findBrowser();
   if (browser) await symlink(browser, join(bin, basename(browser)));
-  const app = await machine.start();
+  const app = await own.start();
   const states = async () =>
     (await app.ask("probeAgentAuth")).map(({ id, state }) => `${id} ${state}`);
-  const trap = (name: string) => makeProgram(join(bin, name), `echo > '${machine.home}/trapped'`);
+  const trap = (name: string) => makeProgram(join(bin, name), `echo > '${own.home}/trapped'`);
   expect(await app.ask("detectAgents")).toEqual([]);
   expect(await states()).toEqual([
     "claude needs_login",
@@ -145,27 +157,29 @@ test("installed agents are found and never run, and their sign-in is judged from
     "kimi needs_login",
   ]);
 
-  const repository = join(machine.home, "project");
+  const repository = join(own.home, "project");
   await mkdir(join(repository, ".claude"), { recursive: true });
   await writeFile(join(repository, ".claude", "settings.json"), '{"apiKeyHelper":"./key.sh"}');
   expect((await app.ask("probeAgentAuth", repository))[0]?.state).toBe("unknown");
 
   await trap("codex");
-  await mkdir(join(machine.home, ".codex"));
-  await writeFile(join(machine.home, ".codex", "auth.json"), '{"token":"s3cret"}');
+  await mkdir(join(own.home, ".codex"));
+  await writeFile(join(own.home, ".codex", "auth.json"), '{"token":"s3cret"}');
   expect(await app.ask("detectAgents")).toEqual(["codex"]);
   expect((await states())[1]).toBe("codex ready");
 
   for (const name of ["claude", "cursor", "kimi"]) await trap(name);
   expect(await app.ask("detectAgents")).toEqual(["claude", "codex", "cursor", "kimi"]);
   expect(JSON.stringify(await app.ask("probeAgentAuth")) + app.output()).not.toContain("s3cret");
-  await expect(readFile(join(machine.home, "trapped"))).rejects.toThrow("ENOENT");
+  await expect(readFile(join(own.home, "trapped"))).rejects.toThrow("ENOENT");
   await app.quit();
 });
 
 test("one press connects the coding tools and the guard, and changes nothing else in their settings", async () => {
-  for (const name of ["claude", "codex"]) await makeProgram(join(bin, name), "exit 0");
-  const inHome = (...names: string[]) => join(machine.home, ...names);
+  const own = await openBareMachine();
+  onTestFinished(own.close);
+  for (const name of ["claude", "codex"]) await makeProgram(join(binOf(own), name), "exit 0");
+  const inHome = (...names: string[]) => join(own.home, ...names);
   const written = {
     "linked.json":
       '{\n\t"numStartups": 12.0,\n\t"mcpServers": {\n\t\t"mine": {"command": "x"}\n\t}\n}\n',
@@ -178,7 +192,7 @@ test("one press connects the coding tools and the guard, and changes nothing els
   await symlink(inHome("linked.json"), inHome(".claude.json"));
   const settings = () => Promise.all(files.map((name) => readFile(inHome(name), "utf8")));
 
-  const app = await machine.start();
+  const app = await own.start();
   await app.page.getByRole("button", { name: "Connect 2 agents" }).click();
   await app.page.getByText("Ostrand is wired into 2 of 4 coding tools.").waitFor();
   await app.page.getByRole("button", { name: "Try it" }).click();

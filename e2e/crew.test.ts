@@ -1,24 +1,25 @@
 import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
-import { createTask, openWorkshop, prepareRuns } from "./workshop.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
+import { createTask, openListWorkshop, prepareRuns } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeEach(async () => {
-  ({ machine, board, repository } = await openWorkshop(["grep", "-q", "sorted", "list.txt"], {
-    "list.txt": "unsorted\n",
-  }));
+beforeAll(async () => {
+  machine = await openMachine();
   await prepareRuns(machine);
   machine.environment.ANTHROPIC_API_KEY = "none";
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  ({ board, repository } = await openListWorkshop(machine));
+});
 
 /**
  * A stand-in for an agent: it writes into the packet at once, works in its copy, and returns as its
@@ -57,7 +58,7 @@ async function installAgents(): Promise<void> {
 /** No copy of the repository is ready until the answer is called. */
 async function blockNewCopies(): Promise<() => Promise<void>> {
   const hooks = join(repository.top, ".git", "hooks");
-  const sign = join(machine.home, "go-on");
+  const sign = `${board}-go-on`;
   await mkdir(hooks, { recursive: true });
   const hook = join(hooks, "post-checkout");
   await writeFile(hook, `#!/bin/sh\nwhile [ ! -e "${sign}" ]; do sleep 0.1; done\n`);
@@ -95,7 +96,7 @@ const lane = (page: Page, agent: string) =>
 
 test("two agents work on one task in copies of their own, and what they return is merged", async () => {
   await installAgents();
-  const app = await machine.start();
+  const app = await machine.running();
   const { page } = app;
   const taskId = await openNotes(app, ["codex", "claude"]);
   await page.getByRole("textbox", { name: "Message" }).fill("Downwards.");
@@ -128,7 +129,7 @@ test("two agents work on one task in copies of their own, and what they return i
   await page.getByText("Accepted").first().waitFor();
   await app.quit();
 
-  const next = await machine.start();
+  const next = await machine.running();
   await next.page.evaluate((hash) => {
     location.hash = hash;
   }, address);
@@ -138,13 +139,12 @@ test("two agents work on one task in copies of their own, and what they return i
   await lane(next.page, "codex")
     .getByText(/^Landed — the work of Codex/)
     .waitFor();
-  await next.quit();
 });
 
 test("a launch that was broken off goes on, and work that is sent back comes again", async () => {
   await installAgents();
   const release = await blockNewCopies();
-  const app = await machine.start();
+  const app = await machine.running();
   const { page } = app;
   const taskId = await openNotes(app, ["codex", "claude"]);
   await page.getByRole("button", { name: "Ready to launch" }).click();
@@ -186,5 +186,4 @@ test("a launch that was broken off goes on, and work that is sent back comes aga
   const before = await storedProjects(app);
   await page.waitForTimeout(10_000);
   expect(await storedProjects(app)).toEqual(before);
-  await app.quit();
 });

@@ -1,23 +1,26 @@
 import { appendFile, cp, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openBoardFolder } from "../main/record/boardPathSafety.js";
 import { writeLongLog } from "../main/record/testing/longLog.js";
 import { runWriter } from "../main/record/testing/secondWriter.js";
-import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 
-beforeEach(async () => {
-  ({ machine, board } = await openWorkshop(["true"]));
+beforeAll(async () => {
+  machine = await openMachine();
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  ({ board } = await openWorkshop(["true"], {}, machine));
+});
 
 async function openRecord(): Promise<RunningApp> {
-  const app = await machine.start();
+  const app = await machine.running();
   await openOnBoard(app, board, { address: "#/chain" });
   return app;
 }
@@ -49,7 +52,7 @@ async function verify(page: Page): Promise<string> {
 test("a check of the record raises no alarm while others write, and tells damages apart", async () => {
   await openBoardFolder(board, { connect: true });
   await writeLongLog(board, 5000);
-  const { page, quit } = await openRecord();
+  const { page } = await openRecord();
 
   let isWriting = true;
   const writer = runWriter("append", board, { count: 40 }).finally(() => {
@@ -84,7 +87,7 @@ test("a check of the record raises no alarm while others write, and tells damage
   await repair.click();
   await page.getByText(/Checked 5,04\d entries/).waitFor();
 
-  const copy = join(machine.home, "copy");
+  const copy = `${board}-copy`;
   await cp(board, copy, { recursive: true });
   await rm(log);
   expect(await verify(page)).toContain("restore the record from a backup");
@@ -99,11 +102,10 @@ test("a check of the record raises no alarm while others write, and tells damage
   expect(await verify(page)).toContain("the entries still line up");
   await rename(board, `${board}-away`);
   expect(await verify(page)).toContain("its log couldn't be read");
-  await quit();
 });
 
 test("tasks and the latest project are listed in one order, and can be filtered and walked", async () => {
-  let app = await machine.start();
+  const app = await machine.running();
   await createTask(app, board, "claude");
   const missionId = await app.ask("missionGenerateId");
   const mission = { missionId, at: "2026-03-01T08:00:00.000Z" } as const;
@@ -132,10 +134,8 @@ test("tasks and the latest project are listed in one order, and can be filtered 
     await app.ask("missionAppendEvent", { boardFolderPath: board, init, event });
   }
   await appendFile(join(board, "missions", `${missionId}.jsonl`), "not a line of a log\n");
-  await app.quit();
 
-  app = await openRecord();
-  const { page } = app;
+  const { page } = await openRecord();
   const rows = page.locator(".record-row .text");
   const first = "Broadcast · Back off.";
   const second = "Broadcast · Stop on <b>410</b>.";
@@ -167,5 +167,4 @@ test("tasks and the latest project are listed in one order, and can be filtered 
   await filters.getByRole("button", { name: "Clear all" }).click();
   await filters.getByRole("textbox", { name: "Hash search" }).fill(` ${hash?.toUpperCase()}`);
   expect(await rows.allTextContents()).toEqual([second]);
-  await app.quit();
 });
