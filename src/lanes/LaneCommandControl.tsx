@@ -8,7 +8,7 @@ import { Field } from "../components/ui/Field.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useDraft } from "../lib/drafts.js";
-import { movedText, placesAfterMove, startedAnewText } from "./afterMove.js";
+import { begunPlace, changedMeanwhileText, writtenPlace } from "./afterMove.js";
 import { hasVerifiedChainHead } from "./chainHead.js";
 import {
   type CommandDraft,
@@ -51,12 +51,12 @@ interface Props {
 export function LaneCommandControl(props: Props) {
   const { boardFolderPath, target, ops, onRefresh } = props;
   const { taskId, laneId } = target;
-  const [intent, setIntent] = useState<CommandIntent>("steer");
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
-  const form = laneDrafts[intent];
-  const { written, begun } = placesAfterMove(place, ops, { draft: form, act: "command" });
+  const [phase, act] = useLaneAct("command", begunPlace("command", place, ops));
+  const draft = draftOf(phase);
+  const form = laneDrafts[draft?.intent ?? "steer"];
+  const written = writtenPlace(form, place, ops);
   const [text, setText] = useDraft(form, written);
-  const [phase, act] = useLaneAct("command", begun);
   const [isOpen, setIsOpen] = useState(false);
   const [isRefreshing, setIsRefreshing] = useState(false);
   const [refreshError, setRefreshError] = useState<string | null>(null);
@@ -81,7 +81,6 @@ export function LaneCommandControl(props: Props) {
   useEffect(() => followCommand(act, ops), [ops]);
 
   // If the assignment has ended since the dialog was opened, the command no longer applies.
-  const draft = draftOf(phase);
   const epoch = checkAssignmentEpoch({
     openedAssignmentId: draft?.assignment.assignmentId,
     requestId: draft?.requestId,
@@ -90,7 +89,9 @@ export function LaneCommandControl(props: Props) {
   const isWritten = phase?.kind === "draft" || phase?.kind === "refused";
   useEffect(() => {
     if (!isWritten || epoch.kind !== "stale" || !draft) return;
-    act.set({ kind: "moved", text: changeOf(draft, assignment, ops) ?? epoch.reason });
+    const change = changeOf(draft.assignment, assignment, ops);
+    const told = change && changedMeanwhileText(change, draft.intent.toUpperCase(), text);
+    act.set({ kind: "moved", text: told ?? epoch.reason });
     setIsOpen(false);
   });
 
@@ -124,7 +125,6 @@ export function LaneCommandControl(props: Props) {
         ? draft
         : { intent: asked, toAgent: null, assignment, requestId: crypto.randomUUID() },
     });
-    setIntent(asked);
     setRefreshError(null);
     setIsOpen(true);
   };
@@ -299,13 +299,15 @@ function unavailableReason(resolved: LaneCommandTarget, ops: OpsSnapshot | null)
 
 /** Says what happened to the assignment that the operator saw. Null if nothing did. */
 function changeOf(
-  { intent, assignment: seen }: CommandDraft,
+  seen: LaneAssignment,
   now: LaneAssignment | null,
   ops: OpsSnapshot | null,
 ): string | null {
   if (!now) return null;
-  const say = now.agent === seen.agent ? startedAnewText : movedText;
-  return say(now.taskId, nameOnBoard(now.agent, ops?.agents), intent.toUpperCase());
+  const agent = nameOnBoard(now.agent, ops?.agents);
+  return now.agent === seen.agent
+    ? `${agent} was started on ${now.taskId} again`
+    : `${now.taskId} was moved to ${agent}`;
 }
 
 function draftOf(phase: CommandPhase | undefined): CommandDraft | undefined {

@@ -7,7 +7,7 @@ import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
 import { dropSentDraft, useDraft } from "../lib/drafts.js";
-import { movedText, placesAfterMove } from "./afterMove.js";
+import { begunPlace, changedMeanwhileText, writtenPlace } from "./afterMove.js";
 import { type HoldMode, holdModeOf, holdModes, recordHold } from "./holdLane.js";
 import { LaneVerbDialog } from "./LaneVerbDialog.js";
 import { laneAct, useLaneAct } from "./laneActs.js";
@@ -39,7 +39,8 @@ export function LaneHoldControl(props: Props) {
   const currentMode = holdModeOf(holdView);
   const form = laneDrafts[mode ?? currentMode];
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
-  const { written, begun } = placesAfterMove(place, ops, { draft: form, act: "hold" });
+  const begun = begunPlace("hold", place, ops);
+  const written = writtenPlace(form, place, ops);
   const [reason, setReason] = useDraft(form, written);
   const [phase, act] = useLaneAct("hold", begun);
 
@@ -56,8 +57,9 @@ export function LaneHoldControl(props: Props) {
     begun.lane !== laneId && (phase?.kind === "draft" || (phase && "message" in phase));
   useEffect(() => {
     if (!isMoved) return;
-    const agent = nameOnBoard(target.agentId, ops?.agents);
-    act.set({ kind: "moved", text: movedText(taskId, agent, holdModes[currentMode].trigger) });
+    const change = `${taskId} was moved to ${nameOnBoard(target.agentId, ops?.agents)}`;
+    const { trigger } = holdModes[currentMode];
+    act.set({ kind: "moved", text: changedMeanwhileText(change, trigger, reason) });
     setMode(null);
   });
 

@@ -251,7 +251,7 @@ test("what was written for a lane goes along when another program moves the task
     laneCommandRequestId: "request-1",
   });
   rerender(<Panel key="after" work={work} />);
-  await screen.findByText(/^TASK-0042 was moved to Codex while you wrote\./, {}, SLOW);
+  await screen.findByText(/^TASK-0042 was moved to Codex meanwhile\./, {}, SLOW);
   await press("STEER");
   screen.getByDisplayValue("Keep it small.");
   await press("Cancel steer");

@@ -1,35 +1,31 @@
+/**
+ * A task can be given to another agent while the operator is writing. These functions find the draft and
+ * the act that he began on the previous lane, so that he can continue.
+ */
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { type DraftForm, readDraft } from "../lib/drafts.js";
 import { type LaneActName, type LanePlace, laneAct } from "./laneActs.js";
 import { lanesBefore } from "./laneAssignments.js";
 import { draftPlace } from "./laneDrafts.js";
 
-/**
- * A task can be given to another agent while the operator is writing. This finds the draft and the
- * action that he began on the previous lane, so that he can continue.
- */
-export function placesAfterMove(
-  place: LanePlace,
-  ops: OpsSnapshot | null,
-  { draft, act }: { draft: DraftForm<string>; act: LaneActName },
-): { written: string; begun: LanePlace } {
-  const places = [...lanesBefore(ops, place.taskId, place.lane)].map((lane) => ({
-    ...place,
-    lane,
-  }));
-  return {
-    written: draftPlace(places.find((each) => readDraft(draft, draftPlace(each))) ?? place),
-    begun: places.find((each) => laneAct(act, each).phase()) ?? place,
-  };
+type Ops = OpsSnapshot | null;
+
+/** The lane on which the act was begun. */
+export function begunPlace(name: LaneActName, place: LanePlace, ops: Ops): LanePlace {
+  return placesOf(place, ops).find((each) => laneAct(name, each).phase()) ?? place;
 }
 
-export function movedText(taskId: string, agent: string, verb: string): string {
-  return `${taskId} was moved to ${agent} while you wrote. ${keptText(verb)}`;
+/** The place of the draft. */
+export function writtenPlace(form: DraftForm<string>, place: LanePlace, ops: Ops): string {
+  const places = placesOf(place, ops).map(draftPlace);
+  return places.find((each) => readDraft(form, each)) ?? draftPlace(place);
 }
 
-export function startedAnewText(taskId: string, agent: string, verb: string): string {
-  return `${agent} was started on ${taskId} again while you wrote. ${keptText(verb)}`;
-}
+const placesOf = (place: LanePlace, ops: Ops) =>
+  [...lanesBefore(ops, place.taskId, place.lane)].map((lane) => ({ ...place, lane }));
 
-const keptText = (verb: string) =>
-  `Nothing was recorded. Your words are kept: press ${verb} again.`;
+/** `change` says what happened to the lane, and `written` is the operator's draft. */
+export function changedMeanwhileText(change: string, verb: string, written: string): string {
+  const kept = written.trim() && ` Your words are kept: press ${verb} again.`;
+  return `${change} meanwhile. Nothing was recorded.${kept}`;
+}
