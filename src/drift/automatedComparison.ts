@@ -9,6 +9,7 @@ import { isJsonObject } from "../../common/lib/json.js";
 import type { DriftFlag } from "./textCheck/decisionDrift.js";
 import { DRIFT_FLAG_LIMIT } from "./textCheck/driftFlags.js";
 import { clipQuote, isPhrase, normalizeForMatch } from "./textCheck/matchText.js";
+import { rejectedDirections } from "./textCheck/ruledOut.js";
 
 const DECISION_PROMPT_BUDGET_CHARS = 120_000;
 
@@ -42,7 +43,9 @@ export function buildDecisionPrompt(
   };
 }
 
-function decisionBlock({ id, decidedAt, decisionText, alternatives }: CanonDecision): string {
+function decisionBlock(decision: CanonDecision): string {
+  const { id, decidedAt, decisionText } = decision;
+  const alternatives = rejectedDirections(decision);
   const rejected =
     alternatives.length > 0 ? `  Rejected alternatives: ${alternatives.join("; ")}\n` : "";
   return `Decision ${id} (recorded ${decidedAt}):\n  Chosen: ${decisionText}\n${rejected}\n`;

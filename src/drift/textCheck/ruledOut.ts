@@ -10,16 +10,19 @@ function ruledOutBy({ origin, decisionText, alternatives }: CanonDecision): Rule
   return isRule ? ruledOutByRule(decisionText) : { alternatives };
 }
 
+export function soughtIn(decision: CanonDecision): RuledOut {
+  const ruledOut = ruledOutBy(decision);
+  return decision.origin === "choose" ? { alternatives: rejectedDirections(decision) } : ruledOut;
+}
+
 /**
  * When the operator chose one proposal, the rejected ones are texts in which agents describe their
  * work. Those that only report progress are left out, because every later return says the same. So
  * are lines of markup or signal blocks, which earlier versions stored.
  */
-export function soughtIn(decision: CanonDecision): RuledOut {
-  const ruledOut = ruledOutBy(decision);
-  if (decision.origin !== "choose") return ruledOut;
-  const isDirection = (text: string) => !isWorkReport(text) && !NO_SENTENCE_RE.test(text);
-  return { alternatives: ruledOut.alternatives.filter(isDirection) };
+export function rejectedDirections({ origin, alternatives }: CanonDecision): readonly string[] {
+  if (origin !== "choose") return alternatives;
+  return alternatives.filter((text) => !isWorkReport(text) && !NO_SENTENCE_RE.test(text));
 }
 
 const NO_SENTENCE_RE = new RegExp(`^(?:<|${SIGNAL_MARKER})`, "i");

@@ -171,6 +171,14 @@ test("a brief shows the newest decisions and says how many it leaves out", () =>
   );
 });
 
+test("a brief names the proposals that were rejected, and not how their work went", () => {
+  const alternatives = ["Move the sessions to a queue", "All 14 tests pass, ready for review"];
+  const decisions = [{ ...decision("a", 1), alternatives, origin: "choose" as const }];
+  expect(canonPromptLines(canonWith({ decisions })).at(-1)).toBe(
+    "  Rejected alternatives: Move the sessions to a queue",
+  );
+});
+
 test("a dispatch tells of the plan that the operator had made, and of no template's", () => {
   const canon = canonWith({ decisions: [decision("a", 1)] });
   const first = (generatedRoadmap?: GeneratedRoadmap) =>

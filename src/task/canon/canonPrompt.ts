@@ -3,6 +3,7 @@ import {
   CONTINUITY_CANON_MAX_CHARS,
   type ContinuityCanon,
 } from "../../../common/board/canon.js";
+import { rejectedDirections } from "../../drift/textCheck/ruledOut.js";
 import type { PlanStep, ProjectPlan } from "../project/projectRecord.js";
 
 export const DECISIONS_HEADING = "Recorded decisions (newest first):";
@@ -64,7 +65,8 @@ export function canonPromptLines(
 }
 
 export function canonDecisionLines(decision: CanonDecision): string[] {
-  const { decidedAt, decisionText, alternatives, verifyUrl, signedRecordId } = decision;
+  const { decidedAt, decisionText, verifyUrl, signedRecordId } = decision;
+  const alternatives = rejectedDirections(decision);
   const record = signedRecordId ? ` (record ${signedRecordId})` : "";
   return [
     `- [${decidedAt}] ${decisionText}`,
