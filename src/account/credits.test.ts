@@ -34,7 +34,7 @@ test("one balance for the whole page, and another one for another account", asyn
   expect(answers).toHaveLength(2);
   answers[1]?.(balance(7));
   await waitFor(() => expect(rail.current.wallet?.available_usd).toBe(7));
-  // The first account's answer comes last.
+  // The first account's answer arrives last.
   answers[0]?.(balance(90));
   await Promise.resolve();
   expect(settings.current).toMatchObject({ wallet: { available_usd: 7 }, loading: false });
@@ -48,7 +48,7 @@ test("one balance for the whole page, and another one for another account", asyn
   answers[3]?.({ ok: false, error: "auth_missing", message: "Not signed in." });
   await waitFor(() => expect(rail.current).toMatchObject({ loading: false, error: null }));
 
-  // What a call cost shows at once, also when the call failed.
+  // The balance is updated after each paid call, even after one that failed.
   await expect(paidCall(() => Promise.reject(new Error("lost")))).rejects.toThrow("lost");
   answers[4]?.(balance(6));
   await waitFor(() => expect(rail.current.wallet?.available_usd).toBe(6));

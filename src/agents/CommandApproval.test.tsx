@@ -12,7 +12,7 @@ const TEXTS = {
   revoking: "Revoking…",
 };
 
-/** A board on which another program can change the command. */
+/** Simulates a board on which another program can change the command. */
 function board(text: string | null) {
   const stored: ShownCommand = { text, fingerprint: text && `print of ${text}`, approved: false };
   const change = (next: string) => {

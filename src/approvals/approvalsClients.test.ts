@@ -105,6 +105,6 @@ it.each([
   );
   await store.getState().open("/board/canon/a.md");
   expect(await store.getState().fileDispute(dispute)).toBe(problem);
-  // What failed before it is no news any more.
+  // The error of an earlier action is removed.
   expect(store.getState()).toMatchObject({ status, error: null });
 });

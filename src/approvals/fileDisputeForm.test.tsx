@@ -9,7 +9,7 @@ it("keeps what was written until it is filed, and what was written meanwhile", a
   );
   const { unmount } = render(form);
   fireEvent.change(screen.getByLabelText("Question"), { target: { value: "Which" } });
-  // The operator looks up what the agents said.
+  // The operator leaves the form to look up what the agents said.
   unmount();
   render(form);
   const question = screen.getByLabelText<HTMLTextAreaElement>("Question");

@@ -49,7 +49,8 @@ it.each([
   ["ask", "git.clean", [], {}, ["off"], undefined],
   ["ask", "git.clean", [], { "git.clean": "off" }, undefined, undefined],
   ["deny", "os.destructive", ["git.clean"], {}, ["off", "off"], ["ask"]],
-  // No editor can be asked about its own bypass, and no setting changes what the guard itself fails at.
+  // An editor can't be asked about bypassing its own rules, and no setting changes how the guard
+  // handles its own failures.
   ["deny", "acp.bypass_mode", ["os.destructive"], {}, ["off", "off"], undefined],
   ["ask", "guard.timeout", [], {}, undefined, undefined],
   ["deny", "git.clean", ["gone"], {}, undefined, undefined],

@@ -6,7 +6,10 @@ import { RefusalError } from "../../common/lib/refusals.js";
 import { savedBoardFolderPath } from "../lib/bridge.js";
 import { type BoardClient, createBoardClient } from "./boardClient.js";
 
-/** Boards by folder: each file's text by its name. A folder without an entry can't be read. */
+/**
+ * The boards by folder, each with the texts of its files by name. A folder without an entry can't
+ * be read.
+ */
 let boards: Record<string, Record<string, string>>;
 let client: BoardClient;
 let bridge: TavrinBridge;
@@ -62,7 +65,7 @@ const board = () => client.getState();
 const titles = () => board().packets.map(({ title }) => title);
 const task = { title: "", objective: "", owner: "", reviewer: "", governor: "" };
 
-/** Answers the next call only when told to. */
+/** Delays the answer to the next call until the returned function is called. */
 function holdNext<Args extends unknown[], Answer>(
   operation: ReturnType<typeof vi.fn<(...args: Args) => Promise<Answer>>>,
 ): () => void {
@@ -147,7 +150,7 @@ it("keeps the board when another can't be opened, or it can't be read itself", a
   await board().refresh();
   expect(board().error).toContain("ENOENT");
   expect(titles()).toEqual(["A"]);
-  // The old watch is deaf now.
+  // The old watcher no longer reports anything.
   const before = watchers[0];
   boards["/a"] = files;
   await vi.advanceTimersByTimeAsync(30_000);
@@ -168,7 +171,7 @@ it("shows a new task while the record waits for another task's copy", async () =
   expect(readOpsSnapshot).toHaveBeenCalledTimes(2);
   answer();
   await vi.advanceTimersByTimeAsync(0);
-  // Somebody asked meanwhile.
+  // One more read starts, because somebody asked for one meanwhile.
   expect(readOpsSnapshot).toHaveBeenCalledTimes(3);
 });
 

@@ -13,7 +13,7 @@ const PROOF = {
   ...{ id: "bound", signature: "s", key_id: "k", tenant_id: "t", project_id: "p" },
   ...{ bundle_hash: "b", agent_name: "a", injected_at: "1", response_recorded_at: "2" },
 };
-/** By the end of a request's path. */
+/** The answers by the end of the request's path. */
 let answers: Record<string, object>;
 let requests: { path: string; body: Record<string, unknown>; token: string | null }[];
 const service = {

@@ -91,7 +91,7 @@ it("binds a return once, and none that was there before the dispatch", async () 
   await vi.waitFor(() => expect(keeper.links().signalLinks).toHaveProperty(TASK));
   keeper.bindReturns([returned("newer")]);
   expect(bind).toHaveBeenCalledTimes(1);
-  // What the board holds already is read before anything is saved over it.
+  // Nothing is saved before the board's own links were read, because they would be overwritten.
   expect(saveWendrelLinks).not.toHaveBeenCalled();
   keeper.load();
   await vi.waitFor(() => expect(saveWendrelLinks).toHaveBeenCalledTimes(1));

@@ -47,7 +47,7 @@ it("reads signal blocks as they were written", () => {
   );
   expect(blocks).toMatchObject([
     { task: "TASK-1", verdict: "", state: null, owner: "b = c" },
-    // The first fence doesn't open a block, so the one that closes it does.
+    // The first fence doesn't begin a block, so the fence that closes it begins the next one.
     { state: null },
   ]);
   expect(Object.entries(blocks[0]?.extras ?? {})).toEqual([["dispatch_id", "y"]]);

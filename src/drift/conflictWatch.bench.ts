@@ -4,7 +4,7 @@ import { testPacket } from "../board/testing/packets.js";
 import { detectFileConflicts, workspacesNeedingIdentity } from "../work/fileConflicts.js";
 import { type WatchState, watchEventStep } from "./conflictWatch.js";
 
-/** Within three months, a third of them change one common file. */
+/** The returns cover three months, and a third of them change one common file. */
 const returns = Array.from({ length: 2000 }, (_, index) =>
   testPacket(`TASK-${index}`, "RETURNED", {
     task: `TASK-${index}`,

@@ -61,7 +61,10 @@ function returnWork(
   appendFileSync(board.filePath, `\n\`\`\`text\nTAVRIN_SIGNAL:\n${block}\n\`\`\`\n`);
 }
 
-/** What the page does when the board changed. A new store is a page that was just opened. */
+/**
+ * Does what the page does when the board changes. A new store stands for a page that was just
+ * opened.
+ */
 async function sync(store = createTaskPageStore()) {
   const ops = await readOpsSnapshot(board.boardFolderPath);
   const [signal] = ops.recentSignals;
@@ -85,7 +88,7 @@ async function slipAgain(dispatchId: string) {
 test("an agent is reminded once, however often the page looks, and then the operator is told", async () => {
   returnWork();
   const store = createTaskPageStore();
-  // The page is left and opened again before the first look has ended.
+  // The page is closed and opened again before the first check has finished.
   await Promise.all([sync(store), sync()]);
   await sync(store);
   expect(labels()).toEqual(["reminder"]);

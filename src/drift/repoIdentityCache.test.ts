@@ -42,7 +42,7 @@ it("waits for a slow answer for three seconds, and takes it when it comes", asyn
   expect(cache.lookup("/board", packets).ids.get("/a")).toBe("one");
   ensure();
   expect(resolver).toHaveBeenLastCalledWith(expect.objectContaining({ workspaces: ["/b"] }));
-  // While it is asked for again, what was known still counts.
+  // While an answer is requested again, the last one still counts.
   expect(cache.lookup("/board", packets).ready).toBe(true);
   expect(cache.lookup("/other", packets).ready).toBe(false);
 });

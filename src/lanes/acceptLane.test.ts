@@ -10,7 +10,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 type ActBoard = Awaited<ReturnType<typeof makeActBoard>>;
 
-/** What an accept that the main process refuses comes to. */
+/** Accepts work that the main process refuses, and returns the result. */
 async function accept(
   { boardFolderPath, filePath, act: takeAct }: ActBoard,
   appendPacketEvent: () => Promise<unknown> = () => takeAct("accept", { state: "AUDITED" }),

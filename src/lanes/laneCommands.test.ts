@@ -29,7 +29,10 @@ const reassign = {
   laneCommandRequestId: "request-2",
 };
 
-/** A board on which codex worked until the task was held, steered and moved to claude. */
+/**
+ * Creates a board on which codex worked until the task was held, got a note, and was given to
+ * claude.
+ */
 async function boardWithMove() {
   const board = await makeActBoard();
   const read = () => readOpsSnapshot(board.boardFolderPath);
@@ -57,7 +60,7 @@ test("a command finds the lane to which the task was moved", async () => {
   expect(composingHolds(ops, assignment)).toMatchObject([{ reason: "Wait." }]);
   expect(pendingSteeringForLane(ops, assignment)).toMatchObject([{ note: steer.steeringNote }]);
   expect(reassignTargets(ops, assignment).map(({ id }) => id)).toEqual(["codex", "cursor", "kimi"]);
-  // Claude holds the task, and hasn't been started on it.
+  // Claude has the task but wasn't started on it yet.
   expect(taskAssignmentSummaries(ops, [{ id: TASK }, { id: "TASK-1" }])).toEqual(
     new Map([
       [TASK, { reassigned: true, currentDispatches: [], dispatchCount: 1 }],

@@ -29,7 +29,7 @@ test("a lane is judged by its own records, however busy the board is", async () 
   await board.record(verify("v-2"));
   await board.record(verify("v-3"));
   const recent = await readOpsSnapshot(board.boardFolderPath);
-  // What the read model is after 200 further records of other tasks.
+  // What the snapshot looks like after 200 more entries about other tasks.
   const ops = { ...recent, recentDispatches: [], recentVerifies: [] };
 
   expect(latestDispatchFor(ops, TASK, "claude")?.id).toBe("d-1");
@@ -38,7 +38,7 @@ test("a lane is judged by its own records, however busy the board is", async () 
   expect(validatedChainHead(ops)?.position).toBe(3);
   expect(validatedChainHead({ ...ops, chainHeadPosition: 2 })).toBeNull();
 
-  // Looked at as it was, the lane knows nothing that came later.
+  // At an earlier position, nothing later is known about the lane.
   expect(latestVerifyOnPin(snapshotAtPosition(recent, 2), TASK, "claude")?.id).toBe("v-2");
   expect(latestVerifyOnPin(snapshotAtPosition(recent, 1), TASK, "claude")).toBeUndefined();
 });

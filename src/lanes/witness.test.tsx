@@ -14,7 +14,10 @@ const lane = { taskId: TASK, agentId: "claude" };
 const at = (ops: OpsSnapshot, selectedPosition: number) =>
   deriveWitness({ ...lane, ops, selectedPosition });
 
-/** A board on which Claude has returned and its checks have passed, and how he returns again. */
+/**
+ * Creates a board on which Claude has returned work that passed its checks. `comeBack` makes it
+ * return again.
+ */
 async function verifiedWork() {
   const work = await makeReturnedWork();
   const { boardFolderPath, filePath } = work.request;

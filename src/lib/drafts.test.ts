@@ -8,7 +8,7 @@ const dispute: DraftForm<{ question: string; sides: { agent: string }[] }> = {
 const note: DraftForm<string> = { name: "note", empty: "" };
 const QUESTION = { question: "Which runner?", sides: [{ agent: "codex" }, { agent: "kimi" }] };
 
-/** The page as it finds itself after a reload. */
+/** Loads the module again, as reloading the page does. */
 async function reloaded() {
   vi.resetModules();
   return await import("./drafts.js");

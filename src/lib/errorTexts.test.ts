@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { remoteErrorPrefix } from "../../common/bridge.js";
 import { cleanIpcError, sentenceText, writeWarningOf } from "./errorTexts.js";
 
-/** What the page gets when the main process throws this. */
+/** The error that the page receives when the main process throws this one. */
 const thrown = (error: unknown, channel = "board:appendPacketEvent") =>
   new Error(`${remoteErrorPrefix(channel)}${error}`);
 

@@ -32,7 +32,7 @@ function pressF6(shiftKey = false): string | null | undefined {
     bubbles: true,
     cancelable: true,
   });
-  // As the window hands it on.
+  // The window does this to the browser's own shortcuts.
   key.preventDefault();
   fireEvent(document.activeElement ?? document.body, key);
   return document.activeElement?.ariaLabel ?? document.activeElement?.textContent;

@@ -17,7 +17,7 @@ it("runs once more for everybody who asked meanwhile, never two at once", async 
   const first = run();
   const waiting = [run(), run()];
   expect(await first).toBe(1);
-  // The second run has begun, and may not know what this caller knows.
+  // The second run had already begun, so this caller needs a third one.
   waiting.push(run());
   expect(await Promise.all(waiting)).toEqual([2, 2, 3]);
 });

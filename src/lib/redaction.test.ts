@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { redactSecrets, sanitizeLog, sanitizeLogTail, stripTerminalEscapes } from "./redaction.js";
 
-// Put together here, so that no scanner takes this file for a leak.
+// Put together from pieces, so that secret scanners don't report this file.
 const OPENAI = `sk-${"proj"}-${"a1B2".repeat(9)}`;
 
 test.each([

@@ -5,7 +5,7 @@ const PROJECT = "corvane.projects.v1/p-1";
 const FIRST = '{"id":"p-1","title":"Tea","chat":[]}';
 const SECOND = '{"id":"p-2","title":"Coffee","chat":[]}';
 
-/** A page that was just loaded. */
+/** Simulates a page that was just loaded. */
 async function openPage(files: ReturnType<typeof createPageFiles>) {
   vi.resetModules();
   const values = await import("./storedValues.js");

@@ -43,9 +43,10 @@ afterEach(() => {
 });
 
 test.each([
-  // A minute before and after midnight; a day of 25 hours lies between the others.
+  // The first day ends a minute after the first time. Between the two times there is a day of 25
+  // hours.
   ["America/New_York", "2024-11-03T03:59:00Z", "2024-11-03", "2024-11-04T05:00:00Z", 2],
-  // A day of 23 hours.
+  // With a day of 23 hours.
   ["Europe/Berlin", "2024-03-30T22:59:00Z", "2024-03-30", "2024-03-31T22:00:00Z", 2],
 ])("in %s days are the operator's own", (timeZone, before, day, after, days) => {
   process.env.TZ = timeZone;

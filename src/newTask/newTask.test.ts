@@ -67,7 +67,7 @@ test.each([
   ["C:\\x", true],
   ["and/or", false],
   ["readme.md", false],
-  // Whoever pastes a text shouldn't wait for minutes.
+  // Pasting a long text must not block the page for minutes.
   [`${",".repeat(300_000)}x`, false],
 ])("%.20s names a file: %s", (word, expected) => expect(looksLikeFilePath(word)).toBe(expected));
 

@@ -26,7 +26,7 @@ const ORDER: NewTaskOrder = {
 };
 const CREATED = { filename: "TASK-0012-sort.md" } as CreateTaskResult;
 
-/** Presses "Create task" on an open sheet, and lets the test decide what happens before the answer. */
+/** Presses "Create task" in the open form, and runs `meanwhile` before the answer arrives. */
 async function create(meanwhile: () => void, answer: () => CreateTaskResult) {
   let finish = () => {};
   const createTask = () =>

@@ -26,7 +26,7 @@ it.each<[RecordFilters, boolean]>([
   [{ startDate: "2024-05-01", endDate: "2024-05-01" }, true],
   [{ startDate: "2024-05-02" }, false],
   [{ endDate: "2024-04-30" }, false],
-  // Half a date hides nothing, and neither does a day that doesn't exist.
+  // Incomplete dates and days that don't exist hide nothing.
   [{ endDate: "2024-04" }, true],
   [{ endDate: "2024-02-30" }, true],
   [{ startDate: "1.5.2025" }, true],

@@ -16,7 +16,7 @@ const packets = Array.from({ length: 2000 }, (_, index): PacketRecord => {
 
 const rowsOf = async (read: readonly PacketRecord[]) =>
   mergeRows(await readTaskRows({ packets: read }));
-/** A packet that was read anew is another object. */
+/** Reading a packet again creates a new object. */
 const readAnew = (packet: PacketRecord) => ({ ...packet });
 const firstPass = (count: number) => () => rowsOf(packets.slice(0, count).map(readAnew));
 

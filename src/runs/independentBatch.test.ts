@@ -17,7 +17,7 @@ const ready = (id: string, changes: Partial<PacketRecord> = {}): PacketRecord =>
 const select = (...packets: PacketRecord[]) =>
   packets.map((packet) => ({ packet, agentId: "codex" }));
 
-/** Runs a batch in which some steps fail, and tells what was asked for and what is shown. */
+/** Runs a batch in which some steps fail. Returns what was requested and what is shown. */
 async function runBatch(
   selections: ReturnType<typeof select>,
   { failing = "", stopAfter = "" } = {},

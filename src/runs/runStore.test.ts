@@ -87,7 +87,7 @@ test("of another board nothing is shown, and its own list is read at once", asyn
 test("a failed read keeps the last list and says why, until one succeeds", async () => {
   await answerRead(0, [runRecord("r-1")]);
   const { records, lastSnapshotAt } = runs.getState();
-  // No second read starts beside one.
+  // No second read starts while one is running.
   await vi.advanceTimersByTimeAsync(10_000);
   expect(reads).toHaveLength(2);
   reads[1]?.fail();

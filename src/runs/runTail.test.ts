@@ -6,7 +6,7 @@ import { activeRuns } from "../../main/runs/runRecords.js";
 import { makeRunBoard } from "../../main/runs/testing/runBoard.js";
 import { cleanRunTail } from "./runTail.js";
 
-/** What the record keeps of this output. */
+/** The part of this output that the record keeps. */
 const tailOf = (output: string) => output.slice(-RUN_TAIL_MAX_CHARS);
 const filler = `${"word ".repeat(RUN_TAIL_MAX_CHARS / 5)}`;
 

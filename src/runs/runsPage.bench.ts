@@ -36,7 +36,10 @@ function Page() {
 
 const root = createRoot(document.createElement("div"));
 
-/** Opens the page with these many runs. The answer hands it pushes of one of them, and draws them. */
+/**
+ * Opens the page with this many runs. The returned function sends events about one of them and
+ * waits for the page to render.
+ */
 async function openPage(runCount: number): Promise<(pushCount: number) => Promise<void>> {
   const runs = Array.from({ length: runCount }, (_, index) =>
     runRecord(`r-${index}`, {

@@ -25,7 +25,7 @@ const handoff: PreparedHandoff = {
 const running = runRecord("r-1", { agent: "kimi", status: "running", exitCode: null });
 const dispatch = vi.fn(async () => result);
 const startAgentRun = vi.fn(async () => running);
-/** Signed in only through the settings of these folders. */
+/** The agent is signed in only through the settings in these folders. */
 const signedIn = new Set<string | undefined>();
 const probeAgentAuth = async (folder?: string): Promise<AgentAuthState[]> => [
   { id: "kimi", state: signedIn.has(folder) ? "ready" : "needs_login", evidence: "" },

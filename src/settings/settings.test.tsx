@@ -13,7 +13,7 @@ it.each([
   expect(found).toHaveLength(count);
 });
 
-/** Each of these reads as another number where a browser's number field takes it. */
+/** A number field of the browser would accept each of these texts as another number. */
 it("takes nothing but digits for the start brake", async () => {
   const saved: number[] = [];
   const bridge = {

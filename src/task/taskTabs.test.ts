@@ -4,10 +4,10 @@ import { tabFit } from "./taskTabs.js";
 const widths = { dashboard: 100, preview: 80, code: 60.5, chain: 120, evidence: 90 };
 
 test.each([
-  // The five take 450.5, with four gaps 466.5.
+  // The five tabs need 450.5 pixels, or 466.5 with the four gaps.
   ["preview", 466, widths, "dashboard preview code chain evidence"],
   ["preview", 465, widths, "dashboard preview code chain"],
-  // The dashboard is too wide, a later one fits.
+  // The dashboard is too wide, but a later tab fits.
   ["evidence", 260, widths, "preview evidence"],
   ["chain", 60, widths, "chain"],
   ["preview", 549, {}, "dashboard preview"],

@@ -15,9 +15,12 @@ afterEach(() => {
 
 const tenantOf = (number: number) => `7d2f9a10-0000-4000-8000-00000000000${number}`;
 
-/** The page over the real team client and draft store, with a service that knows several accounts. */
+/**
+ * Opens the page with the real team client and draft store, and a service with several accounts.
+ */
 async function openTeams() {
-  // The page's tests have one of their own, and no buffer of the main process would be one.
+  // The test environment of the page has its own `Uint8Array`, which the main process's buffers
+  // aren't instances of.
   vi.stubGlobal("Uint8Array", Object.getPrototypeOf(Buffer));
   const hosted = await openHostedAccount();
   const { service, account, signIn } = hosted;
@@ -47,7 +50,7 @@ async function openTeams() {
   return { teams, signInAs, readDraft: (scope: string) => readDraft(place, scope) };
 }
 
-/** Presses it as soon as the page isn't busy any more. */
+/** Clicks the button as soon as the page isn't busy. */
 async function press(name: string | RegExp): Promise<void> {
   const button = await screen.findByRole("button", { name });
   await waitFor(() => expect(button.getAttribute("aria-disabled")).toBeNull());
@@ -98,10 +101,10 @@ test("a message whose answer was lost reaches the team once, also after a restar
   fill("Message your team", ` The key is ${secret} `);
   await press("Send message");
   await screen.findByText(/could not be confirmed/);
-  // The timer of what was typed must not take the message's id out of the draft.
+  // Waits for the delayed save of the draft, which must not remove the message's id.
   await new Promise((resolve) => setTimeout(resolve, 700));
 
-  // For another session nothing but the draft knows of it, as after a restart.
+  // In another session only the draft knows about the message, as after a restart.
   await signInAs(1);
   await press(/^Payments/);
   await press("Retry delivery");

@@ -1,15 +1,18 @@
-/** Each test file finds the page as if it had just been opened, with all that the components need. */
+/**
+ * Gives each test file a page that looks as if it had just been opened, with everything that the
+ * components need.
+ */
 import { cleanup, configure, getConfig } from "@testing-library/react";
 import { afterAll, afterEach } from "vitest";
 
-/** What the components' toolkit asks of a browser and a test's page lacks. */
+/** The component library needs this browser feature, which the test environment lacks. */
 class StillObserver {
   observe() {}
   unobserve() {}
   disconnect() {}
 }
 
-// Some tests of the page run without one.
+// Some tests of the page's code run without a page.
 if (typeof window !== "undefined") {
   globalThis.ResizeObserver ??= StillObserver;
   if (!("IntersectionObserver" in globalThis)) {
@@ -29,12 +32,14 @@ if (typeof window !== "undefined") {
 afterEach(cleanup);
 
 const { asyncWrapper } = getConfig();
-// A test may put clocks of its own in the place of these.
+// Kept here, because a test may replace them with fake timers.
 const { setImmediate } = globalThis;
 configure({
-  // How long a test waits for what the page is to show. Only a failure or a busy machine takes as long.
+  // How long a test waits for something to appear. Only a failure or a busy computer takes that
+  // long.
   asyncUtilTimeout: 10_000,
-  // A part that is on the page listens to its store a moment later, and a press before that is lost on it.
+  // Components subscribe to their store shortly after they appear. A click before that would have
+  // no effect.
   asyncWrapper: (wait) =>
     asyncWrapper(async () => {
       const found = await wait();
@@ -43,9 +48,12 @@ configure({
     }),
 });
 
-/** Modules may listen to the window for good, and here it outlives them. */
+/**
+ * Some modules add listeners to the window and never remove them. Without this, they would affect
+ * later tests.
+ */
 function forgetListeners(): void {
-  // A test may put another in its place.
+  // Kept here, because a test may replace `window`.
   const page = window;
   const listen = page.addEventListener;
   const listening: Parameters<typeof listen>[] = [];

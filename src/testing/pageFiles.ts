@@ -1,11 +1,11 @@
 import type { LoadedPageValues, PageValueChange } from "../../common/shell/pageValues.js";
 
-/** The main process's end of what the page keeps, with the texts in a map. */
+/** Replaces the main process for the page's stored values. The texts are kept in a map. */
 export function createPageFiles(told: Partial<LoadedPageValues> = {}) {
   const texts = new Map<string, string>();
   const files = {
     texts,
-    /** Why nothing can be written. */
+    /** If set, nothing can be written, for this reason. */
     problem: "",
     loadPageValues: async () => ({ values: [...texts], unsaved: [], unreadable: [], ...told }),
     async savePageValue({ key, text }: PageValueChange) {

@@ -16,7 +16,7 @@ const SLOW = { timeout: 10_000 };
 
 let board: string;
 
-/** A real board; all that the page asks beside it has no answer. */
+/** Uses a real board. All other requests of the page have no answer. */
 beforeEach(async () => {
   board = await makeBoard(1);
   const operations: Record<string, unknown> = {
@@ -68,7 +68,7 @@ test("a bulk parks exactly the tasks that it counted, and says which one it coul
   });
   fireEvent.click(await screen.findByText("Park stale (3)"));
 
-  // Another program parks one of them and adds a task of its own meanwhile.
+  // Another program meanwhile parks one of the tasks and adds a new one.
   const park = { boardFolderPath: board, action: "operator_parked", state: "DEFERRED" };
   await appendPacketEvent({
     ...park,

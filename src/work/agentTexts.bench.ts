@@ -1,4 +1,6 @@
-/** Agents write these texts. Twice as much of them may take little more than twice the time. */
+/**
+ * Agents write these texts. Processing twice as much text may take little more than twice the time.
+ */
 import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
 import { testPacket } from "../board/testing/packets.js";
 import { detectDecisionDrift } from "../drift/textCheck/decisionDrift.js";
@@ -7,7 +9,7 @@ import { classifyTransmission } from "../task/classifyTransmission.js";
 import { detectFileConflicts } from "./fileConflicts.js";
 
 const MOST = 2.5;
-/** Large enough for both to need the same help of the garbage collector. */
+/** Large enough for the garbage collector to affect both sizes equally. */
 const SIZE = 512 * 1024;
 
 async function growth(act: (size: number) => unknown, size: number): Promise<number> {
@@ -48,7 +50,10 @@ for (const [name, act] of Object.entries(ACTS)) {
   }
 }
 
-/** Each shares a file with three others. As many as the garbage collector notices either way. */
+/**
+ * Each return shares a file with three others. The number is large enough for the garbage collector
+ * to affect both measurements equally.
+ */
 const RETURNS = 8000;
 const returns = Array.from({ length: 2 * RETURNS }, (_, index) =>
   testPacket(`TASK-${index}`, "RETURNED", {

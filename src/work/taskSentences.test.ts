@@ -87,7 +87,7 @@ test("where a task stands is judged by what is surest", () => {
   expect(said("BLOCKED")).toEqual(["This is blocked", "unblock"]);
   expect(said("AUDITED")).toEqual(["Accepted ✓", "none"]);
   expect(said("AUDITED", { acceptedWithOverride: true })[0]).toBe("Accepted with an override");
-  // Without the record nobody can say that it was accepted.
+  // Without the record, nothing proves that it was accepted.
   expect(said("AUDITED", {}, false)[0]).toBe("This needs your eyes");
   expect(said("RETURNED")).toEqual(["An agent says this is done", "review"]);
   const checked = (verify: VerifyState) => {

@@ -15,7 +15,7 @@ const packets = Array.from({ length: 2000 }, (_, index) =>
   testPacket(`TASK-${index}`, STATES[index % STATES.length] ?? "", ...HISTORY),
 );
 
-/** Every packet is new, so that no row is left from the last round. */
+/** The packets are copied so that no cached rows are used. */
 const ledgerOf = (count: number) => async () =>
   groupLedgerRows({
     packets: packets.slice(0, count).map((packet) => ({ ...packet })),

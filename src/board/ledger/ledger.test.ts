@@ -210,7 +210,7 @@ test("with the record's own assignments, a report counts only for the dispatch t
   };
   expect(reportWith("d-1", "claude")?.status).toBe("working");
   expect(reportWith("d-2", "claude")).toBeNull();
-  // After a reassignment nobody may stay unnamed.
+  // After a reassignment, a report must name its agent.
   expect(reportWith("d-1", "claude", true)).toBeNull();
 });
 

@@ -1,6 +1,6 @@
 import type { LedgerRow } from "../ledger/ledgerRow.js";
 
-/** A task that was just returned and waits for its review. */
+/** The row of a task that was just returned and waits for review. */
 export function ledgerRowOf(taskId: string, changes: Partial<LedgerRow> = {}): LedgerRow {
   return {
     taskId,

@@ -1,7 +1,7 @@
 import { parsePacket } from "../packetParser.js";
 import type { PacketRecord } from "../packetRecord.js";
 
-/** The packet of a task, with one block for each of these signals' fields. */
+/** Creates a task's packet with one signal block for each of `signals`. */
 export function testPacket(
   id: string,
   state: string,

@@ -10,7 +10,7 @@ const run = (runId: string, status: string) => ({
   status,
 });
 
-/** Follows a bridge whose every answer and push the test gives. */
+/** Follows a bridge whose answers and events are controlled by the test. */
 function follow() {
   let answer = (_runs: unknown) => {};
   let push = (_run: unknown) => {};

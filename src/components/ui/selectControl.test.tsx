@@ -23,7 +23,7 @@ function Choosing({ first = "codex", options = AGENTS }) {
 async function press(...keys: string[]): Promise<void> {
   for (const key of keys) {
     fireEvent.keyDown(document.activeElement ?? document, { key });
-    // The toolkit moves the focus in a task of its own.
+    // The component library moves the focus in a later task.
     await new Promise((resolve) => setTimeout(resolve, 5));
   }
 }

@@ -22,7 +22,10 @@ beforeEach(() => {
   answerRefereePermission(true);
 });
 
-/** Each of these agents went against a decision again. Answers what the thread says of it. */
+/**
+ * Simulates that each of these agents went against a decision a second time. Returns the thread's
+ * messages.
+ */
 async function escalate(laneIds: readonly string[]): Promise<(string | undefined)[]> {
   const { create, get } = projectsStore.getState();
   const { id: projectId } = create({ ask: "Ship", workflow: "build" });

@@ -7,7 +7,7 @@ it.each([
   [["google", "anthropic"], "google"],
   [["moonshot"], "moonshot"],
   [["moonshot", "anthropic"], "anthropic"],
-  // Whichever of the two is named, the service picks the other.
+  // Whichever of the two is named, the service would choose the other one.
   [["google", "openai"], undefined],
   [["openai", "anthropic"], "openai"],
   [[], undefined],

@@ -24,7 +24,7 @@ it("checks each return once, with its report, and tells of it once for each task
     taskId,
     agent: "Codex CLI",
     at,
-    // An agent writes its own time; this one is the console's.
+    // The agent writes `at`, but this time comes from Ostrand.
     ingestedAt: id === "5" ? "2026-03-02T09:59:59Z" : at,
     verdict: "Done.",
     report,

@@ -127,7 +127,7 @@ test("a plan becomes the fields of a task, within their limits", () => {
   expect([long.length, long.at(-1)]).toEqual([30_000, "…"]);
 });
 
-// The section itself, over a service that answers when the test lets it.
+// Renders the real component with a service that answers when the test lets it.
 let calls: { request: object; answer: (answer: unknown) => void }[] = [];
 
 beforeEach(() => {

@@ -1,6 +1,6 @@
 import type { RunRecord } from "../../../common/runs/runs.js";
 
-/** A run that ended well. */
+/** A run that ended successfully. */
 export const runRecord = (runId: string, changes: Partial<RunRecord> = {}): RunRecord => ({
   runId,
   taskId: "TASK-0042",

@@ -3,14 +3,17 @@ import type { RunRecord } from "../../../common/runs/runs.js";
 import type { Runs } from "../runStore.js";
 import { runStore } from "../useRuns.js";
 
-/** A bridge that pushes runs as the main process does, with whatever else a test needs of it. */
+/**
+ * Installs a bridge that sends runs like the main process. `more` adds other operations that a test
+ * needs.
+ */
 export function stubRuns(more: object = {}): (run: RunRecord) => void {
   let push: (run: RunRecord) => void = () => {};
   vi.stubGlobal("tavrin", {
     onRunEvent(callback: typeof push) {
       push = callback;
     },
-    // Never answers: what the test shows stays.
+    // Never answers, so that the runs sent by the test stay.
     listAgentRuns: () => new Promise(() => {}),
     ...more,
   });

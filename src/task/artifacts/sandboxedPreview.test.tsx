@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import type { DesignPayload } from "./artifact.js";
 import { SandboxedPreview } from "./SandboxedPreview.js";
 
-/** What stands in the frame's body; undefined without a frame. */
+/** The content of the frame's body. Undefined if there is no frame. */
 function drawn(design: DesignPayload): string | undefined {
   cleanup();
   render(<SandboxedPreview design={design} />);

@@ -8,7 +8,7 @@ interface Tree {
   [name: string]: string | Tree;
 }
 
-/** As a browser hands out a folder. */
+/** Imitates the browser's object for a folder. */
 function folderHandle(name: string, tree: Tree): FileSystemDirectoryHandle {
   return {
     name,

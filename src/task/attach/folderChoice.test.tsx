@@ -16,7 +16,7 @@ function Work() {
   );
 }
 
-/** Has the operator choose a folder whose reading ends when the test says so. */
+/** Lets the operator choose a folder. The test decides when reading it ends. */
 async function chooseSlowFolder() {
   let end = (_file: File) => {};
   let fail = (_error: Error) => {};

@@ -105,7 +105,7 @@ test("a merge keeps the newer copy's order and puts what it lacks in its place i
     "d",
   ]);
   expect(merged?.openThreads).toEqual(page.openThreads);
-  // Nothing new: the same value, so nothing is stored.
+  // If nothing is new, the same object is returned, so that nothing is stored.
   expect(mergeContinuityCanon(merged, board)).toBe(merged);
   expect(mergeContinuityCanon(merged, structuredClone(merged))).toBe(merged);
 });

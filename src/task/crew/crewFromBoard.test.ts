@@ -36,11 +36,11 @@ const withheld = {
   mismatchReason: "Nobody can tell.",
 };
 
-/** A project that follows a board, as its page does. */
+/** A project that follows a board in the same way as its page. */
 function follower(read: () => Promise<OpsSnapshot>) {
   let project = ofTask;
   return {
-    /** The agents' lanes after a look, which a second look leaves as they are. */
+    /** Updates the project and returns the agents' lanes. A second update must change nothing. */
     async look(change: (ops: OpsSnapshot) => OpsSnapshot = (ops) => ops, runs = [runRecord("r")]) {
       const ops = change(await read());
       const next = withCrewUpdates(project, crewStatusFromBoard(project, ops, runs));
@@ -56,7 +56,7 @@ function follower(read: () => Promise<OpsSnapshot>) {
   };
 }
 
-/** What the read model is after 300 further records of other tasks. */
+/** What the snapshot looks like after 300 more entries about other tasks. */
 const longAfter = (ops: OpsSnapshot): OpsSnapshot => ({
   ...ops,
   recentDispatches: [],
@@ -78,7 +78,8 @@ test("each agent is as far as the newest record of its own round says", async ()
   await board.record(returned("2", "codex-review", "DONE"));
   expect(await look()).toEqual(["opened", undefined, "returned"]);
 
-  // It returns in its instruction file and in the packet, where nobody can tell who wrote.
+  // It returns in its instruction file and in the packet. In the packet, nobody can tell who wrote
+  // it.
   await board.record(returned("3", "codex", "REVIEW_READY"));
   await board.record(returned("4", "codex", "NEEDS_OPERATOR", withheld));
   expect(await look()).toEqual(["returned", "REVIEW_READY", "returned"]);
@@ -88,7 +89,7 @@ test("each agent is as far as the newest record of its own round says", async ()
   expect(await look()).toEqual(["sent", undefined, "returned"]);
   await board.record(returned("5", "codex", "NEEDS_OPERATOR", withheld));
   expect(await look()).toEqual(["returned", "NEEDS_OPERATOR", "returned"]);
-  // A run that works on copies of its files returns by the packet alone.
+  // A run whose files are copies can return only through the packet.
   const own = { ...withheld, dispatchId: "d-2" };
   await board.record(returned("6", "codex", "NEEDS_OPERATOR", own));
   expect(await look()).toEqual(["returned", "REVIEW_READY", "returned"]);

@@ -15,7 +15,7 @@ function OpenProject({ id }: { id: string }) {
   return project && <PasteReturnDialog project={project} />;
 }
 
-/** The form for the first of these agents. */
+/** Opens the form for the first of these agents. */
 function openForm(ingest: unknown, agents: readonly string[]) {
   Object.assign(window, { tavrin: { ingestManualAgentReturn: ingest } });
   boardClient.setState({ folderPath: "/board" });

@@ -23,7 +23,7 @@ it("a long log leaves room for the decisions and the task, and no key leaves who
     {
       ...bare,
       canon,
-      // The limit of a line falls into the key.
+      // The text is cut in the middle of the key.
       chat: [
         said("first", "Forgotten."),
         ...Array.from({ length: 9 }, (_, at) => said(`${at}`, "-")),

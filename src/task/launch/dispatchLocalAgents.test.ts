@@ -16,7 +16,7 @@ const project = {
   chat: [...made.chat, { id: "m-2", role: "operator" as const, label: "You", body: "Downwards." }],
 };
 
-/** A machine on which everything works, except for what a test changes. */
+/** Simulates a computer on which everything works, except for the test's changes. */
 function machine(changes: Partial<LocalLaunch["bridge"]> = {}) {
   const calls: string[] = [];
   const dispatches: DispatchRequest[] = [];

@@ -40,7 +40,7 @@ test("of the agents on one task one is taken, and the record alone says so", () 
   const acceptedTasks = [{ taskId: "TASK-1", agent: "codex", chainPosition: 6 }];
   expect(gates(read("5", { acceptedTasks }))).toEqual(["1/2", "1/1", "0/1", "1/2"]);
   const promotions = [{ taskId: "TASK-1", agent: "codex", chainPosition: 7, at: "now" }];
-  // What the agent says after the merge is no new work, but nobody held it against the changes.
+  // What the agent says after the merge isn't new work, but it wasn't compared with the changes.
   expect(gates(read("8", { acceptedTasks, promotions }))).toEqual(["1/2", "1/1", "1/1", "0/2"]);
   const changeRequests = [{ taskId: "TASK-1", chainPosition: 9 }];
   expect(gates(read("8", { promotions, changeRequests }))).toEqual(["1/2", "0/1", "0/1", "0/2"]);

@@ -71,6 +71,6 @@ it("the plan's lanes count only gates that can verify something", () => {
   expect(roadmap).toMatchObject({ meta: "5 phases", bars: [50, 12, 50] });
   expect(proof).toMatchObject({ meta: "1/2 verifiable gates verified", bars: [100, 100, 12] });
   expect(crew?.body).toContain("Status: 4 of 5 roadmap steps in progress.");
-  // Nobody works on the steps of a template.
+  // The steps of a template never count as started.
   expect(reviewLanes({ ...project, plan }, plan)[0]?.bars).toEqual([12, 12, 12]);
 });

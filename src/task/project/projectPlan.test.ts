@@ -65,7 +65,7 @@ test("only passed checks and promotions verify a gate", () => {
     ...{ verification: "ready", acceptance: "ready", reconciliation: "ready" },
     promotion: "verified",
   });
-  // What was recorded for a lane that hasn't returned is of an earlier return.
+  // For a lane that hasn't returned, such facts belong to an earlier return.
   expect(statesOf({ lanes: [{ ...lane, returned: false }] })).toEqual(pending);
 });
 

@@ -7,7 +7,7 @@ import { newProjectRecord } from "./newProject.js";
 const KEY = "corvane.projects.v1";
 const UNREADABLE = `${KEY}.unreadable`;
 
-/** A page that was just loaded, with what is in its storage. */
+/** Simulates a page that was just loaded, with the current storage. */
 async function loadPage() {
   vi.resetModules();
   const { projectsStore } = await import("./projectsStore.js");
@@ -178,7 +178,7 @@ test("decisions reach the board once, and a deleted one isn't brought back by an
   await vi.advanceTimersByTimeAsync(60_000);
   expect([decisions(), saved.length]).toEqual([["b", "c"], 2]);
 
-  // Another window's decision comes in, and isn't sent back.
+  // A decision from another window arrives and isn't sent back.
   const [canon] = Object.values(saved.at(-1)?.canons ?? {});
   const [decision] = canon?.decisions ?? [];
   if (!canon || !decision) throw new Error("Nothing was saved.");
@@ -189,7 +189,7 @@ test("decisions reach the board once, and a deleted one isn't brought back by an
   await vi.advanceTimersByTimeAsync(30_000);
   expect([decisions(), saved.length]).toEqual([["b", "c", "d"], 3]);
 
-  // The page is loaded again before the board has the newest change.
+  // The page reloads before the board has received the newest change.
   curateCanon(id, (held) => ({ ...held, decisions: held.decisions.slice(1) }));
   const loadedAgain = await loadPage();
   (await import("../canon/canonMirror.js")).startCanonMirror();
@@ -228,7 +228,7 @@ test("two tabs of a browser keep each other's projects", async () => {
   const fromFirst = first.create(ask("First"));
   expect(first.list().map(({ title }) => title)).toEqual(["Kept", "Second", "First"]);
 
-  // The browser tells the other tabs alone.
+  // The browser sends this event only to the other tabs.
   window.dispatchEvent(new StorageEvent("storage", { key: KEY, newValue: "{}" }));
   expect(second.get(fromFirst.id)?.title).toBe("First");
   expect(second.get(fromSecond.id)?.title).toBe("Second");

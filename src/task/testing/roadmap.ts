@@ -1,4 +1,4 @@
-/** As the planner makes them, with a few blank and unusable parts. */
+/** A roadmap like those of the planner, with a few empty and invalid parts. */
 export const ROADMAP = {
   id: "r-1",
   ideaSummary: "A shop",
