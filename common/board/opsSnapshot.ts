@@ -223,6 +223,11 @@ export interface RecentWake {
   at: string;
 }
 
+/** What a withheld return says of itself. */
+export type WithheldClaim = Pick<WithheldFields, "assignmentStatus" | "originalState"> & {
+  dispatchId: string;
+};
+
 /**
  * What an agent reported. A return that was withheld says why, and only such a return has a
  * `dispatchId`.
@@ -301,7 +306,7 @@ export interface GauntletArmedStanding {
   armedDispatchId: string;
 }
 
-export interface LatestLaneReturn {
+export interface LatestLaneReturn extends Partial<WithheldClaim> {
   taskId: string;
   /** The agent's slug. */
   agent: string;

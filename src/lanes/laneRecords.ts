@@ -81,7 +81,10 @@ export function dispatchBefore(
  * nobody else can have a claim to it, so the State is used. Undefined if the operator has to decide
  * whose return it is.
  */
-export function claimedState(ops: OpsSnapshot, signal: RecentSignal): string | undefined {
+export function claimedState(
+  ops: OpsSnapshot,
+  signal: RecentSignal | LatestLaneReturn,
+): string | undefined {
   const { assignmentStatus, dispatchId, state, originalState } = signal;
   if (assignmentStatus === undefined) return state;
   const isOwn =

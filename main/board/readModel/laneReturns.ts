@@ -1,7 +1,12 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
-import type { LatestLaneReturn, RecentDispatch } from "../../../common/board/opsSnapshot.js";
+import type {
+  LatestLaneReturn,
+  RecentDispatch,
+  WithheldClaim,
+} from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { ASSIGNMENT_STATUSES } from "../../../common/board/packet/returns.js";
 import { returnWords } from "../../../common/board/packet/returnWords.js";
 import { wordsOrAbsent } from "../../../common/board/signalText.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
@@ -59,11 +64,22 @@ const returnsByLane = rememberedWithWalk(
         verdict: returnWords(wordsOrAbsent(record.verdict)),
         next: returnWords(wordsOrAbsent(record.next)),
         report: textOrAbsent(record.report),
+        ...withheldClaim(record),
       });
     });
     return returns;
   },
 );
+
+function withheldClaim(record: BoardEventRecord): Partial<WithheldClaim> {
+  const assignmentStatus = ASSIGNMENT_STATUSES.find((known) => known === record.assignmentStatus);
+  if (!assignmentStatus) return {};
+  return {
+    assignmentStatus,
+    originalState: textOrAbsent(record.originalState),
+    dispatchId: textOrAbsent(record.dispatchId),
+  };
+}
 
 function addTo<Entry>(lists: Map<string, Entry[]>, key: string, entry: Entry): void {
   const list = lists.get(key);

@@ -5,7 +5,6 @@ import type {
   RecentSignal,
   RecentWake,
 } from "../../../common/board/opsSnapshot.js";
-import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import { returnWords } from "../../../common/board/packet/returnWords.js";
 import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import { namesAgent } from "../../agents/assignee.js";
@@ -49,7 +48,7 @@ export function recordsOfTasks(
   const known = new Set(recent.map(({ id }) => id));
   const older = ops.latestLaneReturns
     .filter((entry) => isOfTasks(entry) && !known.has(entry.eventId))
-    .map(returnOnRecord);
+    .map((entry) => returnOnRecord(entry, claimedState(ops, entry)));
   return {
     dispatches: [...taskIds].flatMap((taskId) => taskDispatches(ops, taskId)),
     wakes: ops.recentWakes.filter(isOfTasks),
@@ -73,8 +72,9 @@ function recentReturn(signal: RecentSignal, state = signal.state): CrewReturn {
   };
 }
 
-function returnOnRecord({ eventId: id, state = "", at = "", ...said }: LatestLaneReturn) {
-  return { ...said, id, state, at, isWithheld: state === NEEDS_OPERATOR };
+function returnOnRecord(entry: LatestLaneReturn, state = entry.state ?? ""): CrewReturn {
+  const { eventId: id, at = "", assignmentStatus, ...said } = entry;
+  return { ...said, id, state, at, isWithheld: assignmentStatus !== undefined };
 }
 
 export function recordsOfAgent(

@@ -130,6 +130,11 @@ export function citationOf(
 
 // Verifications
 
+export function passedText(count: number | undefined): string {
+  if (count === 1) return "1 check passed";
+  return count === undefined ? "all checks passed" : `all ${count} checks passed`;
+}
+
 /** Only a fully passed verification counts as finished work. */
 export function verifySettles(verify: RecentVerify): boolean {
   return isPassingVerify(verify);

@@ -1,8 +1,7 @@
 /** What agents reported of their tasks, and how the latest check binds it. */
 import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
-import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
-import { latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
+import { claimedState, latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
 import { clipOneLine } from "../../lib/shortTexts.js";
 import {
   type Activity,
@@ -12,6 +11,7 @@ import {
   isReturnSignal,
   itemOf,
   newestPerTask,
+  passedText,
   policyDenial,
   type TowerCitation,
   type TowerItem,
@@ -35,11 +35,13 @@ export function newestReports(ops: OpsSnapshot): ReadonlyMap<string, Report> {
 }
 
 /** On a busy board a return leaves the recent signals before its task leaves the list of dispatches. */
-function olderReturns({ recentSignals, latestLaneReturns }: OpsSnapshot): Report[] {
-  const recent = new Set(recentSignals.map(({ id }) => id));
-  return latestLaneReturns.flatMap(({ eventId: id, state = "RETURNED", at = "", ...said }) =>
-    recent.has(id) || state === NEEDS_OPERATOR ? [] : { ...said, id, state, at },
-  );
+function olderReturns(ops: OpsSnapshot): Report[] {
+  const recent = new Set(ops.recentSignals.map(({ id }) => id));
+  return ops.latestLaneReturns.flatMap((entry) => {
+    const { eventId: id, at = "" } = entry;
+    const state = claimedState(ops, entry);
+    return recent.has(id) || state === undefined ? [] : { ...entry, id, state, at };
+  });
 }
 
 /** A check says nothing of a copy in which an agent was set to work again. */
@@ -73,8 +75,8 @@ export function reportItem(
   const ofTask = verifies.filter((verify) => verify.taskId === taskId);
   const pass = ofTask.find(verifySettles);
   if (pass) {
-    const note = `${pass.checkCount} checks passed, bound at ${placeText(pass)}`;
-    const text = `${taskId} settled — all ${note}.`;
+    const note = `${passedText(pass.checkCount)}, bound at ${placeText(pass)}`;
+    const text = `${taskId} settled — ${note}.`;
     return itemOf("settled", taskId, text, note, [cited, citationOf("verify", pass)]);
   }
   const { note, citations } = verificationBindingLine(newestPerTask(ofTask).get(taskId));

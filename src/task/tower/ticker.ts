@@ -20,6 +20,7 @@ import {
   claimedPassText,
   isReturnSignal,
   isWatchdogSignal,
+  passedText,
   policyDenial,
   TOWER_TICK_LIMIT,
   type TowerTick,
@@ -182,7 +183,7 @@ function verifySaid(verify: RecentVerify): Said {
     );
   }
   const isCounted = checkCount !== undefined && failCount !== undefined;
-  const passed = isCounted ? `all ${checkCount} checks passed` : "all checks passed";
+  const passed = passedText(isCounted ? checkCount : undefined);
   const failed = isCounted ? `${failCount} of ${checkCount} checks failed` : "checks failed";
   return advisory(`Verification for ${taskId}: ${allPassed ? passed : failed} · pin ${pinStatus}`);
 }

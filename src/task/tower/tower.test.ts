@@ -68,7 +68,10 @@ test("a return in the packet alone is told like any other, and its second copy n
     buildTowerTicker(ops).ticks.flatMap(({ kind, text }) => (kind === "signal" ? text : []));
   const withheld = await read();
   expect(withheld.recentSignals[0]?.assignmentStatus).toBe("assignment_unbound");
-  expect(said(withheld)["Needs you"]).toEqual([expect.stringContaining("awaits your review")]);
+  // After thirty returns of other tasks it is read from another list.
+  for (const ops of [withheld, { ...withheld, recentSignals: [] }]) {
+    expect(said(ops)["Needs you"]).toEqual([expect.stringContaining("awaits your review")]);
+  }
   const returned = [`codex returned ${TASK} — not checked yet`];
   expect(told(withheld)).toEqual(returned);
   returnWork("verdict=Done");
