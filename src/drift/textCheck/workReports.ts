@@ -1,11 +1,10 @@
 import { contentTokens } from "../../../common/lib/contentTokens.js";
 
-const PROGRESS_WORDS = new Set(
-  (
-    "all checks complete completed done finished green pass passed passes passing ready review " +
-    "successful successfully task test tested testing tests"
-  ).split(" "),
+const OUTCOMES = wordSet(
+  "complete completed done finished green pass passed passes passing ready successful successfully tested",
 );
+/** What such outcomes are told of. By themselves these words can name a piece of work. */
+const SUBJECTS = wordSet("all checks review task test testing tests work");
 
 /**
  * True if the text only reports progress, such as "All 14 tests pass, ready for review", rather
@@ -13,6 +12,11 @@ const PROGRESS_WORDS = new Set(
  */
 export function isWorkReport(text: string): boolean {
   const tokens = contentTokens(text);
-  const progress = tokens.filter((token) => PROGRESS_WORDS.has(token) || /^\d+$/.test(token));
-  return progress.length > 0 && 2 * progress.length >= tokens.length;
+  const outcomes = tokens.filter((token) => OUTCOMES.has(token));
+  const subjects = tokens.filter((token) => SUBJECTS.has(token) || /^\d+$/.test(token));
+  return outcomes.length > 0 && 2 * (outcomes.length + subjects.length) >= tokens.length;
+}
+
+function wordSet(words: string): ReadonlySet<string> {
+  return new Set(words.split(" "));
 }
