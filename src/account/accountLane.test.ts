@@ -5,7 +5,7 @@ import { operatorIdentity, webOperatorIdentity } from "./operatorIdentity.js";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it("drops what was read for another account, or before a newer answer", () => {
+it("drops answers for another account, and answers older than the newest one", () => {
   const lane = createAccountLane();
   const [older, newer] = [lane.begin(), lane.begin()];
   expect(lane.land(newer, "new")).toBeNull();
@@ -20,7 +20,7 @@ it("drops what was read for another account, or before a newer answer", () => {
   expect(lane.land(lane.begin(), "after")).toBeNull();
 });
 
-it("tells every panel of a change, and when one takes too long", () => {
+it("notifies every panel of an account change, and when one takes too long", () => {
   const lane = createAccountLane();
   const other = lane.lane();
   const heard = vi.fn();
@@ -39,7 +39,7 @@ it("tells every panel of a change, and when one takes too long", () => {
   expect(heard.mock.calls).toEqual([[{ own: false, quiet: false }], [{ own: false, quiet: true }]]);
 });
 
-it("names the operator by what is known of him", () => {
+it("shows the operator's name, or the best that is known instead", () => {
   expect(operatorIdentity({ signedIn: true, email: "ada@x.test" })).toMatchObject({
     name: "ada",
     initials: "AD",

@@ -16,13 +16,13 @@ test.each([
     { used: 0, cap: 1, remainingLabel: "$0.00" },
   ],
   [{ provisioned: false, lifetime_added_usd: 20, available_usd: 5 }, null],
-])("shows of the wallet %o the meter %o", (wallet, meter) => {
+])("for the wallet %o, the meter shows %o", (wallet, meter) => {
   const shown = creditsMeter({ ...WALLET, ...wallet });
   if (meter) expect(shown).toMatchObject(meter);
   else expect(shown).toBeNull();
 });
 
-test("one balance for the whole page, and another one for another account", async () => {
+test("shows one balance on the whole page, and a new one after the account changes", async () => {
   const answers: ((answer: unknown) => void)[] = [];
   const fleetCredits = () => new Promise((resolve) => answers.push(resolve));
   setWebBridge({ fleetCredits } as unknown as Parameters<typeof setWebBridge>[0]);

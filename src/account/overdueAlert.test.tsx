@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("a sign-out that takes longer than half a minute is no silent wait", () => {
+test("tells the operator when signing out takes longer than half a minute", () => {
   vi.useFakeTimers();
   const lane = createAccountLane();
   render(<AccountChangeOverdueAlert lane={lane} />);

@@ -34,7 +34,7 @@ function Card({ source, version }: { source: CommandSource; version?: string }) 
   return <CommandApproval approval={useCommandApproval(source, version)} texts={TEXTS} />;
 }
 
-it("approves what is on the screen, and nothing else", async () => {
+it("approves only the command that is on screen", async () => {
   const { source, change } = board(`run \u202e${"long-".repeat(500)}`);
   render(<Card source={source} />);
   await screen.findByText("Not approved.");
@@ -51,7 +51,7 @@ it("approves what is on the screen, and nothing else", async () => {
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
-it("keeps the reason of a refusal when the board tells of the new command as well", async () => {
+it("keeps showing why an approval was refused when the new command arrives", async () => {
   const { source, change } = board("run it");
   const { rerender } = render(<Card source={source} version="1" />);
   const approve = await screen.findByRole("button", { name: "Approve" });

@@ -14,7 +14,7 @@ it.each([
   ["reviewer", PROBES, undefined],
   [" ", PROBES, undefined],
   ["claude", null, undefined],
-])("the account of %j is the nearest one seen", (agent, probes, id) => {
+])("finds the account for %j", (agent, probes, id) => {
   expect(findAgentAccount(probes, agent)?.id).toBe(id);
 });
 

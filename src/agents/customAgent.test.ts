@@ -16,7 +16,7 @@ const build = (changes: Partial<Parameters<typeof buildCustomAgentEntry>[0]>) =>
     [{ name: "Codex" }],
   );
 
-test("an agent of the operator's own is listed with its command, or without one", () => {
+test("lists a custom agent with or without a command", () => {
   expect(build({})).toMatchObject({
     name: "Vendor",
     kind: "custom",

@@ -31,7 +31,7 @@ test.each([
   expect(parseTyped(typed)).toEqual({ ok: false, message: expect.stringContaining(message) });
 });
 
-test("a name that nobody knows is kept, and the operator reads what that means", () => {
+test("keeps an unknown company name and explains the consequences", () => {
   expect(unrecognisedCompaniesNote({ vendors: ["openai"], unrecognised: [] })).toBeNull();
   expect(
     unrecognisedCompaniesNote({
@@ -48,11 +48,11 @@ test.each([
   [["mistral"], "mistral", ""],
   [["acme"], otherCompaniesChoice, "acme"],
   [["openai", "acme"], otherCompaniesChoice, "OpenAI (GPT), acme"],
-])("stored companies %j come back as they can be chosen", (stored, choice, other) => {
+])("reads the stored companies %j as valid choices", (stored, choice, other) => {
   expect(companyChoiceOf(stored)).toEqual({ choice, other });
 });
 
-test("an agent's line says where its company is known from", () => {
+test("says how an agent's company is known", () => {
   const agent = {
     id: "a",
     name: "My Claude",

@@ -28,7 +28,7 @@ test.each([
   expect(container.innerHTML).toBe("");
 });
 
-test("a yes that can't be kept whole leaves usage events off", async () => {
+test("leaves usage events off if the consent can't be stored completely", async () => {
   render(<UsageConsentAsk store={{ ...store, markAsked: () => false }} />);
   fireEvent.click(await screen.findByRole("button", { name: texts.accept }));
   screen.getByText(texts.couldNotSaveNote);

@@ -33,7 +33,7 @@ test.each([
   expect(safe).toEqual(reason ? {} : properties);
 });
 
-test("numbers become ranges", () => {
+test("reports ranges instead of exact numbers", () => {
   expect([0, 1, 5, 6, 100, 101, -1, Number.NaN].map(countBucket)).toEqual([
     "n_0",
     "n_1",
@@ -65,7 +65,7 @@ test("numbers become ranges", () => {
   ]);
 });
 
-test("nothing is recorded without a yes, and a no leaves nothing behind", () => {
+test("records nothing without consent, and deletes everything when it is withdrawn", () => {
   store.track(shortcut);
   expect(localStorage).toHaveLength(0);
   expect(store.setOptIn(true)).toBe(true);
@@ -80,7 +80,7 @@ test("nothing is recorded without a yes, and a no leaves nothing behind", () => 
   expect([store.optedInAt(), store.recent(), store.answeredRuns().size]).toEqual([null, [], 0]);
 });
 
-test("what was sent leaves the queue, and what came meanwhile stays", async () => {
+test("removes sent events from the queue and keeps newer ones", async () => {
   store.setOptIn(true);
   for (let count = 1; count <= 3; count += 1) store.track(shortcut, count);
   const batches: unknown[][] = [];
@@ -97,7 +97,7 @@ test("what was sent leaves the queue, and what came meanwhile stays", async () =
   ]);
 });
 
-test("sends every minute while the operator agrees, until events would go out twice", async () => {
+test("sends every minute while there is consent, but never the same events twice", async () => {
   vi.useFakeTimers();
   let optedIn = false;
   const reasons = [undefined, "network", "sent_not_trimmed"];
@@ -117,7 +117,7 @@ test("sends every minute while the operator agrees, until events would go out tw
   expect(flush).toHaveBeenCalledTimes(3);
 });
 
-test("the first run is told once, with the time since the installation", () => {
+test("reports the first run once, with the time since the installation", () => {
   localStorage.setItem("cv.installedAt", "abc");
   expect([ensureInstalledAt(1000), ensureInstalledAt(2000)]).toEqual([1000, 1000]);
   expect(firstRunMark(1000 + 10 * 60_000)).toEqual({

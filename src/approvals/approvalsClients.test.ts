@@ -32,7 +32,7 @@ function readOf(digest: string): Extract<GuardRulesRead, { ok: true }> {
   };
 }
 
-it("a read that was asked for during a change waits for its end, and only the newest counts", async () => {
+it("delays a read until a change has finished, and uses only the newest answer", async () => {
   const reads: ((read: GuardRulesRead) => void)[] = [];
   const saves: ((result: GuardRulesSaveResult) => void)[] = [];
   const setGuardRules = vi.fn(
@@ -76,35 +76,38 @@ it.each([
     "Question too short. It may have been saved all the same. Refresh before you try again.",
     null,
   ],
-])("a dispute that failed and was %s is told as such", async (fate, problem, status) => {
-  const dispute = {
-    taskId: "TASK-1",
-    question: "Which runner has password=hunter2hunter2?",
-    tags: [],
-    candidates: [{ agent: "claude", position: "This one." }],
-  };
-  const question = withoutSecrets(dispute.question);
-  const filed = { id: "d-1", filedBy: "operator", filedAt: "2020" };
-  const earlier: DisputeRecord = { ...dispute, question, ...filed };
-  const disputes = [earlier];
-  const store = createAuthority(
-    {
-      async fileDispute() {
-        if (fate === "saved") disputes.push({ ...earlier, filedAt: new Date().toISOString() });
-        throw new Error("question too short");
+])(
+  "reports correctly when filing a dispute failed and it was %s",
+  async (fate, problem, status) => {
+    const dispute = {
+      taskId: "TASK-1",
+      question: "Which runner has password=hunter2hunter2?",
+      tags: [],
+      candidates: [{ agent: "claude", position: "This one." }],
+    };
+    const question = withoutSecrets(dispute.question);
+    const filed = { id: "d-1", filedBy: "operator", filedAt: "2020" };
+    const earlier: DisputeRecord = { ...dispute, question, ...filed };
+    const disputes = [earlier];
+    const store = createAuthority(
+      {
+        async fileDispute() {
+          if (fate === "saved") disputes.push({ ...earlier, filedAt: new Date().toISOString() });
+          throw new Error("question too short");
+        },
+        async readAuthoritySnapshot() {
+          if (fate === "unreadable") throw new Error("no folder");
+          return { ...NOTHING_FILED, disputes };
+        },
+        resolveDispute: vi.fn(),
+        fileOperatorOverride: vi.fn(),
+        openReference: vi.fn().mockRejectedValue(new Error("not a text file")),
       },
-      async readAuthoritySnapshot() {
-        if (fate === "unreadable") throw new Error("no folder");
-        return { ...NOTHING_FILED, disputes };
-      },
-      resolveDispute: vi.fn(),
-      fileOperatorOverride: vi.fn(),
-      openReference: vi.fn().mockRejectedValue(new Error("not a text file")),
-    },
-    BOARD,
-  );
-  await store.getState().open("/board/canon/a.md");
-  expect(await store.getState().fileDispute(dispute)).toBe(problem);
-  // The error of an earlier action is removed.
-  expect(store.getState()).toMatchObject({ status, error: null });
-});
+      BOARD,
+    );
+    await store.getState().open("/board/canon/a.md");
+    expect(await store.getState().fileDispute(dispute)).toBe(problem);
+    // The error of an earlier action is removed.
+    expect(store.getState()).toMatchObject({ status, error: null });
+  },
+);

@@ -2,7 +2,7 @@ import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, it } from "vitest";
 import { FileDisputeForm } from "./FileDisputeForm.js";
 
-it("keeps what was written until it is filed, and what was written meanwhile", async () => {
+it("keeps the draft until it is filed, and changes made meanwhile", async () => {
   const answers: ((problem: null) => void)[] = [];
   const form = (
     <FileDisputeForm fileDispute={() => new Promise((resolve) => answers.push(resolve))} />

@@ -35,7 +35,7 @@ const own = {
   choice: "off",
 } as const;
 
-it("says what switching several rules off lets through together, each sentence once", () => {
+it("explains what switching off several rules allows, without repeating a sentence", () => {
   expect(offMeansForSet(["record.rewrite", "guard.controls"], readOf())).toEqual([
     "Agents' file tools can then write into this board's record, guard.json included: its history, the files that anchor it, and these settings.",
     "Agents can then change these guard settings themselves, including switching any rule off.",
@@ -55,7 +55,7 @@ it.each([
   ["ask", "guard.timeout", [], {}, undefined, undefined],
   ["deny", "git.clean", ["gone"], {}, undefined, undefined],
 ] as const)(
-  "a recorded %s by %s and %j with %j can be relaxed to %j or %j",
+  "after the decision %s by %s and %j with the settings %j, offers %j or %j",
   (...[decision, rule, also, choices, allow, ask]) => {
     const actions = guardRowActions({ decision, rule, also: [...also] }, readOf(choices));
     expect(actions.allow?.map(({ choice }) => choice)).toEqual(allow);
@@ -65,7 +65,7 @@ it.each([
   },
 );
 
-it("counts what isn't as shipped, and names rules that somebody else named", () => {
+it("counts changed rules, and uses the names of a board's own rules", () => {
   expect(guardRulesSummary(readOf())).toBe("Every rule (26): all as shipped");
   const read = readOf({ "git.clean": "deny" }, { custom: [own] });
   expect(guardRulesSummary(read)).toBe("Every rule (27): 2 not as shipped");
@@ -75,7 +75,7 @@ it("counts what isn't as shipped, and names rules that somebody else named", () 
   expect(guardRulesEditable(readOf({}, { problems: ["rules_not_a_list"] }))).toBe(true);
 });
 
-it("flags protections that are off, unless the record shows who did it", () => {
+it("warns about protections that are off unless the record shows who switched them off", () => {
   const off = { "record.rewrite": "off", "custom.invalid": "off" } as const;
   const stateOf = (recordedRules: string[] | null) =>
     formerFloorState(readOf(off, { recordedRules }));

@@ -15,7 +15,7 @@ const onRecord = (changes: Partial<LatestLaneReturn>): LatestLaneReturn => ({
   ...changes,
 });
 
-test("the agent's newest words count, wherever it left them", () => {
+test("uses the agent's newest report, from the packet or from the record", () => {
   const codex = {
     agent: "codex",
     state: "RETURNED",
@@ -43,7 +43,7 @@ test("the agent's newest words count, wherever it left them", () => {
   expect(newestAgentReturn(testPacket("TASK-1", "READY"), undefined)).toBeNull();
 });
 
-test("a block without a time is known by its words, and the record says when it came", () => {
+test("recognizes a block without a time by its text, and takes the time from the record", () => {
   const packet = testPacket("TASK-1", "RETURNED", { state: "RETURNED", verdict: "Sorted." });
   const at = "2026-03-02T10:00:00Z";
   const same = newestAgentReturn(packet, onRecord({ verdict: "Sorted.", at }));
@@ -55,7 +55,7 @@ test("a block without a time is known by its words, and the record says when it 
 test.each([
   { action: "verify", state: "BLOCKED", verdict: "verification FAILED — 0/1 checks passed" },
   { action: "gauntlet_verdict", state: "BLOCKED", verdict: "Upheld." },
-])("after %j the agent's newest word is still the agent's", (own) => {
+])("ignores the later block %j, which isn't from the agent", (own) => {
   const said = { agent: "codex", state: "BLOCKED", verdict: "The key is missing." };
   const packet = testPacket("TASK-1", "BLOCKED", said, own);
   expect(latestAgentSignal(packet)?.verdict).toBe(said.verdict);

@@ -83,7 +83,7 @@ function holdNext<Args extends unknown[], Answer>(
   return () => release();
 }
 
-it("opens the last board again, and keeps what didn't change", async () => {
+it("opens the last board, and keeps the objects of unchanged tasks", async () => {
   await board().scan("/a", { connect: true });
   client = createBoardClient(() => bridge);
   client.start();
@@ -101,7 +101,7 @@ it("opens the last board again, and keeps what didn't change", async () => {
   expect(board().opsSnapshot).toBe(opsSnapshot);
 });
 
-it("reads once after a burst of changes, and only its own board's", async () => {
+it("reads once after several changes, and ignores those of other boards", async () => {
   await board().scan("/a");
   scanBoardFolder.mockClear();
   const change = (folderPath: string) =>
@@ -120,7 +120,7 @@ it("reads once after a burst of changes, and only its own board's", async () => 
   expect(scanBoardFolder).toHaveBeenCalledTimes(2);
 });
 
-it("never goes back to a board that was left", async () => {
+it("ignores late answers for a board that was closed", async () => {
   await board().scan("/a");
   const answerA = holdNext(scanBoardFolder);
   const refreshed = board().refresh();
@@ -140,7 +140,7 @@ it("never goes back to a board that was left", async () => {
   expect(watchers).toEqual([]);
 });
 
-it("keeps the board when another can't be opened, or it can't be read itself", async () => {
+it("keeps showing the board when another can't be opened or a read fails", async () => {
   await board().scan("/a");
   expect(await board().scan("/gone", { connect: true })).toBe(false);
   expect(board()).toMatchObject({ folderPath: "/a", isLoading: false });
@@ -175,7 +175,7 @@ it("shows a new task while the record waits for another task's copy", async () =
   expect(readOpsSnapshot).toHaveBeenCalledTimes(3);
 });
 
-it("shows returns only with the State that they left", async () => {
+it("shows a return together with the State it leads to", async () => {
   await board().scan("/a");
   const seen: string[] = [];
   client.subscribe(({ packets }) => seen.push(...packets.map(({ rawMarkdown }) => rawMarkdown)));
@@ -188,7 +188,7 @@ it("shows returns only with the State that they left", async () => {
   expect(new Set(seen)).toEqual(new Set(["# TASK-1 - A", "returned"]));
 });
 
-it("believes a packet's accept only with the record, and refutes it only by a newer one", async () => {
+it("believes that a task is accepted only if the record shows it, and refutes it only with a newer record", async () => {
   const state = (word: string) => {
     boards["/a"] = { "TASK-1-a.md": `# TASK-1 - A\nState: ${word}` };
   };
@@ -215,7 +215,7 @@ it("believes a packet's accept only with the record, and refutes it only by a ne
   expect(shown()).toEqual([["AUDITED", undefined]]);
 });
 
-it("shows an act only once its packet tells of it too", async () => {
+it("shows an action only when the packet contains it too", async () => {
   const accepted = { "TASK-1-a.md": "# TASK-1 - A\nState: AUDITED" };
   const acceptedTasks = [{ taskId: "TASK-1", chainPosition: 3 }];
   boards["/a"] = accepted;
@@ -233,7 +233,7 @@ it("shows an act only once its packet tells of it too", async () => {
   expect([...seen]).toEqual(["AUDITED", "IN_PROGRESS"]);
 });
 
-it("keeps the record only while another program writes", async () => {
+it("keeps the last snapshot only if the record is busy", async () => {
   await board().scan("/a");
   const { opsSnapshot } = board();
   readOpsSnapshot.mockRejectedValueOnce(new RefusalError("EVENT_LOCK_BUSY", "The record is busy."));
@@ -245,11 +245,11 @@ it("keeps the record only while another program writes", async () => {
   expect(board()).toMatchObject({ opsSnapshot: null, opsError: "no", error: null });
 });
 
-it("writes nowhere without a board", async () => {
+it("refuses to write without a board", async () => {
   await expect(board().createTask(task)).rejects.toThrow("No board folder connected");
 });
 
-it("looks more often while somebody follows it closely", async () => {
+it("checks for changes more often while that is requested", async () => {
   await board().scan("/a");
   scanBoardFolder.mockClear();
   const end = client.followClosely();
@@ -260,7 +260,7 @@ it("looks more often while somebody follows it closely", async () => {
   expect(scanBoardFolder).toHaveBeenCalledTimes(2);
 });
 
-it("answers a question about the record with what was read after it", async () => {
+it("answers a request for the record with a read that began afterwards", async () => {
   await board().scan("/a");
   const answer = holdNext(readOpsSnapshot);
   void board().refresh();

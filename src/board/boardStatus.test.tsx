@@ -34,7 +34,7 @@ describe("the status line", () => {
   });
 });
 
-it("names each failed read once, and why it failed", () => {
+it("shows each failed read once, with the reason", () => {
   const eventChain = { status: "unreadable", reason: "busy" } as const;
   const headlines = (reads: { error: string | null; opsError: string | null }) =>
     boardReadProblems({ ...reads, eventChain }).map(({ headline }) => headline);
@@ -56,7 +56,7 @@ it.each([
     `${REMOTE_ERROR_PREFIX} 'board:scanFolder': Error: scanFolder: cannot read`,
     "scanFolder: cannot read",
   ],
-])("%j happened because: %s", (text, why) => {
+])("shows the error %j as: %s", (text, why) => {
   expect(errorWhyText(text)).toBe(why);
 });
 
@@ -72,7 +72,7 @@ it.each([
   ],
   [[{ hash: "a", prevHash: "b" }, { hash: "b", prevHash: "a" }, { hash: "a" }], 2, 2],
   [[], 0, null],
-])("a chain of %j holds for %i entries", (entries, verifiedCount, brokenAt) => {
+])("describes the record %j with %i entries", (entries, verifiedCount, brokenAt) => {
   const tamperedCount = entries.length - verifiedCount;
   expect(walkRecordChain(entries)).toEqual({ verifiedCount, tamperedCount, brokenAt });
 });
@@ -114,7 +114,7 @@ describe("the banner of a board that can't be written", () => {
   const press = async (name: string) =>
     fireEvent.click(await screen.findByRole("button", { name }));
 
-  it("names the dead holder, and offers a Clear that says why it was refused", async () => {
+  it("names the program that has ended, and shows why removing its lock was refused", async () => {
     show();
     await screen.findByText(/\(pid 7\)\. Checked on this computer only\. It ended\.$/);
     boardClearStaleLock.mockResolvedValueOnce({ ok: false, reason: "somebody writes" });
@@ -141,7 +141,7 @@ describe("the banner of a board that can't be written", () => {
     expect(boardClearStaleLock).toHaveBeenCalledWith("/b", { confirmUnreadable: true });
   });
 
-  it("says nothing of a living holder, and repairs what a crash left", async () => {
+  it("shows nothing while a program is writing, and offers to repair the record after a crash", async () => {
     lock = { ...lock, holderAlive: null };
     crash = { state: "repairable", findings: [], summary: "The last line was cut off." };
     show();

@@ -53,7 +53,7 @@ afterEach(() => vi.clearAllMocks());
 const paths = () => requests.map(({ path }) => path);
 const dispatch = { projectId: "p", agentName: "claude", agentSurface: "desk" };
 
-it("sends nothing while the build names no service", async () => {
+it("sends nothing if the build has no service", async () => {
   const fetch = vi.spyOn(globalThis, "fetch");
   expect(await assembleAndInject(dispatch)).toBeNull();
   expect(await recordDecision({ projectId: "p", decisionText: "d" })).toBeNull();
@@ -61,7 +61,7 @@ it("sends nothing while the build names no service", async () => {
   expect([fetch.mock.calls, warn.mock.calls]).toEqual([[], []]);
 });
 
-it("records what an agent was told, and binds its return to it", async () => {
+it("records what an agent was told, and links its return to that", async () => {
   const injection = await assembleAndInject({ ...dispatch, tenantId: "t", jwt: "token" }, service);
   expect(injection?.link).toMatchObject({ injectionId: "i/1", bundleHash: "h", recordCount: 1 });
   expect(requests[1]).toMatchObject({ token: "token", body: { bundle_record_ids: ["r1"] } });
@@ -78,7 +78,7 @@ it("records what an agent was told, and binds its return to it", async () => {
   expect(warn).toHaveBeenCalledTimes(2);
 });
 
-it("records each text of the canon once, unless it wasn't signed", async () => {
+it("records each text of the canon once, and again if it wasn't signed", async () => {
   const snapshot = () => recordCanonSnapshot({ projectId: "p", canonText: "Keep it" }, service);
   answers["/response"] = { id: "bound" };
   expect(await snapshot()).toBeNull();
@@ -91,7 +91,7 @@ it("records each text of the canon once, unless it wasn't signed", async () => {
   expect(await verifyBoundInjection("bound", service)).toEqual({ valid: true });
 });
 
-it("screens only in the operator's name, and at most the beginning", async () => {
+it("checks texts only for a signed-in operator, and sends at most the beginning", async () => {
   expect(await screenDispatchContent({ content: "x" }, service)).toBeNull();
   const content = "x".repeat(20_001);
   expect(await screenDispatchContent({ content, jwt: "token" }, service)).toMatchObject({
@@ -103,7 +103,7 @@ it("screens only in the operator's name, and at most the beginning", async () =>
   expect(parseEnforceVerdict({ action: "quarantine" }, false)).toBeNull();
 });
 
-it("says why the service failed, and goes on", async () => {
+it("logs why the service failed, and continues", async () => {
   answers = {};
   expect(await verifyBoundInjection("x", service)).toBeNull();
   expect(warn).toHaveBeenCalledWith(

@@ -34,7 +34,7 @@ const dispatch = (agent: string, more: object = {}) =>
     { taskId: TASK, filePath: "/p", agent, ...more },
   );
 
-it("finds a lane's hold by the agent's id, whatever he is called", async () => {
+it("finds the hold of a lane by the agent's id, not by its name", async () => {
   const hold = { laneId: `claude::${TASK}`, level: "FULL_HUMAN", chainPosition: 7, reason: "wait" };
   ops.heldLanes = [hold as HeldLane];
   await expect(dispatch("Claude Code")).rejects.toThrow(
@@ -47,7 +47,7 @@ it("finds a lane's hold by the agent's id, whatever he is called", async () => {
   expect(dispatchPacket).not.toHaveBeenCalled();
 });
 
-it("asks by the rules for the agent's id, and sends nothing when declined", async () => {
+it("applies the rules for the agent's id, and sends nothing if the operator declines", async () => {
   addBoundaryRule({ agent: "security-reviewer", kind: "*", projectId: "*", verb: "ask-first" });
   const ask = vi.fn(async () => false);
   const unregister = registerBoundaryConfirmHost(ask);
@@ -67,7 +67,7 @@ it("gives the agent a copy of the default repository, unless another is named", 
   ]);
 });
 
-it("binds a return once, and none that was there before the dispatch", async () => {
+it("links each return once, and ignores one from before the dispatch", async () => {
   const bind = vi.fn(async ({ originalInjectionId }) => ({ originalInjectionId }) as never);
   const saveWendrelLinks = vi.fn(async () => ({ ok: true }) as const);
   const stored = { signalLinks: { "TASK-9": {} }, injectionLinks: { "TASK-9": {} } };

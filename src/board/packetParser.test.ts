@@ -36,7 +36,7 @@ it.each([
   expect(parse(`# TASK-0001 - Mend\n${header}`)).toMatchObject(expected);
 });
 
-it("reads signal blocks as they were written", () => {
+it("parses signal blocks in all forms in which they are written", () => {
   const blocks = parseSignalBlocks(
     [
       "## tavrin_signal\n\nText between\n```text\nTAVRIN_SIGNAL:\ntask=TASK-1\nverdict=\u200f",
@@ -53,7 +53,7 @@ it("reads signal blocks as they were written", () => {
   expect(Object.entries(blocks[0]?.extras ?? {})).toEqual([["dispatch_id", "y"]]);
 });
 
-it("finds each reference once, without the signs around it", () => {
+it("finds each reference once, without quotes and punctuation", () => {
   const text =
     "See `docs/spec one.md`, docs/plan.v2.md, (docs/plan.v2.md).\nreport = reports/TASK-1.md\nC:\\work\\a.b\\file.txt";
   expect(extractEvidenceRefs(text)).toEqual([
@@ -67,11 +67,11 @@ it("finds each reference once, without the signs around it", () => {
 it.each([
   ["cafÃ© donâ€™t â€” x", "café don’t — x"],
   ["Â Ã©© “quoted”", "Â Ã©© “quoted”"],
-])("mends %j", (broken, mended) => {
+])("repairs the encoding of %j", (broken, mended) => {
   expect(repairMojibake(broken)).toBe(mended);
 });
 
-it("reads a long run of anything at once", () => {
+it("parses long repetitions quickly", () => {
   const hostile = [
     "a:/",
     "docs/",
@@ -111,7 +111,7 @@ describe("the queue", () => {
     errors: [],
   });
 
-  it("is sorted by number, and names what holds no task", () => {
+  it("is sorted by number, and lists files that aren't tasks", () => {
     const { packets, unparseable } = parseBoardScan(
       scan(
         file("TASK-10-a.md", "# TASK-10 - A"),
@@ -127,7 +127,7 @@ describe("the queue", () => {
     ]);
   });
 
-  it("keeps the records of files that didn't change", () => {
+  it("keeps the objects of files that didn't change", () => {
     const [a, b] = [file("TASK-1-a.md", "# TASK-1 - A"), file("TASK-2-b.md", "# TASK-2 - B")];
     const first = parseBoardScan(scan(a, b)).packets;
     expect(knownHashes(first)).toEqual({ "TASK-1-a.md": a.sha256, "TASK-2-b.md": b.sha256 });

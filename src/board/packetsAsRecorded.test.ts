@@ -4,7 +4,7 @@ import { latestAgentSignal } from "./agentReturn.js";
 import { packetsAsRecorded } from "./packetsAsRecorded.js";
 import { testPacket } from "./testing/packets.js";
 
-it("gives a return without a time the one of its entry on the record", () => {
+it("takes the time of a return from the record if it has none", () => {
   const first = { agent: "codex", state: "RETURNED", verdict: "Half.", at: "2026-03-01T10:00:00Z" };
   const untimed = { agent: "codex", state: "RETURNED", verdict: "Sorted." };
   const checks = { action: "verify", state: "RETURNED", verdict: "verification passed" };

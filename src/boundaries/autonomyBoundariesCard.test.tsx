@@ -10,7 +10,7 @@ afterEach(() => {
 
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
 
-test("rules that can't be read are discarded first, and then edited here alone", () => {
+test("requires unreadable rules to be discarded before new ones can be made", () => {
   localStorage.setItem(KEY, "{ torn");
   render(<AutonomyBoundariesCard projectId="p-7" projectTitle="Shop" />);
   expect(screen.queryByRole("button", { name: "Add rule" })).toBeNull();
@@ -23,7 +23,7 @@ test("rules that can't be read are discarded first, and then edited here alone",
   expect(localStorage.getItem(KEY)).toBeNull();
 });
 
-test("a change of another window shows", () => {
+test("shows changes from another window", () => {
   render(<AutonomyBoundariesCard />);
   const rule = { id: "abr-1", agent: "codex", kind: "supervised-run", projectId: "p-7" };
   const rules = [{ ...rule, verb: "never", createdAt: "2026-03-02T10:00:00.000Z" }];

@@ -27,7 +27,7 @@ const never = { agent: "codex", kind: "local-dispatch", projectId: "*", verb: "n
 const idsOf = (change: ReturnType<typeof addBoundaryRule>) =>
   change.ok ? change.rules.map(({ id }) => id) : [];
 
-test("rules are kept in order, and none leaves nothing behind", () => {
+test("stores rules in order, and nothing if there are none", () => {
   expect(readBoundaryRules()).toEqual({ state: "absent" });
   addBoundaryRule(never);
   const [first = "", second = ""] = idsOf(addBoundaryRule({ ...never, agent: "*" }));
@@ -65,14 +65,14 @@ test.each([
   expect([clearBoundaryRules(), readBoundaryRules()]).toEqual([{ ok: true }, { state: "absent" }]);
 });
 
-test("storage that fails isn't taken for no rules", () => {
+test("doesn't treat a storage failure as having no rules", () => {
   vi.spyOn(Storage.prototype, "getItem").mockImplementation(() => {
     throw new Error("denied");
   });
   expect(readBoundaryRules()).toEqual({ state: "unreadable", error: "storage read threw: denied" });
 });
 
-test("the main process gets every change that can be read, and nothing else", async () => {
+test("sends the main process every valid change, and nothing else", async () => {
   startBoundaryRuleSync();
   const sent: BoundaryRule[][] = [];
   window.tavrin = {
@@ -92,7 +92,7 @@ test("the main process gets every change that can be read, and nothing else", as
   expect(sent.map((rules) => rules.length)).toEqual([0, 1, 0]);
 });
 
-test("an action is held when nobody can be asked", async () => {
+test("stops an action if the operator can't be asked", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const ask = () => confirmUnreadableBoundary("fleet-call", null, "corrupt");
   const held = { allowed: false, reason: "held-unreadable" };

@@ -12,7 +12,7 @@ const rule = (changes: Partial<BoundaryRule>) =>
 const dispatch = { kind: "local-dispatch", agentLabel: "Security Reviewer" } as const;
 const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
 
-it("asks one question after the other, each with the focus on the way out", async () => {
+it("asks one question at a time, with the focus on the refusing button", async () => {
   rule({ agent: "security-reviewer" });
   render(<BoundaryPromptHost />);
   const agent = "security-reviewer";
@@ -35,7 +35,7 @@ it("asks one question after the other, each with the focus on the way out", asyn
   expect(await checkBoundary({ ...dispatch, agent: "claude" })).toEqual({ allowed: true });
 });
 
-it("refuses what is forbidden without a question, and holds what nobody can answer", async () => {
+it("refuses forbidden actions without asking, and stops those that nobody can be asked about", async () => {
   rule({ agent: "claude" });
   rule({ agent: "claude", verb: "never" });
   expect(await checkBoundary({ kind: "fleet-call", agentLabel: "Claude Code" })).toMatchObject({
@@ -55,7 +55,7 @@ it("refuses what is forbidden without a question, and holds what nobody can answ
   ]);
 });
 
-it("judges each agent of a dispatch, and its run by itself", async () => {
+it("checks the dispatch to each agent, and its run separately", async () => {
   const agents = ["claude", "cursor", "codex"];
   const check = (some = agents) =>
     checkDispatchBoundaries({ projectId: "p", projectTitle: "Shop", agents: some });

@@ -29,7 +29,7 @@ function guard(install: GuardInstallState, dryRun?: GuardDryRunResult) {
   render(<GuardProofPanel report={REPORT} />);
 }
 
-it("asks the guard itself about an example", async () => {
+it("tries an example on the real guard", async () => {
   const verdict = {
     decision: "deny",
     title: "No wipes",
@@ -56,7 +56,7 @@ it("says how the guard is set up when it couldn't be asked", async () => {
   expect(screen.queryByRole("button", { name: "Try it" })).toBeNull();
 });
 
-it("shows no guard where there is none to ask", () => {
+it("hides the guard where it can't be asked", () => {
   vi.stubGlobal("tavrin", { guardStatus: () => Promise.reject(new Error("asked")) });
   const absent: ConnectorProblem = { kind: "absent", files: ["corvane-connect"] };
   const { container } = render(
@@ -70,7 +70,7 @@ it.each([
   [-5_000, "less than a minute ago", 60_000],
   [120 * 60_000, "2 hours ago", 1_000],
   [20_000, "less than a minute ago", 40_000],
-])("a look of %d ms ago reads %j and is made again in %d ms", (age, ago, delay) => {
+])("a check from %d ms ago is shown as %j and repeated in %d ms", (age, ago, delay) => {
   const look = { kind: "answered", install: INSTALLED, checkedAt: 1e9 - age } as const;
   expect(guardAnsweredLine(look, 1e9)).toEqual([`Claude Code’s guard answered a test ${ago}.`]);
   expect(guardStatusRecheckDelay(look, 1e9)).toBe(delay);

@@ -20,7 +20,7 @@ const MIXED = report({
   cursor: "not-detected",
 });
 
-it("tells each tool's connection, and offers to replace what may point elsewhere", () => {
+it("shows each tool's connection, and offers to replace those to another record", () => {
   const chips = provisionStatusChips(MIXED);
   expect(chips.map(({ label, statusLabel }) => `${label}: ${statusLabel}`)).toEqual([
     "Claude: Connected",
@@ -72,7 +72,7 @@ it("replaces what needs it, and keeps the rest of the report", async () => {
   );
 });
 
-it("never claims that a replace did nothing when it may have", async () => {
+it("says that a replace changed nothing only if that is certain", async () => {
   const broken = { provisionAgents: () => Promise.reject(new Error("EPIPE")) };
   expect(await replaceExistingConnections(broken, MIXED)).toEqual({
     ok: false,

@@ -57,12 +57,12 @@ it.each([
     })),
     ["a", "b", "c"],
   ],
-])("takes a model's word only for what the texts say: %s", (_what, contradictions, ids) => {
+])("accepts only findings that quote the texts exactly: %s", (_what, contradictions, ids) => {
   expect(flagged({ contradictions })).toEqual(ids);
   expect(flagged({ contradictions }, (text) => `Here:\n\`\`\`JSON\n${text}\n\`\`\``)).toEqual(ids);
 });
 
-it("reads no other answer", () => {
+it("rejects answers in any other form", () => {
   expect(flagged([good])).toEqual([]);
   expect(flagged("text", () => "No contradictions.")).toEqual([]);
 });

@@ -23,19 +23,23 @@ function look(packets: readonly PacketRecord[], state: WatchState): WatchState {
   return watchEventStep(state, packets, detectFileConflicts(packets), now).state;
 }
 
-benchLimit("conflicts after one changed packet, against all anew", 0.25, async () => {
-  let packets = returns.map((packet) => ({ ...packet }));
-  let state = look(packets, {});
-  const [one = 0, all = 1] = await medianMs(
-    async () => {
-      packets = packets.with(999, { ...(returns[999] as PacketRecord) });
-      state = look(packets, state);
-    },
-    async () =>
-      look(
-        returns.map((packet) => ({ ...packet })),
-        {},
-      ),
-  );
-  return one / all;
-});
+benchLimit(
+  "conflicts after one changed packet, compared with all packets changed",
+  0.25,
+  async () => {
+    let packets = returns.map((packet) => ({ ...packet }));
+    let state = look(packets, {});
+    const [one = 0, all = 1] = await medianMs(
+      async () => {
+        packets = packets.with(999, { ...(returns[999] as PacketRecord) });
+        state = look(packets, state);
+      },
+      async () =>
+        look(
+          returns.map((packet) => ({ ...packet })),
+          {},
+        ),
+    );
+    return one / all;
+  },
+);

@@ -29,7 +29,7 @@ beforeEach(() => {
   autoRefereeConsent.setState({ permission: "unasked", isAsking: false, paused: null });
 });
 
-it("announces what is new since the first look, and each thing once", () => {
+it("reports only what is new since the first look, and only once", () => {
   let state: WatchState = {};
   const look = (packets: ReturnType<typeof returned>[], isReady = true) => {
     const step = watchEventStep(state, packets, isReady ? detectFileConflicts(packets) : null, now);
@@ -67,7 +67,7 @@ function checks(closed: string | null, driftCompare = vi.fn().mockResolvedValue(
   };
 }
 
-it("asks nobody and marks nothing while the referee can't be asked", async () => {
+it("does nothing while the referee isn't available", async () => {
   const { run, driftCompare } = checks("Sign in to Ostrand to run a check.");
   answerRefereePermission(true);
   await run();
@@ -97,7 +97,7 @@ it("asks for permission first, then checks three pairs at a time, each once", as
 it.each([
   ["in the middle", 500],
   ["at the limit of what is sent", 960],
-])("puts no part of a key to a referee, also %s", (_where, place) => {
+])("never sends parts of a credential to a referee, even %s", (_where, place) => {
   const verdict = `${"x".repeat(place)} ghp_${"k1".repeat(18)} ${"y".repeat(600)}`;
   const leaky = returned("TASK-1", "claude", 9, { verdict });
   const [conflict] = detectFileConflicts([leaky, second], new Map(), { now });
@@ -106,7 +106,7 @@ it.each([
   expect(JSON.stringify(request)).not.toContain("ghp_");
 });
 
-it("stops for the session when the service refuses automatic checks", async () => {
+it("stops until the next start when the service refuses automatic checks", async () => {
   const message = "Automatic referee checks are paused.";
   const refusal = vi.fn().mockResolvedValue({ ok: false, error: "could_not_check", message });
   const { run } = checks(null, refusal);

@@ -85,7 +85,7 @@ async function slipAgain(dispatchId: string) {
   returnWork(`${dispatchId} still has a separate retry queue with workers.`);
 }
 
-test("an agent is reminded once, however often the page looks, and then the operator is told", async () => {
+test("reminds an agent once, no matter how often the page checks, and then tells the operator", async () => {
   returnWork();
   const store = createTaskPageStore();
   // The page is closed and opened again before the first check has finished.
@@ -104,7 +104,7 @@ test("an agent is reminded once, however often the page looks, and then the oper
   expect(kinds()).toEqual(["first-drift", "escalation"]);
 });
 
-test("a reminder whose message was lost answers its return all the same", async () => {
+test("counts a recorded reminder even if its message was lost", async () => {
   returnWork();
   await sync();
   const { chat, ...rest } = project();
@@ -113,7 +113,7 @@ test("a reminder whose message was lost answers its return all the same", async 
   expect(labels()).toEqual([]);
 });
 
-test("a return that was written into two files is one slip", async () => {
+test("counts a return that was written into two files once", async () => {
   returnWork("Now in a separate retry queue with workers.\ndispatch_id=d-1");
   const withheld = await sync();
   expect(withheld.recentSignals[0]?.assignmentStatus).toBe("assignment_unbound");
@@ -122,7 +122,7 @@ test("a return that was written into two files is one slip", async () => {
   expect(labels()).toEqual(["reminder"]);
 });
 
-test("the operator reads why a reminder wasn't saved", async () => {
+test("tells the operator why a reminder wasn't saved", async () => {
   returnWork("It has a separate retry queue with workers.", "kimi");
   await sync();
   expect(project().chat.at(-1)).toMatchObject({
@@ -131,7 +131,7 @@ test("the operator reads why a reminder wasn't saved", async () => {
   });
 });
 
-test("the referee reads a repeated slip once, and only with the operator's permission", async () => {
+test("asks the referee about a repeated mistake once, and only with permission", async () => {
   driftCompare.mockResolvedValue({ ok: true, contradictions: [], refereeVendor: "google" });
   returnWork();
   await sync();

@@ -17,7 +17,7 @@ const packets = ["/a", "/b"].map((workspace, index) =>
   }),
 );
 
-it("waits for a slow answer for three seconds, and takes it when it comes", async () => {
+it("waits three seconds for a slow answer, and uses it when it arrives later", async () => {
   const answers: ((answer: RepoIdentities) => void)[] = [];
   const resolver = vi.fn(() => new Promise<RepoIdentities>((resolve) => answers.push(resolve)));
   const cache = createRepoIdentityCache();

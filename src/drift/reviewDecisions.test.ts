@@ -34,7 +34,7 @@ function verdict(changes: Partial<AutoRefereeVerdict>): AutoRefereeVerdict {
   };
 }
 
-it("takes a line under Don't do once, and what it rules out with it", () => {
+it("uses each Don't do line once, with what it rules out", () => {
   expect(reviewDecisionsOf([], PACKET)).toMatchObject({
     source: "task-lines",
     decisions: [{}, {}, {}],
@@ -48,7 +48,7 @@ it("takes a line under Don't do once, and what it rules out with it", () => {
   ]);
 });
 
-it("lets a verdict answer its own return, or one that isn't newer", () => {
+it("applies a verdict to its own return, or to an older one", () => {
   const [old, later] = [
     verdict({ signalId: "1" }),
     verdict({ signalId: "2", at: "2026-03-04T10:00:00Z" }),
@@ -61,7 +61,7 @@ it("lets a verdict answer its own return, or one that isn't newer", () => {
   expect(answer("3", "soon")).toBeNull();
 });
 
-it("says no more of a decision than its source does", () => {
+it("claims no more about a decision than the source does", () => {
   const decisions = [
     decision("brought-back", "auth uses server sessions", "JWT bearer tokens"),
     decision(

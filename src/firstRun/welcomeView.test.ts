@@ -32,7 +32,7 @@ it.each([
   [[], "Add your agent", "add-agent"],
   [["codex"], "Connect 1 agent", "connect"],
   [["codex", "kimi"], "Connect 2 agents", "connect"],
-] as const)("with %j found the main button reads %j", (detected, label, act) => {
+] as const)("with the agents %j found, the main button says %j", (detected, label, act) => {
   const rows = welcomeAgentRows({ detected, onBoard: [], probes: null });
   expect(wayOn(rows)).toMatchObject({ label, act });
 });

@@ -30,7 +30,7 @@ const refused = (why: RegExp) => ({
   ),
 });
 
-test("each refusal says that nothing was recorded, and any other failure doesn't", async () => {
+test("says that nothing was recorded after a refusal, but not after other failures", async () => {
   expect(await accept(await makeActBoard("READY"))).toEqual(
     refused(/the task has not been moved to a returned state yet/),
   );

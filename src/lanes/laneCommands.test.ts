@@ -45,7 +45,7 @@ async function boardWithMove() {
   return { ...board, before, steered, after: await read() };
 }
 
-test("a command finds the lane to which the task was moved", async () => {
+test("sends a command to the lane that the task was moved to", async () => {
   const { after: ops, filePath } = await boardWithMove();
   const found = resolveLaneCommandTarget({ ops, taskId: "task-0042", agentId: "Codex" });
   if (found.kind !== "resolved") throw new Error(found.kind);
@@ -69,7 +69,7 @@ test("a command finds the lane to which the task was moved", async () => {
   );
 });
 
-test("without a verified record nobody is said to hold a lane", async () => {
+test("names no agent for a lane without a verified record", async () => {
   const board = await makeActBoard();
   await board.dispatch("codex", { id: "d-1" });
   await board.dispatch("kimi", { id: "d-2" });
@@ -84,7 +84,7 @@ test("without a verified record nobody is said to hold a lane", async () => {
   expect(taskAssignmentSummaries(broken, [])).toBeUndefined();
 });
 
-test("only returns of a former assignee make a task the operator's", async () => {
+test("asks the operator to act only on returns from a former assignee", async () => {
   const { after } = await boardWithMove();
   const returned = (taskId: string, assignmentStatus: string) => ({ taskId, assignmentStatus });
   const ops = {
@@ -97,7 +97,7 @@ test("only returns of a former assignee make a task the operator's", async () =>
   expect([...reassignedTaskIds(ops)]).toEqual(["TASK-1"]);
 });
 
-test("a command whose answer was lost is followed to its record", async () => {
+test("finds a command whose answer was lost in the record", async () => {
   const { before, steered, after, filePath } = await boardWithMove();
   const { chainHeadHash = "", chainHeadPosition = 0 } = before;
   const lost: UncertainLaneCommand = {
@@ -135,7 +135,7 @@ test("a command whose answer was lost is followed to its record", async () => {
   expect(outcome(moved, after)).toBe("landed");
 });
 
-test("a command is for the assignment that was seen", () => {
+test("applies a command only to the assignment that the operator saw", () => {
   const command = { openedAssignmentId: "d-1", requestId: "request-1" };
   expect(checkAssignmentEpoch({ ...command, currentAssignmentId: "d-1" }).kind).toBe("ready");
   expect(checkAssignmentEpoch({ ...command, currentAssignmentId: "d-2" }).kind).toBe("stale");

@@ -39,18 +39,18 @@ test.each<[string, Partial<LedgerRow>, string | undefined, string?]>([
   ],
   ["an override", { state: "AUDITED", acceptedWithOverride: true }, undefined],
   ["a parked task", { state: "DEFERRED", lane: held }, undefined],
-])("%s asks for its moves", (_what, changes, type, verbs) => {
+])("offers the actions for %s", (_what, changes, type, verbs) => {
   const cue = laneCue(ledgerRowOf("TASK-1", changes));
   expect(cue?.type).toBe(type);
   expect(cue?.verbs.map(({ verb }) => verb).join(" ")).toBe(verbs);
 });
 
-test("nobody is said to work on a task that was accepted with an override", () => {
+test("doesn't claim that somebody works on a task accepted with an override", () => {
   const changes = { state: "AUDITED", whoseMove: "parked", acceptedWithOverride: true } as const;
   expect(silenceText(ledgerRowOf("TASK-1", changes))).toMatch(/^This task is parked/);
 });
 
-test("moves are named with what they record", () => {
+test("says what each action records", () => {
   const merged = laneCue(ledgerRowOf("TASK-1", { state: "MERGED", nextAction: next("release") }));
   expect(merged?.consequence).toMatch(/^Stages the release artifacts/);
   expect(laneCue(ledgerRowOf("TASK-1", { lane: held }))).toMatchObject({

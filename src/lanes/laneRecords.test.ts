@@ -22,7 +22,7 @@ const verify = (id: string) => ({
   at: "2026-03-02T10:00:00.000Z",
 });
 
-test("a lane is judged by its own records, however busy the board is", async () => {
+test("judges a lane by its own entries, even on a busy board", async () => {
   const board = await makeActBoard();
   const asked = { id: "d-1", agent: "Claude Code", agentId: "claude", pin: pinOf(COPY) };
   await board.dispatch("claude", asked);
@@ -43,7 +43,7 @@ test("a lane is judged by its own records, however busy the board is", async () 
   expect(latestVerifyOnPin(snapshotAtPosition(recent, 1), TASK, "claude")).toBeUndefined();
 });
 
-test.each([0, 1.5, 2 ** 53, undefined])("nothing stands at the place %s", (chainPosition) => {
+test.each([0, 1.5, 2 ** 53, undefined])("ignores the invalid position %s", (chainPosition) => {
   const place = chainPosition === undefined ? {} : { chainPosition };
   expect(toChainRef({ id: "d-1", chainHash: "abc", ...place })).toBeNull();
 });

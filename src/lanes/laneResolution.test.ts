@@ -82,7 +82,7 @@ describe("the lane that a verb applies to", () => {
   });
 });
 
-it("calls a lane free only by a verified record", () => {
+it("shows a lane as free only if a verified record says so", () => {
   const heldLanes = [hold("claude")];
   expect(
     laneHoldState({ laneControlIntegrity: "verified", heldLanes }, "task-0042", "Claude").kind,

@@ -5,7 +5,7 @@ import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { type ResumeQuestion, resumeRunChoice } from "./resumeRun.js";
 
-test("a started task goes on in its newest copy, or by a new start without one", async () => {
+test("continues a started task in its newest copy, or starts it again if there is none", async () => {
   const board = await makeActBoard();
   const inboxPath = "/board/inbox/claude.md";
   await board.dispatch("claude", { id: "d-1", agentId: "claude", inboxPath, pin: pinOf("/copy") });

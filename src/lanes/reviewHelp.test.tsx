@@ -15,7 +15,7 @@ afterEach(() => {
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
 const lane = { boardFolderPath: "/board", taskId: "TASK-0042", agentId: "claude" };
 
-test("a merge that the gate refuses lands with a reason, and says what is on the record", async () => {
+test("merges refused work if a reason is given, and shows what was recorded", async () => {
   const merged: PromotionResult = {
     merged: true,
     baseBranch: "main",
@@ -51,7 +51,7 @@ test("a merge that the gate refuses lands with a reason, and says what is on the
   });
 });
 
-test("no command is offered for a path that a shell would read in another way", () => {
+test("offers no command for a path that a shell would misread", () => {
   expect(mergeCommand("/my shop", "cv/claude/T")).toBe(
     'git -C "/my shop" merge --no-ff cv/claude/T',
   );
@@ -60,7 +60,7 @@ test("no command is offered for a path that a shell would read in another way", 
   }
 });
 
-test("a check of an agent's words outlives its panel, and shows what only words suggest as unconfirmed", async () => {
+test("keeps the result of a comparison when its panel closes, and marks guesses as unconfirmed", async () => {
   const answer: ReconcileAnswer = {
     ok: true,
     response: {

@@ -32,7 +32,7 @@ async function verifiedWork() {
   return { ops: await read(), comeBack };
 }
 
-test("only the record's head joins return, checks and currentness, and a later return parts them", async () => {
+test("confirms a return only at the end of the record, and no longer after a later return", async () => {
   const { ops, comeBack } = await verifiedWork();
   const { range } = deriveWitness({ ...lane, ops });
   if (!range) throw new Error("There is no range.");
@@ -63,7 +63,7 @@ test("only the record's head joins return, checks and currentness, and a later r
   });
 });
 
-test("a return that comes while the witness is open drains its verdict", async () => {
+test("withdraws the verdict when a return arrives while it is on screen", async () => {
   const { ops, comeBack } = await verifiedWork();
   const witness = (ops: OpsSnapshot) => (
     <WitnessInstrument

@@ -19,7 +19,7 @@ test("keeps the newest 80 entries, with a copy of their details", () => {
   expect(events[0]?.detail).toEqual({ route: "#/ledger" });
 });
 
-test("details that are empty or can't be stored", () => {
+test("handles details that are empty or can't be stored", () => {
   const circular: Record<string, unknown> = {};
   circular.self = circular;
   appendDiagnosticEvent("empty", "");
@@ -39,7 +39,7 @@ test.each(["{}", "torn [", JSON.stringify([{ at: 1, type: "x" }, null])])(
   },
 );
 
-test("full storage loses the entry and nothing else", () => {
+test("loses only the new entry if the storage is full", () => {
   appendDiagnosticEvent("kept");
   const full = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
     throw new Error("QuotaExceededError");

@@ -14,7 +14,7 @@ async function reloaded() {
   return await import("./drafts.js");
 }
 
-test("a draft is there again after a reload, for its own place", async () => {
+test("restores a draft in its own place after a reload", async () => {
   writeDraft(dispute, "/board", QUESTION);
   writeDraft(note, "a", ' "as typed" ');
   const page = await reloaded();
@@ -23,14 +23,14 @@ test("a draft is there again after a reload, for its own place", async () => {
   expect(page.readDraft(note, "a")).toBe(' "as typed" ');
 });
 
-test("what can't be a draft of the form counts as none", async () => {
+test("ignores stored data that doesn't fit the form", async () => {
   for (const stored of ["{", '{"question":"x"}', '{"question":"x","sides":[{"agent":1}]}']) {
     sessionStorage.setItem("cv.dispute.draft./board", stored);
     expect((await reloaded()).readDraft(dispute, "/board")).toEqual(dispute.empty);
   }
 });
 
-test("only what was sent goes", () => {
+test("removes only the text that was sent", () => {
   writeDraft(note, "b", "Sent.");
   writeDraft(note, "c", "Sent. And more.");
   for (const place of ["b", "c"]) dropSentDraft(note, place, "Sent.");

@@ -17,11 +17,11 @@ test.each([
     thrown(new Error("EPERM: operation not permitted, rename '/b/a.tmp' -> '/b/a.md'")),
     "Ostrand has no access to /b/a.tmp.",
   ],
-])("%s reads: %j", (error, sentence) => {
+])("shows the error %s as: %j", (error, sentence) => {
   expect(sentenceText(error)).toBe(sentence);
 });
 
-test("a wrapper with nothing in it is shown, and no text stays none", () => {
+test("shows an error prefix without a message as it is, and nothing for no text", () => {
   const wrapper = remoteErrorPrefix("run:start");
   expect(cleanIpcError(` ${wrapper}`)).toBe(wrapper.trim());
   expect(cleanIpcError(null)).toBeNull();
@@ -32,6 +32,6 @@ test.each([
   [{ warning: "  " }, undefined],
   [{ warning: 3 }, undefined],
   [undefined, undefined],
-])("the warning of %j: %j", (answer, warning) => {
+])("reads from %j the warning %j", (answer, warning) => {
   expect(writeWarningOf(answer)).toBe(warning);
 });

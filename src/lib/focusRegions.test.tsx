@@ -38,14 +38,14 @@ function pressF6(shiftKey = false): string | null | undefined {
   return document.activeElement?.ariaLabel ?? document.activeElement?.textContent;
 }
 
-test("F6 goes round the regions that are there, Shift+F6 the other way", () => {
+test("moves through the visible regions with F6, and backwards with Shift+F6", () => {
   const { rerender } = render(<Window />);
   expect([pressF6(), pressF6(), pressF6()]).toEqual(["rail", "content", "rail"]);
   rerender(<Window drawer />);
   expect([pressF6(true), pressF6(true), pressF6(true)]).toEqual(["drawer", "content", "rail"]);
 });
 
-test("F6 leads into an open dialog and never out of it", () => {
+test("moves into an open dialog with F6, and never out of it", () => {
   const { getByText } = render(<Window drawer dialog />);
   expect(pressF6()).toBe("first");
   getByText("second").focus();

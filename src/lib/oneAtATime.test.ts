@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { keepUnchanged } from "./keepUnchanged.js";
 import { oneAtATime } from "./oneAtATime.js";
 
-it("runs once more for everybody who asked meanwhile, never two at once", async () => {
+it("runs once more for all calls made meanwhile, and never twice at once", async () => {
   let begun = 0;
   let running = 0;
   const run = oneAtATime(async () => {
@@ -22,7 +22,7 @@ it("runs once more for everybody who asked meanwhile, never two at once", async 
   expect(await Promise.all(waiting)).toEqual([2, 2, 3]);
 });
 
-it("keeps equal parts, also behind an entry that is new", () => {
+it("reuses equal parts, even after a new entry", () => {
   const held = { list: [{ id: "a", more: [1] }, { id: "b" }], same: { x: null } };
   expect(keepUnchanged(held, structuredClone(held))).toBe(held);
   const next = keepUnchanged(held, {

@@ -20,7 +20,7 @@ test.each([
   expect(redactSecrets(text)).toBe(shown);
 });
 
-test("links, colours and titles go, and everything between them stays", () => {
+test("removes links, colours and titles, and keeps everything else", () => {
   const link = (text: string, end: string) => `\x1b]8;;http://x${end}${text}\x1b]8;;${end}`;
   const output = [
     `\x1b]0;title\x07${link("one", "\x07")}`,
@@ -32,13 +32,13 @@ test("links, colours and titles go, and everything between them stays", () => {
   expect(stripTerminalEscapes(output)).toBe("one\nError: broken\ntwo\t!\n]0;never closed\nend");
 });
 
-test("a carriage return begins its line again", () => {
+test("keeps only the text after a carriage return", () => {
   expect(sanitizeLog("progress 0%\rprogress 10%\r\rdone\r\nnext\r\n\r\nlast\r")).toBe(
     "done\nnext\n\nlast",
   );
 });
 
-test("a log's tail has its last lines that say something", () => {
+test("returns the last lines that aren't empty", () => {
   const lines = Array.from({ length: 20 }, (_, index) => (index % 4 ? `line ${index} \r` : " \r"));
   expect(sanitizeLogTail(lines.join("\n")).split("\n")).toHaveLength(12);
   expect(sanitizeLogTail(lines.join("\n"), 2)).toBe("line 18\nline 19");

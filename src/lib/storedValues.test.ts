@@ -19,7 +19,7 @@ beforeEach(() => {
   localStorage.setItem("corvane.projects.v1", JSON.stringify(projects));
 });
 
-test("what an earlier build left in the browser is taken over once, and stays there", async () => {
+test("copies the values of an earlier version from the browser's storage once", async () => {
   const files = createPageFiles();
   const before = { ...localStorage };
   const first = await openPage(files);
@@ -34,7 +34,7 @@ test("what an earlier build left in the browser is taken over once, and stays th
   expect(second.readStored("corvane-theme")).toBeNull();
 });
 
-test("a take-over that a full disk cut short is finished later, under what was written since", async () => {
+test("finishes copying after a full disk, without replacing newer values", async () => {
   const files = createPageFiles();
   files.problem = "the disk is full";
   await openPage(files);
@@ -45,7 +45,7 @@ test("a take-over that a full disk cut short is finished later, under what was w
   expect(readStored("corvane.projects.v1/p-2")).toBe(SECOND);
 });
 
-test("lost settings are told once, and older ones don't take their place", async () => {
+test("reports lost settings once, and doesn't restore older ones", async () => {
   const unreadable = [{ holds: "settings" as const, path: "/settings.json.unreadable-1" }];
   const files = createPageFiles({ unreadable });
   const { lostSettings, readStored, storageProblems } = await openPage(files);
@@ -54,7 +54,7 @@ test("lost settings are told once, and older ones don't take their place", async
   expect((await openPage(files)).lostSettings).toBe(false);
 });
 
-test("what can't be written is named, and tried again with its newest text", async () => {
+test("reports values that can't be saved, and tries again with their newest text", async () => {
   vi.useFakeTimers();
   const files = createPageFiles();
   const { writeStored, storageProblems } = await openPage(files);

@@ -38,7 +38,7 @@ test.each([
   },
 );
 
-test("only the choice 'system' follows the system, with one listener", async () => {
+test("follows the system only for the choice 'system'", async () => {
   const { initTheme, saveThemeChoice } = await import("./theme.js");
   initTheme();
   initTheme();
@@ -51,7 +51,7 @@ test("only the choice 'system' follows the system, with one listener", async () 
   expect([root.dataset.theme, localStorage.getItem("corvane-theme")]).toEqual(["light", "light"]);
 });
 
-test("the window's ground is the page's ground", () => {
+test("gives the window the page's background colour", () => {
   const tokens = readFileSync("src/styles/tokens.css", "utf8");
   const grounds = [...tokens.matchAll(/--ground: (#\w+);/g)].map(([, colour]) => colour);
   expect(grounds).toEqual([DAY_OPS_GROUND, NIGHT_OPS_GROUND]);

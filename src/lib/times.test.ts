@@ -19,12 +19,12 @@ test.each([
   [90_000, "2m ago"],
   [36 * 3_600_000, "2d ago"],
   [Number.NaN, "—"],
-])("%d ms back reads %j", (ms, text) => {
+])("shows %d ms ago as %j", (ms, text) => {
   const time = Number.isNaN(ms) ? "yesterday" : new Date(NOW - ms).toISOString();
   expect(timeAgo(time, NOW)).toBe(text);
 });
 
-test("stamps are in UTC, and what is no time stays", () => {
+test("formats times in UTC, and returns other texts unchanged", () => {
   const time = "2024-05-01T01:30:00.250+02:00";
   expect([utcStamp(time), clockStampUtc(time), dateSuffix(time)]).toEqual([
     "2024-04-30 · 23:30:00 UTC",
@@ -48,7 +48,7 @@ test.each([
   ["America/New_York", "2024-11-03T03:59:00Z", "2024-11-03", "2024-11-04T05:00:00Z", 2],
   // With a day of 23 hours.
   ["Europe/Berlin", "2024-03-30T22:59:00Z", "2024-03-30", "2024-03-31T22:00:00Z", 2],
-])("in %s days are the operator's own", (timeZone, before, day, after, days) => {
+])("counts days in the time zone %s", (timeZone, before, day, after, days) => {
   process.env.TZ = timeZone;
   expect(localDayKey(before)).toBe(day === "2024-11-03" ? "2024-11-02" : day);
   expect(calendarDayDiff(before, after)).toBe(days);
@@ -59,7 +59,7 @@ test.each([
   expect(daySpanLabel(undefined, after)).toBe("—");
 });
 
-test("a time has its date unless it is today's", () => {
+test("shows the date with a time unless it is today", () => {
   const now = new Date(2024, 4, 3, 12);
   expect(dayAndClock(new Date(2024, 4, 3, 0, 7), now)).toBe("00:07");
   expect(dayAndClock(new Date(2024, 4, 2, 23, 59), now)).toBe("2024-05-02 · 23:59");

@@ -18,7 +18,7 @@ function Steps({ step }: { step: number }) {
   );
 }
 
-test("the next step takes the focus of the one before, unless the operator has left it", async () => {
+test("moves the focus to the next step, unless the operator has moved it elsewhere", async () => {
   const { rerender } = render(<Steps step={1} />);
   screen.getByText("Step 1").focus();
   await act(async () => rerender(<Steps step={2} />));

@@ -2,7 +2,7 @@ import { act, renderHook } from "@testing-library/react";
 import { expect, it } from "vitest";
 import { useKeyedBridgeRead } from "./useKeyedBridgeRead.js";
 
-it("shows only answers for its own key, and the last one while it reads again", async () => {
+it("shows only answers for the current key, and keeps the last one while reading again", async () => {
   const answers: ((value: string) => void)[] = [];
   const load = () => new Promise<string>((resolve) => answers.push(resolve));
   const { result, rerender } = renderHook(({ key }) => useKeyedBridgeRead(key, load), {

@@ -7,7 +7,7 @@ afterEach(() => {
   delete window.tavrin;
 });
 
-test("the window is named after what is shown, and has its own name back afterwards", () => {
+test("shows the subject in the window's title, and restores the title afterwards", () => {
   const sent: string[] = [];
   window.tavrin = {
     setWindowTitle: async (title): Promise<{ ok: boolean }> => {

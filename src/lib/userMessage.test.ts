@@ -19,11 +19,11 @@ test.each([
   [{}, "[object Object]"],
   [null, undefined],
   [" ", undefined],
-])("the words behind %j: %j", (error, text) => {
+])("finds behind the error %j the text %j", (error, text) => {
   expect(errorDetailText(error)).toBe(text);
 });
 
-test("a message is made of sentences; details that only repeat the headline are dropped", () => {
+test("turns the texts into sentences, and drops details that repeat the headline", () => {
   const texts = { headline: "It failed", changed: "Nothing was changed", action: " Try  again " };
   expect(userMessage({ ...texts, error: new Error("It failed.") })).toEqual({
     headline: "It failed.",

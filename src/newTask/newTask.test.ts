@@ -29,7 +29,7 @@ test.each<[Partial<NewTaskFields>, string]>([
   expect(validateNewTask({ ...FIELDS, ...changes })).toEqual({ ok: false, reason });
 });
 
-test("lists are sent without what was only typed to make them lists", () => {
+test("removes list markers from what is sent", () => {
   const checked = validateNewTask({
     ...FIELDS,
     title: "x".repeat(180),
@@ -71,7 +71,7 @@ test.each([
   [`${",".repeat(300_000)}x`, false],
 ])("%.20s names a file: %s", (word, expected) => expect(looksLikeFilePath(word)).toBe(expected));
 
-test("the readiest agent comes first and is chosen, one that needs a login never", () => {
+test("lists and chooses the readiest agent first, but never one that must sign in", () => {
   const agent = (id: string, kind: string, hasManagedRun = true) =>
     ({ id, name: "", kind, hasManagedRun }) as AgentProfile;
   const probe = (id: string, state: string) => ({ id, state, evidence: "" }) as AgentAuthState;

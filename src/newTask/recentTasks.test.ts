@@ -21,7 +21,7 @@ const project = (taskId: string, changes: Partial<ProjectRecord> = {}) =>
     ...changes,
   }) as ProjectRecord;
 
-test("the newest comes first, and a project names the task that its crew works on", () => {
+test("lists the newest first, and shows a project's title for its task", () => {
   const packets = [
     packet("TASK-0001", { created: "2026-01-01" }),
     packet("TASK-0002", { mtimeMs: Date.parse("2026-02-02"), created: "no date" }),

@@ -57,7 +57,7 @@ const refuse = () => {
   throw new Error("Error invoking remote method 'board:createTask': BoardWriteError: No room left");
 };
 
-test("an answer for the open sheet closes it and leads to the task, or stands in it", async () => {
+test("closes the form and opens the task, or shows the problem in the form", async () => {
   const refused = await create(() => {}, refuse);
   expect([refused.problem, newTaskSheetStore.getState().open]).toEqual(["No room left.", true]);
   const { address } = await create(
@@ -68,7 +68,7 @@ test("an answer for the open sheet closes it and leads to the task, or stands in
   expect(newTaskSheetStore.getState().open).toBe(false);
 });
 
-test("an answer for a sheet that was closed is told by a toast and touches no other", async () => {
+test("reports the result as a toast if the form was closed, and leaves other forms alone", async () => {
   const success = vi.spyOn(toast, "success");
   const error = vi.spyOn(toast, "error");
   const beginAnew = () => {

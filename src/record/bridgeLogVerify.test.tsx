@@ -7,7 +7,7 @@ afterEach(() => {
   Reflect.deleteProperty(window, "tavrin");
 });
 
-it("shows a verdict only under the board that was checked", async () => {
+it("shows a result only for the board that was checked", async () => {
   const answers: ((answer: object) => void)[] = [];
   const verifyEventChain = () => new Promise((resolve) => answers.push(resolve));
   Object.assign(window, { tavrin: { verifyEventChain } });

@@ -32,12 +32,12 @@ it.each([
     "repairable",
     "end-marker does not match — entries checked out",
   ],
-] as const)("the answer %j with a %s board reads %j", (answer, state, text) => {
+] as const)("shows the answer %j with a %s board as %j", (answer, state, text) => {
   const check = { length: 5, brokenAt: null, ...answer };
   expect(chainCheckOutcomeText(chainCheckOutcome(check, { state }))).toBe(text);
 });
 
-it("misses a record that holds none of the tasks that were started", () => {
+it("notices a record without any of the tasks that were started", () => {
   const packetOf = (id: string, action: string) =>
     parsePacket(
       `# ${id} - Mend\n\n## TAVRIN_SIGNAL\n\n\`\`\`text\naction=${action}\n\`\`\`\n`,

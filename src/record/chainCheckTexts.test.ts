@@ -49,7 +49,7 @@ it.each([
   ],
   [broken, "repairable", "—", "was cut off, as by a crash", "—", "the last write was cut off"],
 ] as const)(
-  "the answer %j on a %s board is told as what it is",
+  "describes the answer %j on a %s board",
   async (answer, state, value, sentence, breaks, hint) => {
     const diagnosis = { state, findings: [], summary: "" };
     const busy = { ...diagnosis, state: "busy", reason: "writer" } as const;

@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { walkRecordChain } from "./recordChainWalk.js";
 import { linkRows } from "./recordRow.js";
 
-it("links each row to the one before it by a hash that anybody can work out", async () => {
+it("links each row to the one before it by a hash that anybody can verify", async () => {
   const sha256 = (text: string) => createHash("sha256").update(text, "utf8").digest("hex");
   const row = { type: "signal", missionTag: "Ünicode", time: "—", at: "", text: "" } as const;
   const rows = await linkRows(

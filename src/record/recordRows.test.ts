@@ -43,7 +43,7 @@ const responseOf = (agent: string, body = "Done.") => ({
   respondedAt: AT,
 });
 
-it("hashes a broadcast over its own text alone, whatever the order of its targets", async () => {
+it("gives a message the same hash for any order of its targets", async () => {
   const text = `Say “é” \u0007 ${"x".repeat(80)}`;
   const [row] = await missionToRecords(missionOf({ text, targets: ["codex", "claude"] }));
   const hashText = `{"type":"broadcast","id":"t1","text":${JSON.stringify(text)},"targets":["claude","codex"],"bundle":"b","dispatchedAt":"${AT}","from":"operator"}`;
@@ -58,7 +58,7 @@ it("hashes a broadcast over its own text alone, whatever the order of its target
   expect(turned?.hash).toBe(row?.hash);
 });
 
-it("links rows of one time as they were said, those without a time before all others", async () => {
+it("links rows with the same time in their original order, and rows without a time first", async () => {
   const rows = await missionToRecords(
     missionOf(
       {
@@ -101,7 +101,7 @@ it.each([
     1,
   ],
   ["nothing without criteria", creation(AT), null, 1],
-] as const)("a task was created when %s says so", async (_, text, at, entries) => {
+] as const)("takes the time of a task's creation from %s", async (_, text, at, entries) => {
   const content = `# TASK-1 - Mend\n\nState: READY\n\n${text}`;
   const packet = parsePacket(content, "TASK-1-`x`.md", "/q/TASK-1.md", { mtimeMs: 5 });
   const row = packet && (await taskFileToRecord(packet));
@@ -115,7 +115,7 @@ it.each([
   expect(row?.body).toContain(entries === 0 ? "No entries in" : "1 entry in");
 });
 
-it("cuts a long title by whole characters, and takes out what would turn its direction", async () => {
+it("cuts a long title between characters, and removes characters that change the reading direction", async () => {
   const titleOf = async (title: string) => {
     const packet = parsePacket(`# TASK-1 - ${title}\n`, "TASK-1.md", "/q/TASK-1.md");
     return packet && (await taskFileToRecord(packet)).text;
@@ -125,7 +125,7 @@ it("cuts a long title by whole characters, and takes out what would turn its dir
   expect(await titleOf("a\u200fb")).toContain("· ab (");
 });
 
-it("lists the newest first and what has no time last", async () => {
+it("lists the newest first, and rows without a time last", async () => {
   const [row] = await missionToRecords(missionOf({}));
   if (!row) throw new Error("There is no row.");
   const ats = ["2024-05-01T10:00:00+02:00", "soon", "2024-05-01T09:00:00Z", "2024-05-02"];

@@ -48,7 +48,7 @@ const press = async (name: string) => {
   await act(async () => fireEvent.click(button));
 };
 
-test("what wasn't read for ten seconds is told as the past, without new data", () => {
+test("shows data older than ten seconds as outdated, even if nothing arrives", () => {
   render(<Workspace />);
   screen.getByText("Supervisor connected");
   screen.getByText("1 active");
@@ -60,7 +60,7 @@ test("what wasn't read for ten seconds is told as the past, without new data", (
   within(panel()).getByText("Last seen: Running");
 });
 
-test("a stop's note follows the run, and the focus stays in its panel", async () => {
+test("updates the note about a stop with the run, and keeps the focus in its panel", async () => {
   const onStop = async () => true;
   const { rerender } = render(<Workspace onStop={onStop} />);
   await press("Stop");
@@ -74,7 +74,7 @@ test("a stop's note follows the run, and the focus stays in its panel", async ()
   expect(document.activeElement).toBe(panel());
 });
 
-test("a stop that fails is told of in plain words, until the run has ended", async () => {
+test("explains a failed stop until the run has ended", async () => {
   const onStop = async () => {
     throw new Error("Error invoking remote method 'run:stop': Error: The disk is gone.");
   };
@@ -86,7 +86,7 @@ test("a stop that fails is told of in plain words, until the run has ended", asy
   expect(screen.queryByText("The stop request didn't go through.")).toBeNull();
 });
 
-test("paused output stays as it is while the run prints on", async () => {
+test("freezes paused output while the run continues to print", async () => {
   const { rerender } = render(<Workspace />);
   const output = () => screen.getByLabelText("Output from codex").textContent;
   await press("Pause scroll");
@@ -97,7 +97,7 @@ test("paused output stays as it is while the run prints on", async () => {
   expect(output()).toBe("second\n");
 });
 
-test("a run that was refused says why, without a secret", () => {
+test("says why a run was refused, without credentials", () => {
   const failureReason = "Not started: the key sk-ant-REDACTED_ABCDEFGHIJKLMNOP was refused.";
   render(
     <Workspace runs={[runRecord("r", { status: "failed", exitCode: null, failureReason })]} />,
@@ -106,7 +106,7 @@ test("a run that was refused says why, without a secret", () => {
   expect(note).not.toContain("ABCDEFGHIJKLMNOP");
 });
 
-test("another board clears what was selected and searched for", async () => {
+test("resets selection and search for another board", async () => {
   const { rerender } = render(<Workspace />);
   await press("Focus codex TASK-0042");
   screen.getByText("Recorded work · TASK-0042");

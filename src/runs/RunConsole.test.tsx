@@ -11,7 +11,7 @@ afterEach(cleanup);
 
 const running = (runId: string) => runRecord(runId, { status: "running", exitCode: null, pid: 7 });
 
-test("each run has its state and its act", () => {
+test("shows each run with its state and its button", () => {
   showRuns([]);
   const { container } = render(<RunConsole />);
   expect(container.innerHTML).toBe("");
@@ -25,7 +25,7 @@ test("each run has its state and its act", () => {
   expect(stopAgentRun).toHaveBeenCalledWith("b");
 });
 
-test("a list that can't be read is told of beside what is known", () => {
+test("shows the known runs and the problem if the list can't be read", () => {
   showRuns([running("a")], { error: "The disk is gone." });
   render(<RunConsole variant="rail" />);
   screen.getByText("Couldn't list your agent runs.");
@@ -33,7 +33,7 @@ test("a list that can't be read is told of beside what is known", () => {
   screen.getByText(/^1 run · codex/);
 });
 
-test("the icon names the live run that it can stop", () => {
+test("names in the icon's label the live run that it can stop", () => {
   const onOpen = vi.fn();
   showRuns([running("a")]);
   render(<RunConsole variant="icon" onOpen={onOpen} />);

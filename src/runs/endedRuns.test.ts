@@ -12,7 +12,7 @@ const ended = (runId: string, changes: Partial<RunRecord> = {}) =>
   runRecord(runId, { startedAt: at(1), endedAt: at(1.75), ...changes });
 const told = () => usageAnalyticsStore.recent().map(({ properties }) => properties);
 
-test("each run that ended after the operator agreed is told of once", () => {
+test("reports each run that ended after the operator's consent once", () => {
   reportEndedRuns([ended("before")]);
   usageAnalyticsStore.setOptIn(true);
   const runs = [

@@ -43,7 +43,7 @@ async function runBatch(
   return { asked, notes };
 }
 
-test("tasks start one after another, and the first that doesn't ends the batch", async () => {
+test("starts the tasks one after another, and stops at the first failure", async () => {
   const { asked, notes } = await runBatch(
     select(ready("TASK-1"), ready("TASK-2"), ready("TASK-3")),
     {
@@ -69,7 +69,7 @@ test("tasks start one after another, and the first that doesn't ends the batch",
   ]);
 });
 
-test("what the operator stops isn't started any more", async () => {
+test("starts no more tasks after the operator stops the batch", async () => {
   const { asked, notes } = await runBatch(select(ready("TASK-1"), ready("TASK-2")), {
     stopAfter: "prepare TASK-1",
   });
@@ -91,11 +91,11 @@ test.each([
     "TASK-2: Only Ready tasks can start in an independent batch.",
   ],
   ["no agent", [{ packet: ready("TASK-1"), agentId: "" }], "TASK-1: Choose an agent."],
-])("%s is refused before anything is asked for", async (_what, selections, message) => {
+])("refuses %s before anything is started", async (_what, selections, message) => {
   await expect(runBatch(selections)).rejects.toThrow(message);
 });
 
-test("a task that depends on others waits for their signed acceptances", () => {
+test("waits for the signed acceptances of the tasks that another one depends on", () => {
   const packet = ready("TASK-3", { dependsOn: ["TASK-1", "TASK-2"] });
   const blockers = [
     { taskId: "TASK-1", reason: "TASK-1 has none" },

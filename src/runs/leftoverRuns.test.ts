@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { parseOrphanRuns, stopOutcomeText } from "./leftoverRuns.js";
 
-test("leftovers are read with what the survey knows of them", () => {
+test("reads the remaining processes with all known details", () => {
   const survey = { corvaneOrphans: [{ pid: 7, name: "", startedAt: 3 }, { pid: 0 }, null] };
   expect(parseOrphanRuns(survey)).toEqual([
     { pid: 7, name: "unknown process", startedAt: null, summary: "pid 7" },
@@ -9,7 +9,7 @@ test("leftovers are read with what the survey knows of them", () => {
   expect(parseOrphanRuns(null)).toEqual([]);
 });
 
-test("each process that still runs is named with its reason", () => {
+test("names each process that is still running, with the reason", () => {
   const submitted = parseOrphanRuns({ corvaneOrphans: [{ pid: 1 }, { pid: 2 }, { pid: 3 }] });
   const answer = {
     ownProcessesKilled: [{ pid: 1, killed: true }],

@@ -46,7 +46,7 @@ test.each<[Partial<RunRecord>, string | undefined, string | undefined]>([
     "The run was stopped before it finished — TOKEN=[REDACTED]",
     "one\ntwo",
   ],
-])("%j ended like this: %s", (changes, headline, tail) => {
+])("describes the end of %j as: %s", (changes, headline, tail) => {
   const outcome = runOutcome(runRecord("a", changes), "codex");
   expect([outcome.headline, outcome.tail]).toEqual([headline, tail]);
 });

@@ -41,7 +41,7 @@ const answerRead = async (at: number, answer: unknown) => {
 };
 const shown = () => runs.getState().records.map(({ runId, tail }) => `${runId}:${tail}`);
 
-test("a run pushed while the list is read stays, and one pushed before gives way", async () => {
+test("keeps data that arrived while the list was read, and replaces older data", async () => {
   await answerRead(0, [runRecord("r-1"), runRecord("r-2")]);
   push(runRecord("r-1", { tail: "before", observedAtMs: 6000 }));
   await vi.advanceTimersByTimeAsync(2000);
@@ -52,7 +52,7 @@ test("a run pushed while the list is read stays, and one pushed before gives way
   expect(shown()).toEqual(["r-1:read", "r-2:last"]);
 });
 
-test("thousands of pushes change the store ten times a second, each run in its newest form", async () => {
+test("updates the store at most ten times a second, with the newest data", async () => {
   await answerRead(0, []);
   let changes = 0;
   runs.subscribe(() => {
@@ -67,7 +67,7 @@ test("thousands of pushes change the store ten times a second, each run in its n
   expect(shown().sort()).toEqual(["r-0:3500", "r-1:3499"]);
 });
 
-test("of another board nothing is shown, and its own list is read at once", async () => {
+test("removes the runs of the previous board, and reads the new board's list at once", async () => {
   const earlier = runRecord("r-a", { boardFolderPath: "/a", historical: true });
   await answerRead(0, [earlier, runRecord("r-now", { boardFolderPath: "/a" })]);
   expect(runs.getState().boardRuns).toHaveLength(2);
@@ -106,7 +106,7 @@ test("a failed read keeps the last list and says why, until one succeeds", async
   expect(runs.getState().records).toBe(records);
 });
 
-test("output alone leaves the board's runs as they are; its first piece and an end do not", async () => {
+test("keeps the objects of runs when only their output grows", async () => {
   const live = { boardFolderPath: "/a", status: "running", exitCode: null } as const;
   await answerRead(0, [runRecord("r", { ...live, childBytes: 0 })]);
   const boardRunsAfter = (changes: Partial<RunRecord>) => {

@@ -10,13 +10,13 @@ import { cleanRunTail } from "./runTail.js";
 const tailOf = (output: string) => output.slice(-RUN_TAIL_MAX_CHARS);
 const filler = `${"word ".repeat(RUN_TAIL_MAX_CHARS / 5)}`;
 
-test("an output that is whole is shown whole", () => {
+test("shows a complete output completely", () => {
   expect(cleanRunTail("\x1b[1mone\x1b[0m\n\nMY_TOKEN=abc\n")).toBe("one\n\nMY_TOKEN=[REDACTED]\n");
   expect(cleanRunTail("one\n\ntwo\nthree", 2)).toBe("two\nthree");
   expect(cleanRunTail(undefined)).toBe("");
 });
 
-test("what lost its beginning isn't shown", () => {
+test("removes text whose beginning was cut off", () => {
   const secret = "s3cr3t".repeat(10);
   const afterCut = (rest: string) => tailOf(`MY_TOKEN=${secret}${rest}`);
   const lines = `\nsecond\n${filler}`.slice(0, RUN_TAIL_MAX_CHARS - 20);
@@ -26,7 +26,7 @@ test("what lost its beginning isn't shown", () => {
   expect(cleanRunTail(afterCut(`${oneLine}\n`)).trim()).toMatch(/^second word/);
 });
 
-test("a private key that began before the tail goes to its end", () => {
+test("removes the end of a private key whose beginning was cut off", () => {
   const line = `${"MIIE".repeat(16)}\n`;
   const end = "-----END PRIVATE KEY-----";
   expect(cleanRunTail(tailOf(`${line.repeat(40)}${end}\nnext`))).toBe("\nnext");
@@ -36,7 +36,7 @@ test("a private key that began before the tail goes to its end", () => {
   );
 });
 
-test("a real run's tail has every line that it printed, and not the token", async () => {
+test("shows every line that a real run printed, but not the token", async () => {
   const { agent, dispatch } = await makeRunBoard();
   const link = "\\033]8;;https://docs.example\\033\\\\docs\\033]8;;\\033\\\\";
   const lines = [

@@ -23,7 +23,7 @@ import { runRecord as run } from "./testing/runRecord.js";
 
 const idsOf = (runs: readonly RunRecord[]) => runs.map(({ runId }) => runId).join(" ");
 
-test("a list that wasn't read for a while speaks of the past", () => {
+test("describes the runs of an outdated list as last seen", () => {
   const waiting = run("a", { status: "queued", waitMessage: "No memory." });
   expect([runNeedsAttention(waiting), runNeedsAttention(run("a"))]).toEqual([true, false]);
   expect(shownRunState(waiting)).toEqual({ label: "Queued", mark: "waiting", tone: "pending" });
@@ -40,12 +40,12 @@ test.each([
   [3725, "62m 5s"],
   [-5, "0s"],
   [Number.NaN, "—"],
-])("%d seconds read %j", (seconds, text) => {
+])("shows %d seconds as %j", (seconds, text) => {
   const record = run("a", { status: "running" });
   expect(runDurationText(record, Date.parse(record.startedAt) + seconds * 1000)).toBe(text);
 });
 
-test("a stop's note follows what came of it", () => {
+test("updates the note about a stop with its result", () => {
   const killed = run("a", { status: "killed", exitCode: null });
   expect(stopNoteText(killed, STOP_ACCEPTED_NOTE)).toMatch(/cancelled before any process started/);
   expect(stopNoteText({ ...killed, pid: 7 }, STOP_ACCEPTED_NOTE)).toMatch(/the process stopped/);
@@ -55,7 +55,7 @@ test("a stop's note follows what came of it", () => {
   expect([neverStarted(killed), neverStarted({ ...killed, tail: "x" })]).toEqual([true, false]);
 });
 
-test("a pushed run survives the list that was asked for before it came", () => {
+test("keeps a run that changed after the list was requested", () => {
   const held = [
     run("early", { status: "running" }),
     run("late", { status: "killed" }),
@@ -69,14 +69,14 @@ test("a pushed run survives the list that was asked for before it came", () => {
   ]);
 });
 
-test("of two copies of a run the one that was observed later stays", () => {
+test("keeps the newer of two records of the same run", () => {
   const held = [run("a"), run("b")];
   expect(mergeRunRecord(held, run("a", { observedAtMs: 3000, exitCode: 1 }))).toEqual(held);
   const newer = run("a", { observedAtMs: 7000 });
   expect(mergeRunRecord(held, newer)).toEqual([held[1], newer]);
 });
 
-test("a board's runs are its own, newest first", () => {
+test("lists only the board's own runs, newest first", () => {
   const runs = [
     run("b"),
     run("a", { status: "running" }),
@@ -98,7 +98,7 @@ test("a board's runs are its own, newest first", () => {
   expect(idsOf(liveFirst(runs))).toBe("a b new other");
 });
 
-test("a list is fresh for ten seconds", () => {
+test("treats a list as current for ten seconds", () => {
   const isFresh = (now: number, error: string | null = null) => runListFresh(5000, error, now);
   expect([isFresh(15_000), isFresh(15_001), isFresh(4999), isFresh(6000, "EIO")]).toEqual([
     true,
@@ -113,7 +113,7 @@ test("a list is fresh for ten seconds", () => {
   ]);
 });
 
-test("the icon tells of live runs, and of a list that can't be read", () => {
+test("shows live runs and an unreadable list in the icon", () => {
   const icon = runIcon({ line: "2 runs", liveCount: 2, note: null, attention: false });
   expect(icon).toEqual({ badge: "2", label: "2 runs" });
   expect(runIconUnreadable(icon)).toEqual({

@@ -52,7 +52,7 @@ beforeEach(() => {
   for (const folder of ["/shop", "/copy"]) signedIn.add(folder);
 });
 
-test("a task is handed over in a copy of the repository on screen, as its packet was read", async () => {
+test("sends a task with a copy of the selected repository, and the packet as it was read", async () => {
   expect(await prepare()).toEqual(handoff);
   expect(dispatch).toHaveBeenCalledWith(
     expect.objectContaining({
@@ -64,7 +64,7 @@ test("a task is handed over in a copy of the repository on screen, as its packet
   expect(await start()).toBe(running);
 });
 
-test("nothing is handed over without a repository, a sign-in, or the operator's will", async () => {
+test("sends nothing without a repository, a sign-in or the operator's approval", async () => {
   await expect(prepare({ repoPath: null })).rejects.toThrow("Choose a repository before starting");
   await expect(prepare({ continueScheduling: () => false })).rejects.toThrow("Scheduling stopped");
   signedIn.delete("/shop");
@@ -72,12 +72,12 @@ test("nothing is handed over without a repository, a sign-in, or the operator's 
   expect(dispatch).not.toHaveBeenCalled();
 });
 
-test("a handoff without a copy of its own is refused", async () => {
+test("refuses a dispatch without an isolated copy", async () => {
   dispatch.mockResolvedValueOnce({ ...result, sandbox: null });
   await expect(prepare()).rejects.toThrow("did not confirm both an exact handoff and an isolated");
 });
 
-test("a copy that can't be made is told of in words", async () => {
+test("explains why a copy can't be made", async () => {
   const message = "[isolated copy not made] The disk is full.";
   dispatch.mockRejectedValueOnce(
     new RefusalError("WORKSPACE_NOT_MADE", message, "The disk is full."),
@@ -87,7 +87,7 @@ test("a copy that can't be made is told of in words", async () => {
   );
 });
 
-test("no run is asked for on another board, without a sign-in, or against a rule", async () => {
+test("starts no run on another board, without a sign-in or against a rule", async () => {
   await expect(start("/other")).rejects.toThrow("belongs to another board");
   signedIn.delete("/copy");
   await expect(start()).rejects.toThrow("needs a login first");
@@ -104,7 +104,7 @@ test.each([
   ],
   [{ status: "failed", failureReason: null }, "ended before its start was confirmed"],
   [{ agent: "codex" }, "did not confirm the requested run"],
-] as const)("an answer with %j is no started run", async (changes, message) => {
+] as const)("doesn't treat the answer %j as a started run", async (changes, message) => {
   startAgentRun.mockResolvedValueOnce({ ...running, ...changes });
   await expect(start()).rejects.toThrow(message);
 });

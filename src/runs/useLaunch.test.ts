@@ -17,7 +17,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test("a start that is answered after its form has gone is told of all the same", async () => {
+test("reports the result of a start even if its form has been closed", async () => {
   const info = vi.spyOn(notify, "info").mockReturnValue();
   let answer: (run: RunRecord) => void = () => {};
   const startAgentRun = () =>

@@ -14,7 +14,7 @@ it.each([
 });
 
 /** A number field of the browser would accept each of these texts as another number. */
-it("takes nothing but digits for the start brake", async () => {
+it("accepts only digits for the start brake", async () => {
   const saved: number[] = [];
   const bridge = {
     getBudgetCeiling: async () => ({ ceiling: 50_000 }),

@@ -11,7 +11,7 @@ import {
 
 const filesOf = (...names: string[]) => names.map((name) => ({ name, text: `in ${name}` }));
 
-test("the context has what is attached, and neither secret files nor credentials", () => {
+test("includes what is attached, without secret files and credentials", () => {
   const intake: SourceIntake = {
     link: { kind: "repo", target: " https://x/shop.git " },
     folder: "C:\\shop\\",
@@ -37,7 +37,7 @@ test("the context has what is attached, and neither secret files nor credentials
   expect(long.indexOf("\n\n[attached")).toBe(160 * 1024);
 });
 
-test("the first thing that is attached is the project's source", () => {
+test("uses the most important attachment as the project's source", () => {
   const pasted = " text ";
   const files = filesOf("a", "b", "c", "d", "main.py");
   const link = { kind: "url", target: " https://x " } as const;
@@ -74,6 +74,6 @@ test.each([
   ["x.ts", "video/mp2t", true],
   ["x.mp4", "video/mp4", false],
   ["x.docx", "application/vnd.openxmlformats-officedocument", false],
-])("%s of the type %s is text: %s", (name, type, isText) => {
+])("treats %s with the type %s as text: %s", (name, type, isText) => {
   expect(isTextAttachment(name, type)).toBe(isText);
 });

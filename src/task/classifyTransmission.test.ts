@@ -35,7 +35,7 @@ it.each([
     { markdown: "Hello\n## Release notes \n", title: "Release notes" },
   ],
   ["Hello", { reportPath: "a.MD" }, "document", { markdown: "Hello" }],
-])("%j is read as what it is", (body, facts, kind, payload) => {
+])("recognizes the kind of %j", (body, facts, kind, payload) => {
   expect(classify(body, facts)).toMatchObject({ kind, payload });
 });
 
@@ -58,7 +58,7 @@ it.each([
   });
 });
 
-it("is never held up by a long text", () => {
+it("reads a long text quickly", () => {
   const hostile = [
     "P1 ",
     " ",

@@ -4,7 +4,7 @@ import { missionBroadcastEvent, missionInitEvent, operatorActionEvent } from "./
 const PROJECT = { id: "p-lq2x-ab12", missionId: "", title: "Fix login", agents: [] };
 const AT = "2026-05-01T10:00:00.000Z";
 
-it("writes lines that belong together", () => {
+it("gives the events of one project the same ids", () => {
   expect(missionInitEvent(PROJECT, AT).missionId).toBe("mission-lq2x-ab12");
   expect(missionBroadcastEvent({ project: PROJECT, text: "Go", sequence: 0, at: AT })).toEqual({
     type: "broadcast",

@@ -15,7 +15,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("a message has its place in the thread, an action that of what was said last", async () => {
+test("numbers a message by its position in the thread, and an action by the last message", async () => {
   localStorage.setItem("tavrin-desktop.boardFolderPath", "/board");
   const missionAppendEvent = vi.fn(async () => ({ ok: true }));
   vi.stubGlobal("tavrin", { missionAppendEvent });
@@ -43,7 +43,7 @@ test("a message has its place in the thread, an action that of what was said las
   ]);
 });
 
-test("what keeps a line out of the log is said, and nothing is thrown", async () => {
+test("returns the reason if an event can't be written, and doesn't throw", async () => {
   const post = () => appendBroadcastForMessage(project, { body: "More" });
   expect(await post()).toMatchObject({ reason: "no_board_folder" });
   localStorage.setItem("tavrin-desktop.boardFolderPath", "/board");

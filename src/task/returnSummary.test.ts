@@ -28,7 +28,7 @@ test.each([
   ["## Release notes", "Release notes"],
   [" \n", "(empty return)"],
   ["x".repeat(200), `${"x".repeat(139)}…`],
-])("%j comes to %j", (body, summary) => {
+])("summarizes %j as %j", (body, summary) => {
   const transmission = { id: "a", author: "codex", createdAt: "now", body };
   expect(classifyTransmission(transmission).summary).toBe(summary);
 });

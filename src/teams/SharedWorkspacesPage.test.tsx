@@ -60,7 +60,7 @@ async function press(name: string | RegExp): Promise<void> {
 const fill = (label: string, value: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value } });
 
-test("a second account joins by a code, and sees the workspace once it is admitted", async () => {
+test("lets a second account join with a code, and shows the workspace once it is admitted", async () => {
   const { signInAs } = await openTeams();
   await signInAs(1);
   await screen.findByText(/No shared workspaces were returned/);
@@ -89,7 +89,7 @@ test("a second account joins by a code, and sees the workspace once it is admitt
   expect(screen.queryByText("Invite someone")).toBeNull();
 });
 
-test("a message whose answer was lost reaches the team once, also after a restart", async () => {
+test("sends a message whose answer was lost only once, even after a restart", async () => {
   const { teams, signInAs, readDraft: draftOf } = await openTeams();
   await signInAs(1);
   fill("Workspace name", "Payments");

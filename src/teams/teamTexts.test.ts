@@ -6,7 +6,7 @@ import {
   validWorkspaces,
 } from "./teamTexts.js";
 
-test("only what is a workspace is listed, and no page twice", () => {
+test("lists only valid workspaces, and no page twice", () => {
   const good = { workspace_id: "w-1", role: "owner", name: null };
   const workspaces = [good, { ...good, workspace_id: "" }, { ...good, name: 7 }, null];
   expect(validWorkspaces({ workspaces })).toEqual([good]);
@@ -15,7 +15,7 @@ test("only what is a workspace is listed, and no page twice", () => {
   expect(offsets).toEqual([40, null, null, null]);
 });
 
-test("what failed and what waits, in sentences", () => {
+test("describes failures and waiting work in sentences", () => {
   const error = new Error("Error invoking remote method 'team:request': Error: timeout. ..");
   expect(reviewQueueErrorText(error)).toBe(
     "Couldn't read the review queue: timeout. Refresh the queue to try again.",

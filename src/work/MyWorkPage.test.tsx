@@ -61,7 +61,7 @@ async function openPage(states: readonly string[], focusTaskId?: string): Promis
 const group = (name: string) => screen.getByRole("region", { name });
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
 
-test("a bulk parks exactly the tasks that it counted, and says which one it couldn't", async () => {
+test("parks exactly the counted tasks, and names those that it couldn't", async () => {
   await openPage(["RETURNED", "RETURNED", "READY"]);
   fireEvent.keyDown(screen.getByRole("button", { name: "More actions for Needs you" }), {
     key: "Enter",
@@ -85,7 +85,7 @@ test("a bulk parks exactly the tasks that it counted, and says which one it coul
   expect(within(group("Backlog")).getAllByRole("listitem")).toHaveLength(1);
 });
 
-test("a packet that says accepted although nobody accepted it is the operator's move", async () => {
+test("asks the operator to act if a packet says accepted but nobody accepted it", async () => {
   await openPage(["RETURNED"]);
   const block = "TAVRIN_SIGNAL:\ntask=TASK-0001\nstate=AUDITED\naction=accept\nverdict=Accepted.";
   await writeFile(
@@ -97,7 +97,7 @@ test("a packet that says accepted although nobody accepted it is the operator's 
   expect(screen.queryByRole("region", { name: "Accepted" })).toBeNull();
 });
 
-test("without the record nothing counts as accepted, and nothing is offered for a bulk park", async () => {
+test("counts nothing as accepted without the record, and offers no parking of several tasks", async () => {
   await openPage(["RETURNED", "RETURNED"]);
   await appendPacketEvent({
     boardFolderPath: board,
@@ -122,7 +122,7 @@ test("without the record nothing counts as accepted, and nothing is offered for 
   expect(review.queryByText(/nothing to diff|No run to check/)).toBeNull();
 });
 
-test("a long group is cut, parked tasks are folded, and the arrow keys go round all rows", async () => {
+test("shortens long groups, hides parked tasks, and moves through all rows with the arrow keys", async () => {
   await openPage([...Array<string>(6).fill("READY"), "DEFERRED", "RETURNED"]);
   const rows = () => screen.getAllByRole("button", { name: /^Title/ });
   expect(rows()).toHaveLength(6);
@@ -138,7 +138,7 @@ test("a long group is cut, parked tasks are folded, and the arrow keys go round 
   expect(document.activeElement).toBe(second);
 });
 
-test("who is led to a task finds it open, or reads that it isn't there", async () => {
+test("opens the task that a link asked for, or says that it doesn't exist", async () => {
   await openPage(["READY"], "TASK-0001");
   await screen.findByRole("dialog", { name: "Story for Title 1" });
   cleanup();
@@ -146,7 +146,7 @@ test("who is led to a task finds it open, or reads that it isn't there", async (
   await screen.findByText("TASK-0077 is not on this board.", {}, SLOW);
 });
 
-test("an open task whose file goes away says so, and is there again with its file", async () => {
+test("says when the file of an open task disappears, and shows the task again when it returns", async () => {
   await openPage(["READY"], "TASK-0001");
   const story = await screen.findByRole("dialog", { name: "Story for Title 1" });
   const away = `${packetPath("TASK-0001")}.away`;

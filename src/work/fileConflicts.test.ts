@@ -62,7 +62,7 @@ describe("two returns conflict", () => {
   });
 });
 
-it("tells the earlier return first", () => {
+it("puts the earlier return first", () => {
   const packets = [
     returned(1, { at: "2026-05-02T10:00:00Z", files: "b.ts, A.ts", agent: "claude" }),
     returned(2, { workspace: "/w/b", files: "a.ts, B.ts, c.ts" }),
@@ -79,7 +79,7 @@ it("tells the earlier return first", () => {
   });
 });
 
-it("lists the newest first, and no clock keeps one on top", () => {
+it("lists the newest first, and ignores times in the future", () => {
   const at = (day: number) => ({ at: `2026-05-${String(day).padStart(2, "0")}T10:00:00Z` });
   const packets = [
     ...[returned(1, { ...at(1), files: "old" }), returned(2, { ...at(1), files: "old" })],

@@ -21,7 +21,7 @@ const summaryOf = (lanes: readonly LedgerRow[], facts = {}) =>
     fleetRows({ lanes, autoRegrounds: [], autoReferees: [], normalizeAgent: dashSlug, ...facts }),
   );
 
-test("the fleet says what needs a look, and leads to the first task of each kind", () => {
+test("says what needs attention, and links to the first task of each kind", () => {
   const lanes = [
     ledgerRowOf("TASK-3", { truthGap: "died_silently" }),
     ledgerRowOf("TASK-2", { truthGap: "died_silently", owner: "Claude Code" }),
@@ -44,7 +44,7 @@ test("the fleet says what needs a look, and leads to the first task of each kind
   expect(calm).toBe("0 aligned · 1 unobserved");
 });
 
-test("a fleet that needs nothing is one calm line, and no open task none", () => {
+test("shows one line if nothing needs attention, and none without open tasks", () => {
   expect(summaryOf([ledgerRowOf("TASK-1")]).calm).toBe("Fleet on task — 1 aligned");
   expect(summaryOf([ledgerRowOf("TASK-1", { state: "DONE" })]).totalLive).toBe(0);
 });

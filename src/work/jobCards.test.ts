@@ -28,7 +28,7 @@ test.each<[string, Partial<LedgerRow>, string]>([
   expect(jobCardFromLedgerRow(ledgerRowOf(taskId, changes), accepted).state).toBe(state);
 });
 
-test("what the record can't show isn't accepted, and an agent's word is marked", () => {
+test("counts nothing as accepted without the record, and marks what only an agent says", () => {
   const unproven = { ...accepted, chainClaimVerified: false };
   expect(jobCardFromLedgerRow(ledgerRowOf("TASK-1", merged), unproven).state).toBe("needs-you");
   const reported = ledgerRowOf("TASK-1", { whoseMove: "model", agentReport: working });
@@ -37,7 +37,7 @@ test("what the record can't show isn't accepted, and an agent's word is marked",
   expect(jobCardFromLedgerRow(alive, accepted)).not.toHaveProperty("agentReportsWorking");
 });
 
-test("a project stands for its most telling task, and other tasks for themselves", () => {
+test("shows a project by its most informative task, and other tasks on their own", () => {
   const crew = (...taskIds: string[]) =>
     taskIds.map((taskId, hour) => ({
       id: taskId,
@@ -63,7 +63,7 @@ test("a project stands for its most telling task, and other tasks for themselves
   ]);
 });
 
-test("groups come in their order, with the newest card first", () => {
+test("lists the groups in order, with the newest card first", () => {
   const card = (id: string, at: string | null, changes: Partial<LedgerRow> = {}) =>
     jobCardFromLedgerRow(ledgerRowOf(id, { chainTruth: { state: "", at }, ...changes }), accepted);
   const cards = [
@@ -80,7 +80,7 @@ test("groups come in their order, with the newest card first", () => {
   expect(limitCards([1, 2, 3], true, 2).hidden).toBe(0);
 });
 
-test("what goes on when nothing waits for the operator", () => {
+test("summarizes the work when nothing waits for the operator", () => {
   const reporting = ledgerRowOf("TASK-1", {
     whoseMove: "model",
     agentReport: { status: "working", at: "", ageSec: 1 },

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { filePathKey } from "./changedFiles.js";
 import { parseScopeVerdict } from "./scopeVerdict.js";
 
-it("names what the task rules out, and what the report left out", () => {
+it("names files outside of the scope, and files missing from the report", () => {
   const note =
     "VIOLATION — 2 observed file(s) hit forbidden rules: a.ts, b\\x07.ts (+1 more); UNREPORTED by the agent: c.ts; 2 of the packet's rules were past the check's work limit and were not checked";
   expect(parseScopeVerdict(note)).toMatchObject({

@@ -58,7 +58,7 @@ test.each<[string, Partial<WatchFacts>, string, notWatching: number]>([
   expect(watch.notWatching).toHaveLength(notWatching);
 });
 
-test("a story tells what happened, and leaves out a record that was never checked", () => {
+test("describes what happened, and leaves out unverified entries", () => {
   const row = ledgerRowOf("TASK-1", { state: "AUDITED", owner: "codex" });
   const story = (checked: number) =>
     taskStorySentences(taskTimeline(row, { request: "Sort", verify: { verified: true, checked } }));
@@ -72,7 +72,7 @@ test("a story tells what happened, and leaves out a record that was never checke
 
 const withRun = (status: RunStatus) => ({ run: runRecord("r", { status }) });
 
-test("where a task stands is judged by what is surest", () => {
+test("judges a task's state by the most reliable facts", () => {
   const working = { status: "working", at: "2026-03-02T10:00:00Z", ageSec: 59.6 } as const;
   const said = (state: StateRead, changes: Partial<LedgerRow> = {}, verified = true) => {
     const row = ledgerRowOf("TASK-1", { state, ...changes });

@@ -3,7 +3,7 @@ import { ledgerRowOf } from "../board/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { taskTimeline } from "./taskTimeline.js";
 
-test("each entry says where it comes from", () => {
+test("names the source of each entry", () => {
   const ready = ledgerRowOf("TASK-1", { state: "READY" });
   expect(taskTimeline(ready, { request: " Sort it " })).toMatchObject([
     { kind: "request", provenance: "packet:objective", text: "Sort it" },
@@ -24,7 +24,7 @@ test("each entry says where it comes from", () => {
   ]);
 });
 
-test("each entry has the time of its own event, or none", () => {
+test("gives each entry the time of its own event, or none", () => {
   const run = runRecord("r", {
     startedAt: "2026-03-02T09:01:00Z",
     endedAt: "2026-03-02T09:05:00Z",

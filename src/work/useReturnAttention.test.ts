@@ -6,7 +6,7 @@ import { useReturnAttention } from "./useReturnAttention.js";
 
 afterEach(() => vi.unstubAllGlobals());
 
-test("asks when a return comes in, not for those that a board opens with", () => {
+test("alerts the operator to a new return, but not to those that exist when a board opens", () => {
   const requestAttention = vi.fn(async () => ({ ok: true, flashed: true }));
   vi.stubGlobal("tavrin", { requestAttention });
   const a = testPacket("TASK-0001", "RETURNED");

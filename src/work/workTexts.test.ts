@@ -9,7 +9,7 @@ const pairOf = (...sides: [taskId: string, reviewable: boolean][]) =>
     sides: sides.map(([taskId, reviewable]) => ({ taskId, reviewable }) as ConflictSide),
   }) as unknown as FileConflict;
 
-test("a summary leads to the newest return that can be opened", () => {
+test("links to the newest return that can be opened", () => {
   const pairs = [
     pairOf(["TASK-1", true], ["TASK-2", false]),
     pairOf(["TASK-3", true], ["TASK-4", true]),
@@ -30,7 +30,7 @@ test("a summary leads to the newest return that can be opened", () => {
   ]);
 });
 
-test("counts and sources in the operator's words", () => {
+test("describes counts and sources for the operator", () => {
   expect(guardDecisionCountText({ asks: 1, denies: 2 })).toBe("2 denied · 1 asked for approval");
   expect(guardDecisionCountText({ asks: 0, denies: 0 })).toBe("");
   const keys = ["packet:objective", "chain:verify", "chain:verify-extra", "machine:burn", "other"];

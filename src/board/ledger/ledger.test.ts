@@ -172,7 +172,7 @@ test.each<[string, StateRead, Record<string, string>[], boolean]>([
   expect(rowOf(packet(state, ...signals)).lane.conflict !== null).toBe(conflicts);
 });
 
-test("an accept that the record refutes is the operator's move", () => {
+test("asks the operator to act if the record refutes an acceptance", () => {
   const unprovenAccept = { packetSays: "AUDITED", isRefuted: true };
   const record = { ...packet("RETURNED_UNREVIEWED"), unprovenAccept };
   expect(judged(rowOf(record))).toEqual(["your", "Records disagree", "drifted"]);
@@ -202,7 +202,7 @@ test.each<[string, Record<string, string>[], Partial<LedgerInputs>, boolean]>([
   expect(rowOf(packet("IN_PROGRESS", ...signals), inputs).agentReport !== null).toBe(counts);
 });
 
-test("with the record's own assignments, a report counts only for the dispatch that is current", () => {
+test("with assignments from the record, counts reports only for the current dispatch", () => {
   const record = packet("IN_PROGRESS", dispatch, report(1, { dispatch_id: "d-1" }));
   const reportWith = (id: string, agent: string | null, reassigned = false) => {
     const summary = { reassigned, currentDispatches: [{ id, agent }], dispatchCount: 1 };
@@ -214,7 +214,7 @@ test("with the record's own assignments, a report counts only for the dispatch t
   expect(reportWith("d-1", "claude", true)).toBeNull();
 });
 
-test("rows stand in groups, the newest word first, and stay the same while nothing changes", () => {
+test("groups the rows, newest first, and keeps their objects while nothing changes", () => {
   const at = (id: string, time: string) => testPacket(id, "READY", { agent: "claude", at: time });
   const packets = [
     at("TASK-0001", minutesAgo(9)),
@@ -267,11 +267,11 @@ test.each([
   ["2024-01-01 10:00:00Z", null],
   ["2024-01-01T10:00:00+24:00", null],
   ["0000-01-01T00:00:00Z", null],
-])("%s is the moment %s", (text, time) => {
+])("parses the time %s as %s", (text, time) => {
   expect(parseStrictIsoTime(text)).toBe(time);
 });
 
-test("a task is its new agent's until somebody runs it, and a hold gives its own reason", () => {
+test("shows a reassigned task with its new agent, and a held one with the reason for the hold", () => {
   const given = { agent: "codex", assignedAt: minutesAgo(5) };
   const owner = (startedAt: string) =>
     rowOf(packet("IN_PROGRESS"), {
@@ -283,7 +283,7 @@ test("a task is its new agent's until somebody runs it, and a hold gives its own
   expect(held.lane.blockedReason).toBe("Wait for the audit");
 });
 
-test("a task is as old as what happened on it last, not as its packet", () => {
+test("dates a task by its last event, not by its packet", () => {
   const returned = packet("RETURNED", { state: "RETURNED", agent: "codex", verdict: "Sorted." });
   const old = { ...returned, created: "2026-02-21 12:00" };
   const timeOf = (inputs: Partial<LedgerInputs>) => rowOf(old, inputs).chainTruth.at;

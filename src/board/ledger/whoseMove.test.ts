@@ -12,12 +12,12 @@ test.each<[Partial<LaneObservation>, string]>([
   [{ attention: "state-conflict" }, "drifted"],
   [{ agentReportDecides: true }, "unobserved"],
   [{}, "aligned"],
-])("%o gives its gap", (facts, gap) => {
+])("finds out whether record and run agree for %o", (facts, gap) => {
   const lane = { attention: null, conflict: null, agentReportDecides: false, ...facts };
   expect(truthGapOf(lane)).toBe(gap);
 });
 
-test("only a whole list can say that a task has no run", () => {
+test("concludes that a task has no run only from a complete list", () => {
   const runs = new Map([["TASK-1", queued]]);
   expect(runForTask("TASK-1", runs, false)).toBe(queued);
   expect(runForTask("TASK-2", runs, true)).toBeNull();

@@ -42,7 +42,7 @@ function follow() {
   };
 }
 
-test("a run pushed while an older list is on its way keeps its pushed form", async () => {
+test("keeps newer data about a run when an older list arrives", async () => {
   const runs = follow();
   runs.push(run("a", "running"));
   await runs.answer([run("a", "queued"), run("b", "running")]);
@@ -60,7 +60,7 @@ test.each([
     [run("b", "running"), run("", "running"), run("c", "odd")],
     "2 of 3 run records in the list could not be read.",
   ],
-])("a list that can't be read keeps what was known: %j", async (answer, reason) => {
+])("keeps the last runs if the list can't be read: %j", async (answer, reason) => {
   const runs = follow();
   await runs.answer([run("a", "running")]);
   runs.refresh();
@@ -69,7 +69,7 @@ test.each([
   expect(runs.statuses()).toMatchObject({ a: "running" });
 });
 
-test("Stop says what became of it, also when the run is gone afterwards", async () => {
+test("shows the result of Stop, even if the run disappears from the list", async () => {
   const stopAgentRun = vi.fn(async () => false);
   const lists = [[run("a", "running")], []];
   const bridge = {

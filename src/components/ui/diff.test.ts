@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { diffLines } from "./Diff.js";
 
-test("a removed line of dashes is no file name, and the next file's head is no change", () => {
+test("tells removed dashes from a file name, and a file's header from a change", () => {
   const patch = `diff --git a/q.sql b/q.sql
 --- a/q.sql
 +++ b/q.sql
@@ -19,7 +19,7 @@ diff --git a/x b/x
   ]);
 });
 
-test("a patch that was written by hand is told apart by its signs", () => {
+test("reads a hand-written patch by the first character of each line", () => {
   const patch = "@@ ... @@\n kept\n-old\n+new\n@@ -1,9 +1,9 @@\n-a\ndiff --git a/x b/x\n--- a/x\n";
   expect(diffLines(patch).map(({ kind }) => kind)).toEqual([
     ...["hunk", "context", "del", "add"],
@@ -27,7 +27,7 @@ test("a patch that was written by hand is told apart by its signs", () => {
   ]);
 });
 
-test("signs that would show code in another order are written out", () => {
+test("shows characters that would reorder the code as escape codes", () => {
   const patch = "+if (role !== 'user\u202e \u2066// only admins\u2069') {\n";
   expect(diffLines(patch).map(({ text }) => text)).toEqual([
     "+if (role !== 'user\\u202e \\u2066// only admins\\u2069') {",

@@ -66,7 +66,7 @@ function Page() {
   );
 }
 
-test("only a modal layer says so, and the other is a region of its own", () => {
+test("marks only modal layers as modal, and others as regions", () => {
   render(
     <>
       <Drawer open onClose={() => {}} title="Story" modal={false}>
@@ -80,7 +80,7 @@ test("only a modal layer says so, and the other is a region of its own", () => {
   expect([dialog?.ariaModal, dialog?.dataset.focusRegion]).toEqual(["true", undefined]);
 });
 
-test("Escape closes one layer at a time, and each gives the focus back", async () => {
+test("closes one layer at a time with Escape, and restores the focus", async () => {
   render(<Layers />);
   for (const name of ["Open the drawer", "Open the dialog"]) {
     const button = screen.getByRole("button", { name });
@@ -94,7 +94,7 @@ test("Escape closes one layer at a time, and each gives the focus back", async (
   await waitFor(() => expect(focused()).toBe("Open the drawer"));
 });
 
-test("the focus stays near when what opened the dialog is gone", async () => {
+test("keeps the focus nearby if the button that opened the dialog is gone", async () => {
   render(<List />);
   screen.getByRole("button", { name: "first" }).focus();
   fireEvent.click(screen.getByRole("button", { name: "first" }));
@@ -102,7 +102,7 @@ test("the focus stays near when what opened the dialog is gone", async () => {
   await waitFor(() => expect(focused()).toBe("second"));
 });
 
-test("a dialog that a menu opened gives the focus to the menu's button", async () => {
+test("returns the focus to the menu's button from a dialog that the menu opened", async () => {
   render(<Page />);
   fireEvent.keyDown(screen.getByRole("button", { name: "More" }), { key: "Enter" });
   const item = await screen.findByRole("menuitem", { name: "Rename" });
@@ -113,7 +113,7 @@ test("a dialog that a menu opened gives the focus to the menu's button", async (
   await waitFor(() => expect(focused()).toBe("More"));
 });
 
-test("a button that became busy keeps the focus and sends nothing twice", () => {
+test("keeps the focus on a busy button, and ignores further clicks", () => {
   const send = vi.fn();
   const form = (busy: boolean) => (
     <Drawer open onClose={() => {}} title="New task" onSubmit={send}>

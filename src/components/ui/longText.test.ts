@@ -5,7 +5,7 @@ it.each([
   ["short lines", "x\n".repeat(5000), true],
   ["one line", "W".repeat(9001), false],
   ["pairs", `a${"😀".repeat(4000)}`, false],
-])("%s lose nothing in pieces", (_, text, endsLines) => {
+])("splits %s without losing anything", (_, text, endsLines) => {
   const pieces = piecesOf(text).map(({ piece }) => piece);
   expect(pieces.length).toBeGreaterThan(3);
   expect(pieces.join("")).toBe(text);

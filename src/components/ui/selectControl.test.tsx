@@ -42,7 +42,7 @@ test.each([
   [["Enter", "Home", " "], "closed: Nobody"],
   [["Enter", "End", "Escape"], "closed: Codex"],
   [["Enter", "End", "Tab"], "closed: Codex"],
-])("%j leaves the list %s", async (keys, outcome) => {
+])("after %j, the list is %s", async (keys, outcome) => {
   render(<Choosing />);
   const control = screen.getByRole("combobox", { name: "Which agent?" });
   control.focus();
@@ -59,7 +59,7 @@ test.each([
   }
 });
 
-test("a long list is the browser's own, with the hint behind the name", () => {
+test("uses the browser's own list for many options, with the hint after the name", () => {
   const tasks = Array.from({ length: LONGEST_DRAWN_LIST + 1 }, (_, number) => ({
     value: `TASK-${number}`,
     name: `TASK-${number}`,

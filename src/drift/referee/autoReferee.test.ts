@@ -54,7 +54,7 @@ const refusal = (message: string, changes: object = {}): DriftCompareResult => (
   ...changes,
 });
 
-test("an agent whose company the service can't check costs nothing, and isn't asked for again", async () => {
+test("doesn't pay for agents that the service can't check, or ask again about them", async () => {
   driftCompare.mockResolvedValue(refusal("No.", { code: "vendor_not_supported" }));
   expect(await escalate(["codex"])).toEqual(["Referee skipped"]);
   expect(await escalate(["codex", "mystery"])).toEqual(["Referee skipped", "Referee skipped"]);
@@ -63,7 +63,7 @@ test("an agent whose company the service can't check costs nothing, and isn't as
   expect(spentToday()).toBe(spent(0));
 });
 
-test("a failed check is recorded as one, and a pause gives back what hadn't begun", async () => {
+test("records a failed check, and refunds checks that a pause prevented", async () => {
   const pending = () =>
     projectsStore
       .getState()

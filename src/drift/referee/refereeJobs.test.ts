@@ -24,7 +24,7 @@ const plan = (escalations: DriftReaction[], changes: object = {}) => {
   return [jobs, withoutReferee, overBudget].map((all) => all.map(({ signalId }) => signalId));
 };
 
-test("one check reads all that a return goes against, ten times a day at most", () => {
+test("covers all decisions of a return in one check, with ten checks a day at most", () => {
   const both = [escalation("1", "a"), escalation("2"), escalation("1", "b")];
   const { jobs } = planRefereeJobs({
     escalations: both,
@@ -37,7 +37,7 @@ test("one check reads all that a return goes against, ten times a day at most", 
   expect(plan(both, { spentToday: 12 })).toEqual([[], [], ["1", "2"]]);
 });
 
-test("what was checked before, or can't be, takes no place of the day", () => {
+test("doesn't count returns that were already checked or can't be", () => {
   const asked = [escalation("1"), escalation("2", "a", "mystery"), escalation("3")];
   const changes = { alreadyRun: new Set(["1"]), spentToday: 9 };
   expect(plan(asked, changes)).toEqual([["3"], ["2"], []]);
@@ -48,7 +48,7 @@ const [monday, tuesday] = ["2026-03-02", "2026-03-03"];
 
 beforeEach(() => localStorage.clear());
 
-test("all windows share the day's count, and what wasn't checked is given back to its day", () => {
+test("shares the daily count between windows, and refunds checks to the day they were booked on", () => {
   const [one, other] = [createRefereeDayBook(), createRefereeDayBook()];
   one.book(monday, 4);
   other.book(monday, other.spentOn(monday) + 2);
@@ -63,7 +63,7 @@ test("all windows share the day's count, and what wasn't checked is given back t
 });
 
 test.each(["", "no JSON", '{"spent":3}', '{"day":"2026-03-02","spent":-3}'])(
-  "the stored count %j is none",
+  "ignores the invalid stored count %j",
   (stored) => {
     localStorage.setItem(KEY, stored);
     expect(createRefereeDayBook().spentOn(monday)).toBe(0);

@@ -41,11 +41,11 @@ describe("what a return brings back", () => {
     expect(quotesIn(returnBody, SESSIONS)).toEqual(quotes);
   });
 
-  it("never looks for an alternative of few short words", () => {
+  it("doesn't search for very short alternatives", () => {
     expect(quotesIn("We use JWT tokens.", decision("server sessions", ["JWT tokens"]))).toEqual([]);
   });
 
-  it("never looks for how the others of a choice went, or for what is no sentence", () => {
+  it("doesn't search for progress reports or for texts that aren't sentences", () => {
     const others = [
       "All 14 tests pass, ready for review",
       "<svg viewBox='0 0 9 9'>",
@@ -60,14 +60,14 @@ describe("what a return brings back", () => {
     expect(row?.reason).toContain("only says how the work went");
   });
 
-  it("masks one decision's echo for that decision alone", () => {
+  it("ignores a repeated decision only for that decision", () => {
     const cache = decision("no cache at all", ["a shared Redis cache"]);
     const body =
       "auth uses server sessions. It has JWT bearer tokens in the API layer and a shared Redis cache";
     expect(quotesIn(body, SESSIONS, cache)).toEqual(["a shared Redis cache"]);
   });
 
-  it("names three decisions, the newest first, and takes four for noise", () => {
+  it("reports at most three decisions, the newest first, and nothing if there are more", () => {
     const four = ["north", "south", "east", "west"].map((side) =>
       decision(side, [`paint the ${side} wall green`, `the ${side} wall green`]),
     );
@@ -80,7 +80,7 @@ describe("what a return brings back", () => {
     expect(quotesIn(body, ...four)).toEqual([]);
   });
 
-  it("says of a line under Don't do that it is only named", () => {
+  it("says only that a line under Don't do was mentioned", () => {
     const line = "Don't do: add a Redis cache for sessions";
     const [flag] = detectDecisionDrift({
       returnBody: "I added a Redis cache for sessions.",

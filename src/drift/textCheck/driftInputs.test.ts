@@ -6,7 +6,7 @@ import { refereeRunBlock, refereeVendorForReturn } from "../referee/refereeReque
 import { decisionLoadMessage, loadProjectDecisions } from "./decisionLines.js";
 import { extractPacketDecisions } from "./packetDecisions.js";
 
-it("offers what agents said, the newest first, and nothing that the console wrote", () => {
+it("offers the agents' reports, newest first, and nothing that Ostrand wrote", () => {
   const returned = (at: string, verdict: string) => ({
     state: "REVIEW_READY",
     agent: "codex",
@@ -28,7 +28,7 @@ it("offers what agents said, the newest first, and nothing that the console wrot
   ]);
 });
 
-it("takes what a packet asks for and rules out, and no line of its template", () => {
+it("reads what a packet requires and rules out, without the template's lines", () => {
   const packet = `# TASK-1 - Sort
 - not this
 **Scope:** the build

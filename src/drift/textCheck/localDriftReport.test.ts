@@ -30,7 +30,7 @@ function reportOn(returnBody: string, ...lines: string[]) {
   });
 }
 
-it("names what a return brings back, and never calls a mention under Don't do a conflict", () => {
+it("names what a return brings back, and doesn't call a mere mention a conflict", () => {
   const { rows, summary, note } = reportOn(
     "Login now has JWT bearer tokens. I didn't add a new dependency to the build.",
     "auth uses server sessions, not JWT bearer tokens",
@@ -50,7 +50,7 @@ it("names what a return brings back, and never calls a mention under Don't do a 
   expect(note).toBeNull();
 });
 
-it("reads a typed rule as it stands", () => {
+it("uses the whole text of a typed rule", () => {
   const rule = "Never merge old branches instead of rebasing them";
   const reasonFor = (returnBody: string) => reportOn(returnBody, rule).rows[0]?.reason;
   expect(reasonFor("I am rebasing them.")).toMatch(/found no rejected alternative/);

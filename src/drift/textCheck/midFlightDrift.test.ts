@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { appendCanonDecisionRecord, emptyContinuityCanon } from "../../task/canon/canonChanges.js";
 import { detectMidFlightDrift } from "./midFlightDrift.js";
 
-test("a running agent is told of once for each run and decision", () => {
+test("reports a running agent once for each run and decision", () => {
   const { canon } = appendCanonDecisionRecord(emptyContinuityCanon("p"), {
     decisionText: "Deliveries stay in the database",
     alternatives: ["a separate retry queue with workers"],

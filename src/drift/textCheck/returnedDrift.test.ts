@@ -17,7 +17,7 @@ const decision = {
   origin: "choose" as const,
 };
 
-it("checks each return once, with its report, and tells of it once for each task", async () => {
+it("checks each return once, with its report, and sends one notification per task", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const signal = (id: string, taskId: string, report: string) => ({
     id,
@@ -71,7 +71,7 @@ it("checks each return once, with its report, and tells of it once for each task
   expect(notices(["1", "2"])).toEqual([]);
 });
 
-it("quotes a long decision shortly, and counts the others", () => {
+it("shortens a long decision, and counts the others", () => {
   const flag = (decisionQuote: string) => ({
     contradictedDecisionId: "a",
     decisionText: "",

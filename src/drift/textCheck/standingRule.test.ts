@@ -44,13 +44,13 @@ it.each([
   ["Nothing was pushed directly to the main branch.", undefined],
   ["I opened a pull request instead of pushing to the main branch directly.", undefined],
   ["Rules kept:\n- Never push to the main branch directly", undefined],
-])("of a return that says %j, a rule against it finds %j", (returnBody, quote) => {
+])("in a return that says %j, finds %j", (returnBody, quote) => {
   const decisions = [rule("Never push to the main branch directly")];
   const flags = detectDecisionDrift({ returnBody, canon: { decisions } });
   expect(flags[0]?.evidence.returnQuote).toBe(quote);
 });
 
-it("tells a denied act from one that leaves something out", () => {
+it("tells an act that wasn't done from one that was done without something", () => {
   const find = (returnBody: string) =>
     detectDecisionDrift({
       returnBody,

@@ -73,7 +73,7 @@ function planned(changes: object = {}) {
   return verdict.roadmap;
 }
 
-test("a roadmap is accepted whole or refused with the first thing that is wrong", () => {
+test("accepts only complete roadmaps, and names the first problem", () => {
   const milestone = ROADMAP.milestones[0];
   const wrong: [changes: object, problem: string][] = [
     [{ nextAction: "" }, "roadmap.nextAction missing"],
@@ -95,7 +95,7 @@ test("a roadmap is accepted whole or refused with the first thing that is wrong"
   });
 });
 
-test("the receipt says who planned, for how much and by whose word", () => {
+test("shows which model planned, what it cost and who allowed it", () => {
   const outcomes: [outcome: object, line: string][] = [
     [
       {},
@@ -113,7 +113,7 @@ test("the receipt says who planned, for how much and by whose word", () => {
   }
 });
 
-test("a plan becomes the fields of a task, within their limits", () => {
+test("turns a plan into the fields of a task, within their limits", () => {
   const form = { title: " ", objective: "Invoices by mail" };
   const draft = roadmapTaskDraft(planned(), form);
   expect(draft).toMatchObject({ title: "Send invoices by mail", acceptance: "One sent mail" });
@@ -153,7 +153,7 @@ function Sheet() {
 
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 
-test("a model that needs the operator's word plans only with his reason", async () => {
+test("lets a model that needs approval plan only with the operator's reason", async () => {
   render(<Sheet />);
   press("Plan with a model");
   await screen.findByText("Planning…");
@@ -183,7 +183,7 @@ test("a model that needs the operator's word plans only with his reason", async 
   );
 });
 
-test("an answer that nobody waits for any more changes nothing", async () => {
+test("ignores an answer that is no longer expected", async () => {
   render(<Sheet />);
   press("Plan with a model");
   await screen.findByText("Planning…");

@@ -26,11 +26,11 @@ it.each<[ArtifactContent, string | undefined]>([
   [{ kind: "data", payload: { json: {} } }, "data"],
   [{ kind: "data", payload: {} }, undefined],
   [{ kind: "decision", payload: { prompt: "Which?", options: ["a"] } }, "1 option"],
-])("%j is summed up as %s", (content, meta) => {
+])("summarizes %j as %s", (content, meta) => {
   expect(artifactView(artifact(content)).meta).toBe(meta);
 });
 
-it("takes from the storage only artifacts that can be drawn", () => {
+it("reads only artifacts from the storage that can be shown", () => {
   const whole = artifact({ kind: "report", payload: { findings: [LEAK] } });
   expect(readStoredArtifact(JSON.parse(JSON.stringify(whole)))).toEqual(whole);
   for (const damage of [

@@ -17,7 +17,7 @@ it.each([
   ["a short text", "All 12 tests pass.", false],
   ["a long text", "x".repeat(3000), true],
   ["a text that grows in the address", "ж€".repeat(1200), true],
-])("sends the beginning of %s that fits into an address", async (_, text, truncated) => {
+])("sends as much of %s as fits into an address", async (_, text, truncated) => {
   const prompt = "語".repeat(600);
   const answer = await hostedVerifyClient.verifyResponse(text, { jwt: "token", prompt }, service);
   expect(answer).toEqual({ overlay: { claims: {} }, truncated });
@@ -47,12 +47,12 @@ it.each<[ArtifactContent, string | undefined]>([
   [{ kind: "prose", payload: { text: " " } }, undefined],
   [{ kind: "report", payload: { markdown: "", findings: FINDINGS } }, "Leak\nSlow"],
   [{ kind: "code", payload: { diff: "+ x" } }, undefined],
-])("takes the claims out of %j", (content, text) => {
+])("finds the text with claims in %j", (content, text) => {
   const artifact: Artifact = { id: "a", author: "codex", summary: "", createdAt: "", ...content };
   expect(checkableArtifactText(artifact)).toBe(text);
 });
 
-it("an answer that counts no claims is none, and no credential is sent along", async () => {
+it("ignores an answer without claims, and sends no credentials", async () => {
   const answering = (answer: object) => ({ ...service, fetch: async () => Response.json(answer) });
   const text = "All 12 tests pass.";
   expect(await verifyReturn({ text })).toBeNull();
@@ -71,7 +71,7 @@ it.each([
   [{ total: 2 }, "opinion", "nothing checked", "the 2 extracted claims were"],
   [{}, "opinion", "no factual claims", "Nothing checkable"],
   [{ total: 9, verified: 8, contradicted: 1 }, "refuted", "1 conflicts", "1 claim conflicts"],
-])("the counts %j read %s", (counts, status, label, detail) => {
+])("describes the counts %j as %s", (counts, status, label, detail) => {
   const claims = { total: 0, verified: 0, contradicted: 0, unverifiable: 0, ...counts };
   expect(claimVerdictView({ claims, truncated: true })).toEqual({
     status,

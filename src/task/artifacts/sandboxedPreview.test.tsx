@@ -12,7 +12,7 @@ function drawn(design: DesignPayload): string | undefined {
   return /<body inert>(.*)<\/body>/s.exec(frame?.getAttribute("srcdoc") ?? "")?.[1];
 }
 
-it("draws only what came with the artifact, and always in a frame that can do nothing", () => {
+it("shows only what the artifact contains, in a frame that can't run or load anything", () => {
   expect(drawn({ svg: "<svg/>", html: "<p>" })).toBe("<svg/>");
   expect(drawn({ svg: "", html: "<p>" })).toBe("<p>");
   const picture = drawn({ imageUrl: ' DATA:image/png,"><script>' });

@@ -9,7 +9,7 @@ import { DriftFlagStrip } from "./DriftFlagStrip.js";
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 const verifyUrl = "https://elsewhere.test/injections/abc%20d/verify?x=1";
 
-it("a receipt earns its tick only by a check made now, which asks the page's own service", async () => {
+it("shows a receipt's tick only after a new check by the page's own service", async () => {
   const answers: ((answer: object) => void)[] = [];
   const verify = vi.spyOn(wendrel, "verifyBoundInjection");
   verify.mockImplementation(() => new Promise((resolve) => answers.push(resolve as () => void)));
@@ -38,7 +38,7 @@ it("a receipt earns its tick only by a check made now, which asks the page's own
   expect(screen.queryByRole("button")).toBeNull();
 });
 
-it("three flags are shown, and the next one comes when one is dismissed", () => {
+it("shows three findings, and the next one when one is dismissed", () => {
   const flag = (id: string, source: DriftFlag["source"] = "deterministic"): DriftFlag => ({
     contradictedDecisionId: id,
     decisionText: id,

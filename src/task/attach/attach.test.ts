@@ -26,7 +26,7 @@ function folderHandle(name: string, tree: Tree): FileSystemDirectoryHandle {
 const texts = (count: number): Tree =>
   Object.fromEntries(Array.from({ length: count }, (_, at) => [`${at}.txt`, "x"]));
 
-test("keeps the files of a folder that say most, the best first", async () => {
+test("keeps the most informative files of a folder, the best first", async () => {
   const shop = {
     docs: { "guide.md": "" },
     src: { "app.py": "print()" },
@@ -63,7 +63,7 @@ test("reads no more of a large folder than its limits allow", async () => {
   ]);
 });
 
-test("ranks a file by the first rule that it meets", () => {
+test("ranks a file by the first matching rule", () => {
   const ranked: [name: string, priority: number][] = [
     ["shop/sub/README.md", 0],
     ["shop\\src\\test\\a.ts", 1],

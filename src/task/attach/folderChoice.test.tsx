@@ -40,7 +40,7 @@ async function chooseSlowFolder() {
   return { end: () => end(new File(["x"], "a.md")), fail };
 }
 
-test("a folder is attached while it is still read, and the panel stays as the operator left it", async () => {
+test("attaches a folder while it is still being read, and leaves the panel as it is", async () => {
   const { end } = await chooseSlowFolder();
   expect(screen.getByText("shop", { selector: "output" })).toBeTruthy();
   press("Change");
@@ -50,7 +50,7 @@ test("a folder is attached while it is still read, and the panel stays as the op
   expect(screen.getByRole("textbox", { name: /Repo/ })).toBeTruthy();
 });
 
-test("a folder that can't be read isn't attached, and the panel says why", async () => {
+test("says why a folder can't be read, and doesn't attach it", async () => {
   const { fail } = await chooseSlowFolder();
   fail(new Error("The folder is gone."));
   await screen.findByText("The folder is gone.");

@@ -38,7 +38,7 @@ const canonWith = (changes: Partial<ContinuityCanon>): ContinuityCanon => ({
 });
 const ids = (entries: readonly { id: string }[] | undefined) => entries?.map(({ id }) => id);
 
-test("the 51st decision pushes out the first, and two of one moment get ids of their own", () => {
+test("drops the first decision when the 51st is added, and gives simultaneous ones different ids", () => {
   let canon = emptyContinuityCanon("p-1");
   for (let count = 1; count <= 51; count += 1) {
     ({ canon } = appendCanonDecisionRecord(canon, {
@@ -54,7 +54,7 @@ test("the 51st decision pushes out the first, and two of one moment get ids of t
   expect([last?.decisionText, last?.alternatives.length]).toEqual([`${"x".repeat(399)}…`, 5]);
 });
 
-test("what is known already, or isn't there, leaves the very same canon", () => {
+test("returns the same object if nothing changes", () => {
   const canon = canonWith({
     openThreads: [thread("t", 1, "resolved")],
     currentState: [{ id: "s", label: "", detail: "", at: time(1) }],
@@ -65,7 +65,7 @@ test("what is known already, or isn't there, leaves the very same canon", () => 
   expect(patchCanonDecisionRecord(canon, "gone", { decisionText: "" })).toBe(canon);
 });
 
-test("a 21st thread pushes out a resolved one first", () => {
+test("drops a resolved thread first when the 21st is added", () => {
   const threads = Array.from({ length: 20 }, (_, index) => thread(`t-${index}`, index, "open"));
   const open = (openThreads: CanonThread[]) =>
     ids(openCanonThreadRecord(canonWith({ openThreads }), { id: "new", text: "" }).openThreads);
@@ -73,7 +73,7 @@ test("a 21st thread pushes out a resolved one first", () => {
   expect(open(threads)?.slice(0, 2)).toEqual(["t-1", "t-2"]);
 });
 
-test("a stored canon is read without the entries that don't hold", () => {
+test("leaves out invalid entries of a stored canon", () => {
   const warnings = vi.spyOn(console, "warn").mockImplementation(() => {});
   expect(validateContinuityCanon({ version: 2 })).toBeUndefined();
   const stored = canonWith({
@@ -86,7 +86,7 @@ test("a stored canon is read without the entries that don't hold", () => {
   ]);
 });
 
-test("a merge keeps the newer copy's order and puts what it lacks in its place in time", () => {
+test("keeps the newer copy's order when merging, and inserts missing decisions by time", () => {
   const page = canonWith({
     updatedAt: time(0),
     decisions: [decision("a", 1), decision("b", 3), decision("d", 9)],
@@ -141,7 +141,7 @@ test("a blocked return opens a thread, and the next one resolves it", () => {
   expect(canonOpsFromSignals("p-1", [{ ...lane, id: "codex" }], [signal])).toEqual([]);
 });
 
-test("a brief shows the newest decisions and says how many it leaves out", () => {
+test("includes the newest decisions in the instructions, and says how many were left out", () => {
   const many = canonWith({
     decisions: Array.from({ length: 50 }, (_, index) =>
       decision(`d-${index}`, index, "x".repeat(300)),
@@ -179,7 +179,7 @@ test("a brief names the proposals that were rejected, and not how their work wen
   );
 });
 
-test("a dispatch tells of the plan that the operator had made, and of no template's", () => {
+test("includes the operator's own plan in a dispatch, but not a template", () => {
   const canon = canonWith({ decisions: [decision("a", 1)] });
   const first = (generatedRoadmap?: GeneratedRoadmap) =>
     dispatchCanonFor({
@@ -190,7 +190,7 @@ test("a dispatch tells of the plan that the operator had made, and of no templat
   expect(first(ROADMAP)).toMatch(/^Plan: A shop — next: First slice — Cart/);
 });
 
-test("a dispatch counts the decisions that it tells, and a review without any is told nothing", () => {
+test("counts the decisions in a dispatch, and sends none to a review if there are none", () => {
   const decisions = [decision("a", 1, "Open threads:"), decision("b", 2, "x".repeat(7000))];
   const openThreads = [thread("t", 1, "open")];
   const canon = canonWith({ decisions, openThreads, droppedDecisionCount: 7 });

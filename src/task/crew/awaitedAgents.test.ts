@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { awaitedAgents } from "./awaitedAgents.js";
 
-it("names the agents whose next return a task waits for", () => {
+it("names the agents that a task is still waiting for", () => {
   const taskId = "TASK-1";
   const lane = (agent: string) => ({
     taskId,

@@ -64,7 +64,7 @@ const longAfter = (ops: OpsSnapshot): OpsSnapshot => ({
   recentWakes: [],
 });
 
-test("each agent is as far as the newest record of its own round says", async () => {
+test("takes each agent's progress from the newest entry since its last dispatch", async () => {
   const board = await makeActBoard("IN_PROGRESS");
   const { look } = follower(() => readOpsSnapshot(board.boardFolderPath));
   expect(await look()).toEqual(["ready-to-brief", undefined, "ready-to-brief"]);
@@ -96,7 +96,7 @@ test("each agent is as far as the newest record of its own round says", async ()
   expect(await look(longAfter)).toEqual(["returned", "REVIEW_READY", "returned"]);
 });
 
-test("an agent that was sent out on a new task isn't back because it returned the old one", async () => {
+test("doesn't count the return of an old task for a new one", async () => {
   const board = await makeActBoard("IN_PROGRESS");
   const note = `Project ${made.id}: Mend the check`;
   const next = "TASK-0050";
@@ -110,7 +110,7 @@ test("an agent that was sent out on a new task isn't back because it returned th
   expect(await look(longAfter)).toEqual(["returned", "DONE", "ready-to-brief"]);
 });
 
-test("what a launch said of its agents stays until the board tells something newer", async () => {
+test("keeps what a launch reported until the board has something newer", async () => {
   const board = await makeActBoard("IN_PROGRESS");
   await board.dispatch("codex", { id: "d-1", at: "2026-03-02T10:00:00.000Z" });
   const { look, tell } = follower(() => readOpsSnapshot(board.boardFolderPath));
@@ -122,7 +122,7 @@ test("what a launch said of its agents stays until the board tells something new
   expect(await look(longAfter)).toEqual(["sent", undefined, "not-configured"]);
 });
 
-test("a project claims its own tasks, and others only by words that no other project has", async () => {
+test("assigns a project its own tasks, and others only if the wording is unique", async () => {
   const board = await makeActBoard();
   const hand = (taskId: string, title: string, note?: string) =>
     board.dispatch("codex", { id: taskId, taskId, title, ...(note && { note }) });

@@ -13,12 +13,12 @@ test.each([
   ["Audited-Mergeable", true],
   ["RETURNED_UNREVIEWED", false],
   ["BLOCKED", false],
-])("a return that says %j is clean: %s", (returnState, clean) => {
+])("treats a return that says %j as finished work: %s", (returnState, clean) => {
   const summary = crewStatusSummary({ crewStatus: [lane("returned", returnState)] });
   expect([summary.hasAllReturns, summary.hasBlockedReturns]).toEqual([clean, !clean]);
 });
 
-test("counts an agent for every step that it has behind it", () => {
+test("counts an agent for every step it has completed", () => {
   expect(crewStatusSummary({ crewStatus: [lane("returned"), lane("opened")] })).toMatchObject({
     selected: 2,
     sent: 2,

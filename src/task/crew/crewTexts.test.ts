@@ -13,7 +13,7 @@ const lane = (changes: Partial<CrewLaneStatus> = {}): CrewLaneStatus => ({
   ...changes,
 });
 
-test("an agent is asked for its return by the block that the board reads", () => {
+test("asks an agent for the block that the board can read", () => {
   const lines = returnContractText({ id: "codex", status: "selected" }).split("\n");
   expect(lines[0]).toBe(
     "Read the Ostrand handoff file first, then return this exact fenced block in your report or packet:",
@@ -30,7 +30,7 @@ test("an agent is asked for its return by the block that the board reads", () =>
   expect(missingReturnInstructions([lane({ status: "returned" })])).toBe("");
 });
 
-test("the thread tells each step of an agent once", () => {
+test("reports each step of an agent once in the thread", () => {
   const message = crewThreadMessage("p-1", lane());
   expect(message.id).toBe("m-crew-p-1-codex-opened-task-0007-2025-03-04t10-20-30-000z");
   expect(message.body.split("\n")[1]).toBe("Lane: CLI return lane");

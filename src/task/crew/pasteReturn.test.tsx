@@ -41,7 +41,7 @@ const paste = (value: string) =>
   fireEvent.change(screen.getByRole("textbox"), { target: { value } });
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 
-test("an answer is saved as it was pasted, and stays in the form until that has worked", async () => {
+test("saves an answer exactly as pasted, and keeps it in the form until it is saved", async () => {
   const ingest = vi
     .fn()
     .mockRejectedValueOnce(new Error("ingestManualAgentReturn: the board is not started"))
@@ -66,7 +66,7 @@ test("an answer is saved as it was pasted, and stays in the form until that has 
   expect(chat.at(-1)?.body).toBe("Cursor return saved to:\n/board/report.md\nSaved, but late.");
 });
 
-test("a return that is saved late leaves the form of another agent alone", async () => {
+test("leaves another agent's form alone when an answer is saved late", async () => {
   let answer = (_saved: object) => {};
   const saved = new Promise<object>((resolve) => {
     answer = resolve;

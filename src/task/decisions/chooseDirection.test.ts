@@ -29,7 +29,7 @@ async function choose(artifactId = "a", from = candidates) {
   return { project: project(), told: project().chat.slice(1) };
 }
 
-test("a choice is a decision, and a ruling on the board", async () => {
+test("records a choice as a decision and as a ruling on the board", async () => {
   const { boardFolderPath } = await makeActBoard();
   localStorage.setItem(BOARD_FOLDER_STORAGE_KEY, boardFolderPath);
   const { project, told } = await choose();
@@ -47,7 +47,7 @@ test("a choice is a decision, and a ruling on the board", async () => {
   expect(overrides[0]?.question).toHaveLength(280);
 });
 
-test("the only result has no alternatives, and a board that refuses is asked again", async () => {
+test("records a single result without alternatives, and can repeat a refused ruling", async () => {
   localStorage.setItem(BOARD_FOLDER_STORAGE_KEY, "/nowhere");
   const { project, told } = await choose("b", candidates.slice(1));
   expect(told[0]?.body).toBe("Chose: Use a queue");
@@ -62,7 +62,7 @@ test("the only result has no alternatives, and a board that refuses is asked aga
   expect(get(project.id)?.canon?.decisions).toHaveLength(1);
 });
 
-test("a service that signs gives the decision its address, and the ledger its receipt", async () => {
+test("stores the address of the signed decision, and the hosted service's receipt", async () => {
   vi.spyOn(wendrel, "isWendrelConfigured").mockReturnValue(true);
   vi.spyOn(wendrel, "wendrelVerifyUrl").mockReturnValue("https://e/verify");
   const receipt = { recordId: "r", recordHash: "h", boundInjectionId: "i", keyId: "key-12345" };

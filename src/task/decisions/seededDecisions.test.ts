@@ -28,7 +28,7 @@ function projectWith(decisions: readonly string[]): ProjectRecord {
 const textsOf = ({ canon }: ProjectRecord) =>
   canon?.decisions.map(({ decisionText }) => decisionText) ?? [];
 
-test("tasks fill free places alone, and the operator's decisions keep theirs", () => {
+test("uses only free places for the tasks' decisions, and keeps the operator's", () => {
   const full = projectWith(items(50, "own"));
   expect(withSeededDecisions(full, [packet(items(3))])).toBe(full);
   const almost = withSeededDecisions(projectWith(items(48, "own")), [packet(items(3))]);
@@ -36,7 +36,7 @@ test("tasks fill free places alone, and the operator's decisions keep theirs", (
   expect(withSeededDecisions(almost, [packet(items(3))])).toBe(almost);
 });
 
-test("one look takes 25 over, the next one goes on, and what was removed stays away", () => {
+test("adds 25 decisions at a time, and never again what was removed", () => {
   const first = withSeededDecisions(projectWith([]), [packet(items(30))]);
   expect(textsOf(first)).toEqual(items(25));
   const removed = {
@@ -48,7 +48,7 @@ test("one look takes 25 over, the next one goes on, and what was removed stays a
   expect(withSeededDecisions(second, [packet(items(30))])).toBe(second);
 });
 
-test("only what a task asks for becomes a decision, each text once", () => {
+test("adds only a task's requirements, each text once", () => {
   const texts = [
     packet(["Keep it sorted", "Don't do: add a cache", "Attach evidence links before review."]),
     `**Scope**\n- KEEP IT SORTED\n- ${"x".repeat(500)}\n## Notes\n- not this`,
@@ -58,7 +58,7 @@ test("only what a task asks for becomes a decision, each text once", () => {
   expect(textsOf(project)).toEqual(["Known", "Keep it sorted", `${"x".repeat(399)}…`]);
 });
 
-test("the operator's changes of his decisions, and those that change nothing", () => {
+test("changes and reorders decisions, and ignores changes without effect", () => {
   const canon = projectWith(["a", "b", "c"]).canon ?? emptyContinuityCanon("p");
   const ids = canon.decisions.map(({ id }) => id);
   const [a = "", b = "", c = ""] = ids;

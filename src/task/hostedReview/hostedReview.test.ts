@@ -11,7 +11,7 @@ afterEach(() => {
 const KEY = `ghp_${"k".repeat(36)}`;
 const bare = { ...newProjectRecord({ ask: "Sort", workflow: "build" }, "1"), chat: [] };
 
-it("a long log leaves room for the decisions and the task, and no key leaves whole or in part", () => {
+it("leaves room for decisions and the task beside a long log, and sends no part of a key", () => {
   const { canon } = appendCanonDecisionRecord(emptyContinuityCanon(bare.id), {
     decisionText: `Sort downwards, with ${KEY}`,
     alternatives: [],
@@ -39,7 +39,7 @@ it("a long log leaves room for the decisions and the task, and no key leaves who
   expect(prompt).toMatch(/should run next\.$/);
 });
 
-it("a project of which nothing is known yet still gives a whole prompt", () => {
+it("builds a complete request for an empty project", () => {
   const { prompt } = buildHostedReviewRequest({ ...bare, plan: undefined }, " ");
   for (const part of [
     "Operator request:\nSort",
@@ -52,7 +52,7 @@ it("a project of which nothing is known yet still gives a whole prompt", () => {
   expect(prompt).not.toContain("Recorded decisions");
 });
 
-it("every failure is an answer, and a score that wasn't given is no zero", async () => {
+it("returns every failure, and doesn't show a missing score as zero", async () => {
   const request = { missionId: "m", prompt: "p" };
   expect(await askFleetReview(request)).toMatchObject({ ok: false, error: "bridge_missing" });
   const fleetReview = async () => {

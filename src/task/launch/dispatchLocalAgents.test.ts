@@ -81,7 +81,7 @@ function machine(changes: Partial<LocalLaunch["bridge"]> = {}) {
 const statuses = (lanes: readonly CrewLaneStatus[]) =>
   lanes.map(({ id, status }) => `${id} ${status}`);
 
-test("every agent has its hand-off before the first one starts to write", async () => {
+test("dispatches to all agents before the first one starts", async () => {
   const { calls, lanes, launch } = machine();
   const result = await launch();
   expect(calls).toEqual([
@@ -97,7 +97,7 @@ test("every agent has its hand-off before the first one starts to write", async 
   expect(launchSummaryText(result)).toContain("- Codex: Task TASK-0007. Handoff written and Codex");
 });
 
-test("what keeps one agent from its work keeps no other", async () => {
+test("continues with the other agents when one fails", async () => {
   let letCodexStart = () => {};
   const { calls, lanes, launch } = machine({
     probeAgentAuth: async () => [{ id: "cursor", state: "needs_login", evidence: "" }],
@@ -121,7 +121,7 @@ test("what keeps one agent from its work keeps no other", async () => {
   ]);
 });
 
-test("a refused hand-off leaves the packet to the next agent, and a held run its hand-off", async () => {
+test("continues with the next agent after a refusal, and keeps a dispatch whose run a rule forbids", async () => {
   const { dispatches, lanes, launch } = machine();
   const refuse = machine({
     dispatchPacket: async () => {
@@ -142,7 +142,7 @@ test("a refused hand-off leaves the packet to the next agent, and a held run its
   expect(lanes).toMatchObject([{ status: "sent", note: expect.stringContaining("your boundary") }]);
 });
 
-test("a long text of the operator leaves room for what he added, and his presses are no words", async () => {
+test("leaves room for the operator's later messages, and ignores pressed buttons", async () => {
   const said = (body: string) => ({ id: body, role: "operator" as const, label: "You", body });
   const press = { ...said("Launch"), pill: { variant: "done" as const, text: "Action recorded" } };
   const chat = [said("log ".repeat(10_000)), press, said("Downwards.")];
@@ -161,7 +161,7 @@ test.each<[ProjectSource["kind"], string, "ok" | "not-git", object]>([
   ["docs", "/texts", "not-git", { workFolder: "/texts" }],
   ["url", "https://example.com", "ok", { sandboxRepoPath: "/shop" }],
 ])(
-  "a %s source %s that git calls %s sends its agents to %j",
+  "for a %s source %s with the git state %s, the agents work in %j",
   async (kind, target, state, place) => {
     const { dispatches, launch } = machine({
       inspectRepository: async ({ path }) => ({ state, path }),
@@ -176,7 +176,7 @@ test.each<[ProjectSource["kind"], string, "ok" | "not-git", object]>([
   },
 );
 
-test("nothing is written when nobody could work on it", async () => {
+test("writes nothing if no agent could do the work", async () => {
   const { calls, launch } = machine({
     probeAgentAuth: async () =>
       (["codex", "claude"] as const).map((id) => ({ id, state: "needs_login", evidence: "" })),

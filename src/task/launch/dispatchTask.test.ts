@@ -5,7 +5,7 @@ import { newProjectRecord } from "../project/newProject.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { type DispatchBridge, dispatchTask } from "./dispatchTask.js";
 
-test("what was decided and written on a project goes out with each of its tasks", async () => {
+test("sends a project's decisions and notes with each of its tasks", async () => {
   const { boardFolderPath, dispatch } = await makeActBoard();
   const asked = { ask: "Sort the list", workflow: "build", taskId: TASK, boardFolderPath } as const;
   const project = newProjectRecord(asked, "1");

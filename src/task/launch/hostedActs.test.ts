@@ -45,7 +45,7 @@ afterEach(() => {
 });
 const last = () => projectsStore.getState().get(projectId)?.chat.at(-1);
 
-test("a hosted review lands in the thread, and can be held against the decisions", async () => {
+test("adds a hosted review to the thread, and can compare it with the decisions", async () => {
   const page = createTaskPageStore();
   await Promise.all([runHostedReview(projectId, page), runHostedReview(projectId, page)]);
   expect(service.fleetReview).toHaveBeenCalledOnce();
@@ -63,7 +63,7 @@ test("a hosted review lands in the thread, and can be held against the decisions
   expect(service.fleetCompare).toHaveBeenCalledOnce();
 });
 
-test("a review is in the thread while it is out, and its answer takes its place", async () => {
+test("shows a running review in the thread, and replaces it with the answer", async () => {
   const { get } = projectsStore.getState();
   const chat = () => get(projectId)?.chat ?? [];
   const before = chat().length;
@@ -84,7 +84,7 @@ test("a review is in the thread while it is out, and its answer takes its place"
   expect(shownAfter("2026-03-02T11:00:00.000Z")).toMatch(/^No answer arrived; it may have been/);
 });
 
-test("a boundary keeps a project from the service, and the thread says so", async () => {
+test("sends nothing to the service if a rule forbids it, and says so in the thread", async () => {
   addBoundaryRule({ agent: "*", kind: "hosted-review", projectId: "*", verb: "never" });
   await runHostedReview(projectId, createTaskPageStore());
   expect(service.fleetReview).not.toHaveBeenCalled();

@@ -65,7 +65,7 @@ test.each([
   expect([missionStatus(given).headline, launchControl(given).label]).toEqual([headline, offer]);
 });
 
-test("once the work was accepted nobody is asked for checks of the others", () => {
+test("asks for no more checks once the work was accepted", () => {
   const taken = { taskId: "TASK-1", agentId: "codex", next: "land" } as const;
   expect(missionStatus({ ...facts({ crewStatus: both }, ["codex"]), taken })).toMatchObject({
     headline: "The work on TASK-1 was accepted",
@@ -74,7 +74,7 @@ test("once the work was accepted nobody is asked for checks of the others", () =
   });
 });
 
-test("nobody waits for an agent that never got the task", () => {
+test("doesn't wait for an agent that never received the task", () => {
   const told = (...crewStatus: CrewLaneStatus[]) =>
     missionStatus(facts({ crewStatus })).explanation.replace(/^.*lanes\. /, "");
   const [back, out] = [lane("codex", "returned"), lane("cursor", "opened")];
@@ -87,7 +87,7 @@ test("nobody waits for an agent that never got the task", () => {
   expect(prefersChecking(facts({ crewStatus: [back, left] }).project)).toBe(false);
 });
 
-test("who has a hosted service is told of it, once it is known whether he is signed in", () => {
+test("mentions the hosted service once it is known whether the operator is signed in", () => {
   const headline = (isSignedIn: boolean | null) =>
     missionStatus({ ...facts({}), hostedReview: { isSignedIn } }).headline;
   expect([null, false, true].map(headline)).toEqual([
@@ -97,7 +97,7 @@ test("who has a hosted service is told of it, once it is known whether he is sig
   ]);
 });
 
-test("a look for returns comes first while some are still out", () => {
+test("prefers checking for returns while some are missing", () => {
   const out = [lane("claude", "returned"), lane("codex", "opened")];
   expect(
     [out, both, []].map((crewStatus) => prefersChecking(facts({ crewStatus }).project)),

@@ -28,7 +28,7 @@ const read = (returnAnchor: string, records: Partial<OpsSnapshot> = {}) => {
   return { ...place, lanes: { "codex::TASK-1": lane }, ops, runs: [] } satisfies BoardRead;
 };
 
-test("of the agents on one task one is taken, and the record alone says so", () => {
+test("counts one accepted agent per task, according to the record alone", () => {
   const page = createTaskPageStore();
   page.setState({ boardRead: read("5") });
   noteReconciled(page, "codex::TASK-1");

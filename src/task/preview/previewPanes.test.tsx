@@ -15,7 +15,7 @@ afterEach(() => {
 
 const project = newProjectRecord({ ask: "Sort", workflow: "build", agents: ["codex"] }, "1");
 
-it("never shows one folder's scan under another one, nor waits for it", async () => {
+it("never shows the scan of one folder for another, or waits for it", async () => {
   const scans: ((scan: object) => void)[] = [];
   const inspectSource = async () => ({ ok: true, message: "", signals: [] });
   const scanSource = () => new Promise((resolve) => scans.push(resolve));
@@ -38,7 +38,7 @@ it("never shows one folder's scan under another one, nor waits for it", async ()
   screen.getByText("Scanned b.");
 });
 
-it("the dashboard says what holds now, not what held when the project was made", () => {
+it("shows the project's current state, not the one from its creation", () => {
   const codex = { id: "codex", status: "returned" } as const;
   const shown = (changes: Partial<ProjectRecord>) => {
     cleanup();
@@ -58,7 +58,7 @@ it("the dashboard says what holds now, not what held when the project was made",
   );
 });
 
-it("the plan's lanes count only gates that can verify something", () => {
+it("counts only the plan's conditions that can verify something", () => {
   const gate = { id: "g", title: "Gate", detail: "Detail", state: "verified" } as const;
   const step = { id: "s", title: "", detail: "", owner: "", state: "working" } as const;
   const plan: ProjectPlan = {

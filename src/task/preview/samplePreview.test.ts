@@ -11,7 +11,7 @@ const audit = {
 };
 const evidence = { format: "tar", packName: "pack", totalBytes: "1 KB", artifacts: [] };
 
-it("draws the first member that is whole, and waits for the chain's figures", () => {
+it("shows the first complete part, and waits for the figures of the record", () => {
   const screenOf = (preview: Record<string, unknown>) =>
     sampleScreenOf({ id: "p-1", preview }, undefined);
   const screen = screenOf({ build: {}, audit, evidence });
@@ -23,7 +23,7 @@ it("draws the first member that is whole, and waits for the chain's figures", ()
   expect(screenOf({ audit: { ...audit, findings: [{}] } })).toBeUndefined();
 });
 
-it("links what a sample shows behind its conversation", async () => {
+it("adds a sample's rows after its conversation", async () => {
   const project = { id: "p-1", title: "Shop", chat: [], preview: { audit, maintain: 3 } };
   const records = await buildProjectChainFeed(project);
   expect(records.map(({ id, agent }) => [id, agent])).toEqual([

@@ -9,7 +9,7 @@ import { normalizeProjectSource } from "./projectSource.js";
 
 const REPO = { kind: "repo", target: "/work/shop" } as const;
 
-test("a template speaks of the source, the crew and the idea", () => {
+test("fills the source, the agents and the idea into a template", () => {
   const plan = (workflow: "maintain" | "audit" | "build", source?: typeof REPO) =>
     planTemplate(workflow, "Title", " cost $& time ", ["claude", "my-agent"], source);
   expect(plan("maintain").roadmap[0]).toMatchObject({
@@ -25,7 +25,7 @@ test("a template speaks of the source, the crew and the idea", () => {
   expect(plan("build").summary).toContain('convert "cost $& time" into');
 });
 
-test("a generated roadmap becomes a plan of what it really holds", () => {
+test("makes a plan only from what a roadmap really contains", () => {
   const roadmap = readStoredRoadmap(ROADMAP);
   if (!roadmap) throw new Error("The roadmap wasn't read.");
   const plan = planFromRoadmap(roadmap);
@@ -40,7 +40,7 @@ test("a generated roadmap becomes a plan of what it really holds", () => {
   expect(readStoredRoadmap({ ...ROADMAP, mvp: undefined })).toBeUndefined();
 });
 
-test("only passed checks and promotions verify a gate", () => {
+test("verifies a condition only by passed checks and merges", () => {
   const plan = planTemplate("build", "Title", "", [], undefined);
   const lane = { taskBacked: true, returned: true, checksPassed: true, reconciled: true };
   const task = { accepted: true, merged: false };
@@ -69,7 +69,7 @@ test("only passed checks and promotions verify a gate", () => {
   expect(statesOf({ lanes: [{ ...lane, returned: false }] })).toEqual(pending);
 });
 
-test("a source needs a target, and a checkout of this application its version", () => {
+test("requires a source to have a target, and warns about another version of Ostrand", () => {
   expect(normalizeProjectSource({ kind: "url", target: "  " })).toBeUndefined();
   expect(normalizeProjectSource({ ...REPO, target: " /work/shop ", notes: " " })).toEqual(REPO);
   const warn = (packageName: string, packageVersion: string | null) =>
@@ -79,7 +79,7 @@ test("a source needs a target, and a checkout of this application its version", 
   expect(warn("@quellan/corvane", null)?.body).toContain("source is @quellan/corvane. The");
 });
 
-test("an act on a lane counts for its latest return alone", () => {
+test("counts an action on a lane only for its latest return", () => {
   const entry = {
     returnAnchor: "signal-1",
     boardFolderPath: "/board",

@@ -33,7 +33,7 @@ beforeEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("what is stored is mended on loading, and an entry that holds no project is left out", async () => {
+test("repairs stored projects, and leaves out other entries", async () => {
   const returned = { returnState: "BLOCKED", returnVerdict: "No key" };
   store({
     a: project("a", {
@@ -75,7 +75,7 @@ test("what is stored is mended on loading, and an entry that holds no project is
 });
 
 test.each(["{ torn", "[]", JSON.stringify({ a: { id: "a" } })])(
-  "%s is set aside before a change replaces it, or nothing is replaced",
+  "saves %s separately before replacing it, or replaces nothing",
   async (text) => {
     localStorage.setItem(KEY, text);
     const setItem = Storage.prototype.setItem;
@@ -104,7 +104,7 @@ test.each(["{ torn", "[]", JSON.stringify({ a: { id: "a" } })])(
   },
 );
 
-test("a new project has a title, a crew and a plan of its own", async () => {
+test("gives a new project a title, agents and a plan", async () => {
   const { create } = await loadPage();
   const titleOf = (ask: string) => create({ ask, workflow: "audit" }).title;
   expect([titleOf(" "), titleOf("x".repeat(60)), titleOf("x".repeat(61))]).toEqual([
@@ -119,7 +119,7 @@ test("a new project has a title, a crew and a plan of its own", async () => {
   expect(created.missionId).toBe(created.id.replace(/^p-/, "mission-"));
 });
 
-test("a lane that was handed off sets its project to work, and a new dispatch forgets the old return", async () => {
+test("marks a project as working after a dispatch, and forgets the old return", async () => {
   const { create, updateCrewStatus, get } = await loadPage();
   const { id } = create({ ask: "Ship", workflow: "build", agents: ["claude", "codex"] });
   const returned = { returnState: "BLOCKED", lastEventAt: "2026-03-02T10:00:00Z" };
@@ -145,7 +145,7 @@ test("a lane that was handed off sets its project to work, and a new dispatch fo
   expect([lane?.taskId, lane?.returnState]).toEqual(["TASK-1", undefined]);
 });
 
-test("decisions reach the board once, and a deleted one isn't brought back by an older copy", async () => {
+test("saves decisions to the board once, and doesn't restore a deleted one from an older copy", async () => {
   vi.useFakeTimers();
   const saved: ContinuityCanonFile[] = [];
   let saveAnswers = { ok: true };
@@ -199,7 +199,7 @@ test("decisions reach the board once, and a deleted one isn't brought back by an
   vi.useRealTimers();
 });
 
-test("decisions of another board's project are neither written to this board nor read from it", async () => {
+test("neither writes nor reads decisions of another board's projects", async () => {
   vi.useFakeTimers();
   const { create, appendCanonDecision, get } = await loadPage();
   const { emptyContinuityCanon } = await import("../canon/canonChanges.js");
@@ -219,7 +219,7 @@ test("decisions of another board's project are neither written to this board nor
   vi.useRealTimers();
 });
 
-test("two tabs of a browser keep each other's projects", async () => {
+test("keeps the projects of other tabs of the browser", async () => {
   const ask = (title: string) => ({ title, ask: title, workflow: "build" as const });
   const first = await loadPage();
   first.create(ask("Kept"));
@@ -236,7 +236,7 @@ test("two tabs of a browser keep each other's projects", async () => {
   expect(reloaded.list()).toHaveLength(3);
 });
 
-test("a page whose operator has signed out stores nothing more", async () => {
+test("stores nothing more after the operator has signed out", async () => {
   const projects = await loadPage();
   const { id } = projects.create({ workflow: "build", title: "Tea", ask: "Sell tea" });
   const { clearStoredProjects, endStoringProjects } = await import("./browserProjects.js");

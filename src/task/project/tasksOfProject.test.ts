@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { isOfBoard, tasksOfProject } from "./tasksOfProject.js";
 
-test("a project has the task that it was made for and those of its agents, each once", () => {
+test("lists the task a project was made for and those of its agents, each once", () => {
   const crewStatus = [
     { id: "codex", status: "sent", taskId: "task-0001" },
     { id: "claude", status: "sent", taskId: "TASK-0002" },
@@ -15,6 +15,6 @@ test.each([
   ["/work/board/", "/work/board", true],
   ["/other/board", "/work/board", false],
   ["/work/board", null, false],
-])("a project of %s counts on %s: %s", (boardFolderPath, open, counts) => {
+])("a project of %s belongs to %s: %s", (boardFolderPath, open, counts) => {
   expect(isOfBoard({ ...(boardFolderPath && { boardFolderPath }) }, open)).toBe(counts);
 });

@@ -12,7 +12,7 @@ const message = (id: string, rest: Partial<ChatMessage>): ChatMessage => ({
   ...rest,
 });
 
-it("links a conversation so that anybody can work its hashes out, with the times it had", async () => {
+it("links a conversation by hashes that anybody can verify, with the original times", async () => {
   const records = await buildProjectChainFeed({
     id: "p-1",
     title: "Shop",

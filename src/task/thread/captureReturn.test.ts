@@ -5,7 +5,7 @@ import { createTaskPageStore } from "../page/taskPageStore.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { captureReturn, returnArtifact } from "./captureReturn.js";
 
-test("a long return keeps its beginning, what it is, and the way to its rest", () => {
+test("keeps the beginning and the kind of a long return, and says where the rest is", () => {
   const line = "+the next line of a patch\n";
   const artifact = returnArtifact({
     id: "a",
@@ -19,7 +19,7 @@ test("a long return keeps its beginning, what it is, and the way to its rest", (
   expect(JSON.stringify(artifact).length).toBeLessThan(80_000);
 });
 
-test("a long table ends with a whole row, and says that there are more", () => {
+test("cuts a long table after a complete row, and says that there are more", () => {
   const table = `| size | price |\n| --- | --- |\n${"| medium | 12 |\n".repeat(20_000)}`;
   const facts = { id: "b", author: "codex", createdAt: "", reportPath: "docs/returns/codex.txt" };
   const artifact = returnArtifact({ ...facts, body: table });
@@ -28,7 +28,7 @@ test("a long table ends with a whole row, and says that there are more", () => {
   expect(artifactView(artifact).meta).toBe(`table ${rows?.length}×2 · cut short`);
 });
 
-test("two returns for which an agent names the same time stay two", () => {
+test("keeps two returns with the same time apart", () => {
   const { create, get } = projectsStore.getState();
   const { id } = create({ ask: "Sort", workflow: "build" });
   const page = createTaskPageStore();

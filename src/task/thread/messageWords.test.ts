@@ -5,7 +5,7 @@ test.each([
   ["CORVANE · HIPAA REVIEW · 2ND PASS", "Ostrand · HIPAA Review · 2nd Pass"],
   ["you · 1:40 PM", "You · 1:40 PM"],
   ["Claude · iOS build", "Claude · iOS build"],
-])("%s reads %s", (stored, shown) => {
+])("shows %s as %s", (stored, shown) => {
   expect(speakerLabel(stored)).toBe(shown);
 });
 
@@ -19,6 +19,6 @@ test.each([
   ["", "Task source cleared.", { title: "Source cleared" }],
   ["Ostrand · source context", "Mission source set", { title: "Source attached" }],
   ["You · 13:40", "The source of the fault is the parser.", null],
-])("%s %j is the notice %j", (label, body, notice) => {
+])("shows %s %j as the notice %j", (label, body, notice) => {
   expect(sourceChangeNotice({ label, body })).toEqual(notice);
 });

@@ -14,7 +14,7 @@ beforeEach(() => {
   localStorage.setItem("tavrin-desktop.boardFolderPath", "/board");
 });
 
-test("an attachment alone says nothing in the operator's name, and changes the source", async () => {
+test("changes the source for an attachment alone, without a message from the operator", async () => {
   const { create, get } = projectsStore.getState();
   const { id } = create({ ask: "Sort", workflow: "build" });
   await submitThreadMessage(id, "", { folder: "/work/shop", files: [] });
@@ -26,7 +26,7 @@ test("an attachment alone says nothing in the operator's name, and changes the s
   expect(said(id)?.at(-1)).toEqual(["Ostrand", "Task source cleared"]);
 });
 
-test("a line that the board's log refuses is told in the thread, which keeps the message", async () => {
+test("keeps a message that the board's log refuses, and says so in the thread", async () => {
   const { id } = projectsStore.getState().create({ ask: "Sort", workflow: "build" });
   vi.stubGlobal("tavrin", {
     missionAppendEvent: () => Promise.reject(new Error("The board folder is missing.")),

@@ -18,7 +18,7 @@ async function showWakes(count: number) {
   boardClient.setState({ opsSnapshot: { ...ops, recentWakes }, opsError: null });
 }
 
-test("the strip tells the newest record, and opens into a list and an answer", async () => {
+test("shows the newest event, and opens to a list and a summary", async () => {
   await showWakes(20);
   render(<TowerPanel />);
   expect(screen.getByTitle("Codex woke (codex)").textContent).toContain("2026-03-02 10:00:29Z");
@@ -29,7 +29,7 @@ test("the strip tells the newest record, and opens into a list and an answer", a
   screen.getByText(/^Nothing needs you right now/);
 });
 
-test("on a task's page the closed line tells of that task, and the open list of the board", async () => {
+test("shows the task's events when closed, and the board's when open", async () => {
   await showWakes(2);
   const { opsSnapshot } = boardClient.getState();
   const [other, own] = opsSnapshot?.recentWakes ?? [];
@@ -46,7 +46,7 @@ test("on a task's page the closed line tells of that task, and the open list of 
   expect(screen.getAllByRole("listitem")).toHaveLength(2);
 });
 
-test("a surface of its own shows all, and a failed read is no idle board", async () => {
+test("shows everything on its own page, and doesn't show a failed read as an idle board", async () => {
   await showWakes(20);
   render(<TowerPanel variant="full" />);
   expect(screen.getAllByRole("listitem")).toHaveLength(20);

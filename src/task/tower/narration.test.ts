@@ -20,7 +20,7 @@ it.each([
   expect(verdictMissing(verdict, report)).toBe(missing);
 });
 
-describe("several items as one", () => {
+describe("combines several items into one", () => {
   const item = (name: string, citations: number): TowerItem => ({
     kind: "merge",
     text: name,

@@ -16,7 +16,7 @@ test.each([
   expect(taskObjectiveLine(text, 30)).toBe(line);
 });
 
-test("a change is summed up as git counted it", () => {
+test("summarizes a change with git's own numbers", () => {
   const diff: LaneDiff = {
     schemaVersion: "corvane-lane-diff.v1",
     workspace: "/copy",
@@ -92,7 +92,7 @@ test.each<[Partial<CheckedFacts>, status: string, text: string]>([
   expect(lines.filter(({ key }) => key !== "scope")).toMatchObject([{ status, text }]);
 });
 
-test("a scope that git couldn't look at isn't called checked", () => {
+test("doesn't call a scope checked if git couldn't read the changes", () => {
   const lineFor = (note: string) => reviewCheckedReceipt({ scope: parseScopeVerdict(note) })[0];
   expect(lineFor("observed clean — 2 changed file(s)")).toMatchObject({ status: "checked" });
   expect(lineFor("could not observe — gone")).toMatchObject({

@@ -46,7 +46,7 @@ function blockOf(run: Partial<RunGuardSummary>, question: Partial<GuardQuestion>
   });
 }
 
-test("decisions of the run are counted, and the newest are named", () => {
+test("counts the guard's decisions during a run, and names the newest", () => {
   const latest = [decision(9), decision(8), decision(7)];
   expect(blockOf({ denies: 4, asks: 1, latest })).toMatchObject({
     tone: "deny",
@@ -57,7 +57,7 @@ test("decisions of the run are counted, and the newest are named", () => {
   });
 });
 
-test("an empty record is never read as a clean run", () => {
+test("never treats an empty record as a run without incidents", () => {
   const quiet = blockOf({});
   expect(quiet).toMatchObject({ headline: "No guard decisions recorded for this run." });
   expect(quiet.notes[0]).toBe("Checking whether Claude Code’s guard is set up…");
@@ -69,7 +69,7 @@ test("an empty record is never read as a clean run", () => {
   expect(stray.notes.at(-1)).toMatch(/^The guard records only/);
 });
 
-test("what can't be known is said instead", () => {
+test("says what can't be known", () => {
   const kindOf = (run: Partial<RunGuardSummary>, question?: Partial<GuardQuestion>) =>
     blockOf(run, question).kind;
   expect(kindOf({}, { ops: null })).toBe("record-not-read");
