@@ -13,7 +13,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { delimiter, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -116,9 +115,11 @@ export async function openMachine(): Promise<Machine> {
   }
 
   async function start(args?: readonly string[]): Promise<RunningApp> {
-    const port = await freePort();
-    const program = launch(args, { CORVANE_E2E_PORT: String(port) });
-    const app = await attach(program, port);
+    // The browser chooses a port and writes it there: any that was free before may be taken by then.
+    const portFile = join(home, ".config", "Ostrand", "Browser", "DevToolsActivePort");
+    await rm(portFile, { force: true });
+    const program = launch(args, { CORVANE_E2E_PORT: "0" });
+    const app = await attach(program, portFile);
     current = app;
     void program.exited.then(() => {
       if (current === app) current = undefined;
@@ -165,8 +166,8 @@ export async function openMachine(): Promise<Machine> {
   };
 }
 
-async function attach(program: StartedProgram, port: number): Promise<RunningApp> {
-  const browser = await connect(program, port);
+async function attach(program: StartedProgram, portFile: string): Promise<RunningApp> {
+  const browser = await connect(program, portFile);
   const pages = () => browser.contexts().flatMap((context) => context.pages());
   const page = await waitFor("the application's page", () =>
     pages().find((candidate) => candidate.url().includes("/dist/index.html")),
@@ -197,13 +198,15 @@ async function attach(program: StartedProgram, port: number): Promise<RunningApp
   };
 }
 
-async function connect(program: StartedProgram, port: number): Promise<Browser> {
+async function connect(program: StartedProgram, portFile: string): Promise<Browser> {
   let ended = false;
   void program.exited.then(() => {
     ended = true;
   });
-  return waitFor(`the application's browser`, () => {
+  return waitFor(`the application's browser`, async () => {
     if (ended) throw new Error(`The application ended at once:\n${program.output()}`);
+    const [port] = (await readFile(portFile, "utf8").catch(() => "")).split("\n");
+    if (!port) return undefined;
     return chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined);
   });
 }
@@ -316,15 +319,6 @@ export async function openScreen(): Promise<{ display: string; process: ChildPro
   });
   const [number] = await once(server.stdio[3] ?? server, "data");
   return { display: `:${String(number).trim()}`, process: server };
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const address = server.address();
-  server.close();
-  await once(server, "close");
-  return typeof address === "object" && address ? address.port : 0;
 }
 
 export function endProcess(pid: number): void {
