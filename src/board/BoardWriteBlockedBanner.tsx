@@ -41,7 +41,7 @@ export function BoardWriteBlockedBanner({ folderPath, trigger, onCleared }: Prop
           onCleared();
         }}
       />
-      {/* What the dead writer left besides can be repaired from now on. */}
+      {/* Once the lock is removed, the rest of what the crash left behind can be repaired. */}
       <CrashBanner key={`crash of ${target} ${clearings}`} {...props} />
     </>
   );

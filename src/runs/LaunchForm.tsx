@@ -108,7 +108,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           {agentRunModeLabel(agent)} · Configuration does not confirm installation or login.
         </p>
       )}
-      {/* Each step's button takes the place, and the focus, of the one before. */}
+      {/* Each step's button replaces the one before it and keeps its focus. */}
       <div className="stack">
         {!isPrepared && (
           <Button

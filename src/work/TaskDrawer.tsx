@@ -80,7 +80,10 @@ export function TaskDrawer(props: Props) {
       }
     >
       {review}
-      {/* One element for both: the receipt of a verdict stays when there is nothing left to review. */}
+      {/*
+       * The same element in both cases, so that the result of a verdict stays on screen after the
+       * review.
+       */}
       <section ref={acts} className={review ? "decide stack" : "block"}>
         <h3>{review ? "Your verdict" : "Do this here"}</h3>
         {props.actions}

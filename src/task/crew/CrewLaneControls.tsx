@@ -113,7 +113,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         onPromoted={onRefresh}
       />
       <Disclosure summary="More — what it touched · what it says of itself">
-        {/* What was found of one return says nothing about the next. */}
+        {/* The key resets the result for each new return. */}
         <div key={returnId} className="stack">
           <PolicyScopeCheck
             {...{ boardFolderPath, taskId, workspacePath }}

@@ -106,7 +106,7 @@ function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatu
         this task.
       </p>
       <Field label={`Task: ${lane.taskId ?? "Launch required"}`} problem={problem}>
-        {/* To wrap a text without a blank can take the browser seconds. */}
+        {/* Wrapping a long text without spaces can take the browser seconds. */}
         <TextArea
           ref={keepText}
           defaultValue={readDraft(PASTED, place)}

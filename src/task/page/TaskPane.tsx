@@ -70,7 +70,7 @@ function PaneContent({ project }: { project: ProjectRecord }) {
   }
   return (
     <>
-      {/* Only out of sight: a rule that is being written stays. */}
+      {/* Only hidden, so that a rule being written isn't lost. */}
       <div className="directions" hidden={tab !== "preview"}>
         {candidates.length > 1 && (
           <Button icon={Columns2} onClick={() => page.setState({ isComparing: true })}>

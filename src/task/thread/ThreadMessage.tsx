@@ -50,7 +50,7 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
           {message.role === "operator" ? <b>{speaker}</b> : speaker}
           {context.map((part) => ` · ${part}`)}
         </h3>
-        {/* What the label or a banner says already isn't said twice. */}
+        {/* Left out if the label or a banner already says the same. */}
         {pill && pill.variant !== "alert" && !context.includes(pill.text) && (
           <Chip
             bare
