@@ -94,7 +94,7 @@ test("the operator stays signed in over restarts, and no token is anywhere in cl
   expect(heard).toBe(0);
   expect(await second.ask("fleetCredits")).toMatchObject({ ok: true });
 
-  // The service has spent the old token when it answers, and the operator quits meanwhile.
+  // When the service answers, the old token is no longer valid, and the operator quits meanwhile.
   service.expireAccessTokens();
   const held = service.hold(paths.refresh);
   const call = second.ask("fleetCredits").catch(() => {});
@@ -116,7 +116,7 @@ test("the operator stays signed in over restarts, and no token is anywhere in cl
   await fourth.quit();
   const files = await readdir(join(machine.home, ".config", "Ostrand"), { recursive: true });
   expect(files.filter((file) => file.includes("operator-"))).toEqual([]);
-  // Of the sign-in and of two refreshes.
+  // One from the sign-in and the others from two refreshes.
   expect(service.tokens).toHaveLength(6);
   expect(await findInFiles(machine.home, service.tokens)).toEqual([]);
   for (const { output } of [first, second, third, fourth]) {
@@ -136,7 +136,7 @@ test("a locked key store asks once, and keeps what it holds", async () => {
   await keyring.dismissDialog();
   expect(await clear).toMatchObject({ ok: false, reason: "unavailable" });
 
-  // The page looks whenever its window gets the focus.
+  // The page asks this each time its window gets the focus.
   expect(await app.ask("authStatus")).toMatchObject({ storeAvailable: false });
   expect(await app.ask("operatorDescribeProviderKeys")).toMatchObject({ storeAvailable: false });
   expect(await keyring.isAsking()).toBe(false);

@@ -43,7 +43,8 @@ test("a refusal of the guard can be relaxed where it is listed, and never over s
     toolName: "Bash",
     at: new Date().toISOString(),
   });
-  // The console hears of this at once, and of the record alone within half a minute.
+  // Writing any other file makes the app read the board at once. For a change to the record alone,
+  // that could take half a minute.
   await writeFile(join(board, "handoffs", "a.md"), "");
   const activity = page.getByRole("region", { name: "Command guard activity" });
   const refusal = activity.getByRole("listitem");
@@ -51,13 +52,13 @@ test("a refusal of the guard can be relaxed where it is listed, and never over s
   await refusal.getByRole("button", { name: "Ask me instead" }).click();
   await refusal.getByText(/The change is on the board's record \(entry 3\)/).waitFor();
 
-  // The window stays in front, so the page doesn't hear of a change by hand.
+  // The window keeps the focus, so the page doesn't notice this change made by hand.
   const byHand = { decisions: { "git.clean": "deny" } };
   await writeFile(guardFile(), JSON.stringify(byHand));
   await refusal.getByRole("button", { name: "Allow this kind" }).focus();
   await page.keyboard.down("Enter");
   await refusal.getByText("That kind of command then runs without a stop").waitFor();
-  // A key that is held down goes on pressing, and must not answer the question.
+  // A held-down key repeats, and must not answer the question.
   await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
   await refusal.getByRole("button", { name: "Turn it off" }).click();
@@ -65,14 +66,14 @@ test("a refusal of the guard can be relaxed where it is listed, and never over s
   expect(await guardJson()).toEqual(byHand);
   await rules.getByText("Every rule (26): 1 not as shipped").waitFor();
 
-  // Far down the list, what became of a change is in sight all the same.
+  // Even far down the list, the result of a change is visible.
   const power = rules.getByRole("group", { name: "shutdown / reboot" });
   await power.getByRole("button", { name: "Refuse" }).click();
   const saved = await rules.getByText("Saved: shutdown / reboot is refused.").boundingBox();
   expect(saved?.y).toBeGreaterThan(0);
 });
 
-/** Files a disagreement of Claude and Codex. */
+/** Files a disagreement between Claude and Codex. */
 async function fileDispute(page: Page, taskId: string, question: string): Promise<void> {
   await page.getByLabel("Task id").fill(taskId);
   await page.getByLabel("Question").fill(question);
@@ -97,7 +98,8 @@ test("the operator decides what no rule does, once for all, and nothing is filed
   const settled = page.getByText("Operator override: Redirect them.");
   await expect.poll(() => settled.count()).toBe(2);
 
-  // A question of the same words isn't the same question, and a rule's verdict can be overruled.
+  // The same question for another task counts as a new one. The operator can also overrule a rule's
+  // verdict.
   await fileDispute(page, "TASK-0002", "Should old links of partners redirect?");
   await disputes().first().getByRole("button", { name: "Resolve via cascade" }).click();
   await disputes().first().getByText("Operator decision required (cascade exhausted)").waitFor();

@@ -29,13 +29,13 @@ beforeEach(async () => {
   ({ board, repository } = await openWorkshop(["true"], {}, machine));
 });
 
-/** Writes a task as any program on the machine could. */
+/** Writes a task directly to disk, as any other program could. */
 function writeTask(folder: string, taskId: string, title: string, owner = "claude") {
   const text = `# ${taskId} - ${title}\n\nState: READY\nOwner: ${owner}\n`;
   return writeFile(join(folder, "queue", `${taskId}-task.md`), text);
 }
 
-/** The page's Board, with one task on it. */
+/** Opens the Board page with one task on it. */
 async function startOnBoard(stored: Record<string, string> = {}): Promise<RunningApp> {
   const app = await machine.running();
   await createTask(app, board, "claude");
@@ -44,7 +44,7 @@ async function startOnBoard(stored: Record<string, string> = {}): Promise<Runnin
   return app;
 }
 
-/** A task's line on the Board. */
+/** A task's row on the Board page. */
 function task(page: Page, title: string) {
   return page.getByRole("main").getByRole("listitem").filter({ hasText: title });
 }
@@ -61,10 +61,10 @@ test("what others write is there without a click, and a folder that was away com
   await unread.waitFor();
   expect(await task(page, "From outside").count()).toBe(5);
   await rename(`${board} aside`, board);
-  // At the next look, half a minute later at most.
+  // The page reads the board again after half a minute at most.
   await unread.waitFor({ state: "detached" });
   await task(page, "Written meanwhile").waitFor();
-  // The folder is watched again.
+  // The folder is being watched again.
   await writeTask(board, "TASK-0008", "Written afterwards");
   await task(page, "Written afterwards").waitFor({ timeout: 15_000 });
 });
@@ -119,7 +119,7 @@ test("three dispatches ask one after the other, and a declined one writes nothin
   const ids = ["TASK-0002", "TASK-0003", "TASK-0004"];
   for (const taskId of ids) await writeTask(board, taskId, `Review ${taskId}`, agent.name);
   await task(page, "TASK-0004").waitFor();
-  // At once: no pointer reaches the others once the first question is there.
+  // All at the same time, because the first question covers the other buttons.
   await page.getByRole("button", { name: "Send to Security Reviewer" }).evaluateAll((buttons) => {
     for (const button of buttons) button.dispatchEvent(new MouseEvent("click", { bubbles: true }));
   });
@@ -144,7 +144,7 @@ test("three dispatches ask one after the other, and a declined one writes nothin
 test("a board that is chosen stays, whatever is still read of the one before", async () => {
   const app = await startOnBoard();
   const { page } = app;
-  // Where the picker begins.
+  // The folder in which the picker opens.
   const other = await mkdtemp(join(machine.home, "other-"));
   await app.ask("scanBoardFolder", other, { connect: true });
   await writeTask(other, "TASK-0001", "Of the other board");

@@ -24,7 +24,7 @@ const NEVER = JSON.stringify({
   ],
 });
 
-/** Puts it in the place of the page's rules, which the next page then sends. */
+/** Replaces the stored rules. After reloading, the page sends them to the main process. */
 async function store(app: RunningApp, text: string | null): Promise<void> {
   await app.ask("savePageValue", { key: "corvane.autonomyBoundaries.v1", text });
   await app.page.reload();

@@ -84,7 +84,8 @@ benchLimit(
   "the queue of 2,000 packets after one change, against the first scan",
   0.25,
   async () => {
-    // Files that were just written are read again each time.
+    // Files that were written very recently are always read again, so this waits until that no
+    // longer applies.
     await delay(2500);
     const scan = (known: string) =>
       window.evaluate(`request("bench:scan", ${known}).then(({ packets }) => {

@@ -4,16 +4,17 @@ import { buildApplication } from "../tools/build.js";
 
 declare module "vitest" {
   interface ProvidedContext {
-    /** The folder that holds the application under test. */
+    /** The folder with the application under test. */
     applicationFolder: string;
   }
 }
 
-/** Builds what the journeys run, apart from the build that `npm start` uses. */
+/** Builds the application for the journeys, separately from the build that `npm start` uses. */
 export default async function buildOnce(project: TestProject): Promise<() => Promise<void>> {
   const folder = `build/journeys-${process.pid}`;
   const { NODE_ENV } = process.env;
-  // Or else the page is built for tests of its parts, and isn't the one that operators get.
+  // Vitest sets this to "test", which would build the page differently from the one that operators
+  // get.
   process.env.NODE_ENV = "production";
   await buildApplication(folder);
   process.env.NODE_ENV = NODE_ENV;

@@ -10,14 +10,14 @@ import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import type { AppWindow, Desktop } from "../main/platform/desktop.js";
 import { type Machine, openMachine, waitFor } from "./machine.js";
 
-/** The desktop layer by itself, with a page that does nothing but ask. */
+/** Tests the desktop layer alone, with a page that only sends requests. */
 let machine: Machine;
 let desktop: Desktop;
 let window: AppWindow;
 
 beforeAll(async () => {
   machine = await openMachine();
-  // The browser takes both from here.
+  // The browser reads both from this process's environment.
   process.env.HOME = machine.home;
   process.env.DISPLAY = machine.environment.DISPLAY;
   const options = { productName: "Ostrand", version: "0", packaged: false, resourcesFolder: "/" };
@@ -57,7 +57,7 @@ test("an answer to a page that was reloaded reaches nobody", async () => {
   const second = window.evaluate(`layer.request("slow")`);
   await waitFor("the second request", () => answers[1]);
 
-  // Both pages called their first request number 1.
+  // Both pages gave their first request the number 1.
   answers[0]?.("for the old page");
   await delay(100);
   answers[1]?.("for the new page");

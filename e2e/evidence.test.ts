@@ -25,7 +25,7 @@ const init = {
   at: AT,
 } as const;
 
-/** What the task page sends of a new project: one event right after the other. */
+/** Sends what the task page sends for a new project: two events directly after each other. */
 async function sayTwoThings(app: RunningApp, boardFolderPath: string): Promise<void> {
   const said = (transmissionId: string) =>
     ({

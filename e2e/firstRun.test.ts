@@ -36,7 +36,7 @@ test("the main button leads from the first window to a working agent, and the bo
   await app.page.getByText("“Sorted”").waitFor();
   await app.quit();
 
-  // A drive that isn't plugged in: the board is out of reach, and nothing takes its place.
+  // As if the drive weren't connected: the board can't be reached, and no other one replaces it.
   await rename(board, `${board}-away`);
   const without = await machine.start();
   const reason = without.page.getByRole("alert");
@@ -52,7 +52,7 @@ test("the main button leads from the first window to a working agent, and the bo
   const again = await machine.start();
   await again.page.getByText("TASK-0001").first().waitFor();
 
-  // Disconnected means disconnected, also after a restart.
+  // After disconnecting, the board isn't opened again, even after a restart.
   await again.page.keyboard.press("Control+,");
   await press(again, "Disconnect folder");
   await again.page.getByRole("heading", { name: /keeps a record/ }).waitFor();

@@ -19,7 +19,7 @@ const COMMITTED_KEY = `sk-ant-${"a1".repeat(20)}`;
 let machine: Machine;
 afterEach(() => machine.close());
 
-/** A receiver that believes only what is signed. */
+/** A server that accepts only signed requests. */
 async function openReceiver() {
   const bodies: string[] = [];
   const server = await serveLocally(async (request, response) => {
@@ -39,7 +39,10 @@ async function openReceiver() {
   };
 }
 
-/** Has every call answered with a way to another server, and tells how often that one was asked. */
+/**
+ * Answers each call with a redirect to another server. Returns a function that says how often that
+ * server was called.
+ */
 async function redirectEverything(service: AccountService): Promise<() => number> {
   let heard = 0;
   const other = await serveLocally((_request, response) => {
@@ -93,7 +96,7 @@ test("each question to a service outside costs one call, and takes along only wh
   await app.ask("operatorSetProviderKey", "anthropic", PROVIDER_KEY);
   const { taskId, workspace } = await dispatchToCodex(app, board, repository);
 
-  // An agent commits what it never should have.
+  // The agent commits files that should never be committed.
   const copy = repositoryAt(workspace ?? "");
   copy.commit({
     ".env": `KEY=${COMMITTED_KEY}\n`,

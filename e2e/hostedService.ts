@@ -7,7 +7,7 @@ import {
 } from "../main/account/testing/accountService.js";
 import type { Machine, RunningApp } from "./machine.js";
 
-/** A hosted service that the next start of the application knows. */
+/** Starts a hosted service. The application uses it from its next start on. */
 export async function useService(machine: Machine): Promise<AccountService> {
   const service = await startAccountService();
   onTestFinished(service.close);
@@ -16,7 +16,7 @@ export async function useService(machine: Machine): Promise<AccountService> {
   return service;
 }
 
-/** Signs in as the operator does: he confirms at the address that his browser was given. */
+/** Signs in like the operator: he confirms at the address that opens in his browser. */
 export async function signIn(
   machine: Machine,
   app: RunningApp,
@@ -29,12 +29,12 @@ export async function signIn(
   expect(await app.ask("pollBrowserSignIn")).toEqual(complete);
 }
 
-/** What the operator does in his browser, at the address that it was given. */
+/** Does what the operator does in his browser, at the address that was opened there. */
 export async function confirmSignIn(machine: Machine, service: AccountService): Promise<void> {
   service.confirm((await readFile(join(machine.home, "opened"), "utf8")).trim());
 }
 
-/** Every file below the folder that holds one of the texts. */
+/** All files in the folder that contain one of the texts. */
 export async function findInFiles(folder: string, texts: readonly string[]): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const found: string[] = [];

@@ -3,11 +3,11 @@ import { once } from "node:events";
 import { promisify } from "node:util";
 import { endProcess, type Machine, waitFor } from "./machine.js";
 
-/** The key store of a desktop session, as the operator of that machine has it. */
+/** The key store of a desktop session, controlled like by its operator. */
 export interface Keyring {
   lock(): Promise<void>;
   unlock(): Promise<void>;
-  /** Waits for the system's unlock dialog, and closes it without an answer. */
+  /** Waits for the system's unlock dialog and closes it without an answer. */
   dismissDialog(): Promise<void>;
   isAsking(): Promise<boolean>;
 }
@@ -15,7 +15,7 @@ export interface Keyring {
 const run = promisify(execFile);
 const LOGIN_KEYRING = "/org/freedesktop/secrets/collection/login";
 
-/** Gives the machine a session bus with an open keyring. Both end with the machine. */
+/** Gives the machine a session bus with an unlocked keyring. Both end with the machine. */
 export async function openKeyring(machine: Machine): Promise<Keyring> {
   const { environment } = machine;
   const bus = spawn("dbus-daemon", ["--session", "--nofork", "--print-address=3"], {
@@ -36,7 +36,7 @@ export async function openKeyring(machine: Machine): Promise<Keyring> {
       stdio: ["pipe", "ignore", "ignore"],
     });
     daemon.stdin?.end("password");
-    // Any other question would make the bus start a second one, which is locked.
+    // Any other request would make the bus start a second key store, which would be locked.
     const isThere = ["org.freedesktop.DBus.NameHasOwner", "string:org.freedesktop.secrets"];
     await waitFor("the key store", async () => {
       const answer = await askBus("org.freedesktop.DBus", "/", isThere);

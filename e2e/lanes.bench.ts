@@ -8,7 +8,7 @@ const OPENINGS = 15;
 const machines: Machine[] = [];
 afterAll(() => Promise.all(machines.map((machine) => machine.close())));
 
-/** The median time from a press on a task's card to the picture with its controls. */
+/** The median time from clicking a task's card until its actions are rendered. */
 async function openingMs(page: Page): Promise<number> {
   const times: number[] = [];
   for (let opening = 0; opening < OPENINGS; opening += 1) {

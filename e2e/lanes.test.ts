@@ -19,7 +19,9 @@ beforeAll(async () => {
   machine = await openMachine();
 });
 afterAll(() => machine.close());
-/** A board whose one task Claude has returned from its copy, opened on the Board page. */
+/**
+ * A board with one task, which Claude has returned from its copy. It is opened on the Board page.
+ */
 beforeEach(async () => {
   ({ board, repository } = await openWorkshop(["test", "-e", "done.txt"], {}, machine));
   app = await machine.running();
@@ -79,7 +81,7 @@ test("two agents on one task are held, one of them from another program, and rel
   const lane = (agent: string) =>
     page.locator(`[data-lane="${agent}::${TASK}"][data-testid=lane-hold]`);
   await lane("codex").getByRole("button", { name: "HOLD" }).press("Enter");
-  // The palette would take the focus, and what is typed next.
+  // The palette must not open here, because it would take the focus and the text typed next.
   await page.keyboard.press("Control+k");
   await page.keyboard.insertText("Wrong branch. ".repeat(280));
   await page.keyboard.press("Tab");
@@ -127,7 +129,7 @@ test("a changed record takes the controls away until it is whole again, and keep
   const record = join(board, ".tavrin", "events.jsonl");
   const text = await readFile(record, "utf8");
   await writeFile(record, text.replace('"type":"dispatch"', '"type":"Dispatch"'));
-  // Any change of a packet has the board read again.
+  // Any change to a packet makes the app read the board again.
   await appendFile(filePath, "\n");
   await page.getByText(/^Controls unavailable\./).waitFor();
   expect(await page.getByTestId("lane-hold").count()).toBe(0);

@@ -24,7 +24,7 @@ async function openBoardPage(app: RunningApp, stored?: Record<string, string>): 
   });
 }
 
-/** What the page says of each task: its group and its chip. */
+/** The group and the chip that the page shows for each task. */
 async function tasksOnPage({ page }: RunningApp): Promise<Record<string, string>> {
   const tasks = await page.locator(".task-group li").evaluateAll((items) =>
     items.map((item) => {
@@ -91,7 +91,7 @@ test("returns go to the gate, however they come in, and the record never seems t
   });
   expect(await app.page.title()).not.toBe("disagreed");
 
-  // One byte of the record: nothing that rests on it counts any more.
+  // Changes one character of the record, so that nothing based on it counts any more.
   const record = join(board, ".tavrin", "events.jsonl");
   const text = await readFile(record, "utf8");
   await writeFile(record, text.replace("TASK-0001", "TASK-0009"));

@@ -82,14 +82,14 @@ test("by keyboard alone the picker makes a folder and answers its path", async (
   await picker.getByRole("option", { name: "existing" }).waitFor();
   const press = (key: string) => picker.keyboard.press(key);
   const focused = () => picker.evaluate(() => document.activeElement?.id);
-  // From the list back to "New folder…", past the places.
+  // Moves backwards from the list to "New folder…".
   while ((await focused()) !== "new") await press("Shift+Tab");
   await press("Enter");
   await picker.keyboard.type("my <board>");
   await press("Enter");
   await picker.getByRole("option", { name: "my <board>", selected: true }).waitFor();
   while ((await focused()) !== "choose") await press("Tab");
-  // The window may be gone before the key is up again.
+  // The window may close before the key is released.
   await press("Enter").catch(() => {});
 
   expect(await picked).toBe(join(machine.home, "my <board>"));

@@ -22,47 +22,50 @@ import type { TavrinBridge } from "../common/bridge.js";
 
 export interface Machine {
   home: string;
-  /** What every program on this machine runs with. Add to it before a start. */
+  /** The environment of every program on this machine. Change it before a start. */
   environment: NodeJS.ProcessEnv;
   /** Starts the application and waits for its page. */
   start(args?: readonly string[]): Promise<RunningApp>;
   /**
-   * The application that runs already, or a new start: for tests that share one, each on a board of its
-   * own. The page finds nothing that earlier tests stored, and after a failed one all starts anew.
+   * Returns the running application, or starts it. This is for tests that share one application,
+   * each with its own board. The page finds nothing that earlier tests stored, and after a failed
+   * test everything is started again.
    */
   running(): Promise<RunningApp>;
-  /** Starts it without waiting for a page: a second start, or one that is to fail. */
+  /**
+   * Starts the application without waiting for a page, for a second start or one that should fail.
+   */
   launch(args?: readonly string[]): StartedProgram;
-  /** Puts a program of this name first on the search path; `script` is for the shell. */
+  /** Adds a program to the beginning of the search path. `script` is run by the shell. */
   installProgram(name: string, script: string): Promise<void>;
-  /** The command lines of the application's processes that are alive, its browser's too. */
+  /** The command lines of the application's running processes, including its browser. */
   processes(): Promise<string[]>;
   close(): Promise<void>;
 }
 
 export interface StartedProgram {
   pid: number;
-  /** Everything it printed so far. */
+  /** Everything that it has printed so far. */
   output(): string;
   exited: Promise<number | null>;
 }
 
 export interface RunningApp extends StartedProgram {
   page: Page;
-  /** Finds a page that opened later, such as a dialog's, by a text in its address or title. */
+  /** Finds a page that opened later, such as a dialog, by a part of its address or title. */
   otherPage(title: string): Promise<Page>;
-  /** Calls an operation of the page's bridge, as the page itself would. */
+  /** Calls an operation of the page's bridge, like the page itself. */
   ask<Operation extends keyof TavrinBridge>(
     operation: Operation,
     ...args: Parameters<TavrinBridge[Operation]>
   ): Promise<Awaited<ReturnType<TavrinBridge[Operation]>>>;
-  /** Quits by the shortcut and waits for the end. */
+  /** Quits with the keyboard shortcut and waits until the application has ended. */
   quit(): Promise<void>;
 }
 
-/** How long anything may take. Only a failure or a busy machine takes as long. */
+/** The limit for each step. Only a failure or a busy computer takes that long. */
 const PATIENCE_MS = 60_000;
-/** As large as it opens the first time. */
+/** The size of the window when it first opens. */
 const WINDOW = { width: 1400, height: 900 };
 
 export async function openMachine(): Promise<Machine> {
@@ -78,7 +81,7 @@ export async function openMachine(): Promise<Machine> {
   const windowManager = spawn("openbox", [], { env: environment, stdio: "ignore" });
   const main = resolve(inject("applicationFolder"), "main", "main.js");
   let current: RunningApp | undefined;
-  /** Whether what the page has stored is an earlier test's. */
+  /** Whether the page's stored values come from an earlier test. */
   let isLeftOver = false;
 
   function launch(args: readonly string[] = [], extra: NodeJS.ProcessEnv = {}): StartedProgram {
@@ -139,7 +142,7 @@ export async function openMachine(): Promise<Machine> {
     start,
     async running() {
       const app = current ?? (await start());
-      // As for an operator who wants no motion: here the processor draws each of its pictures.
+      // Disables animations, because here the processor has to draw each of their frames.
       await app.page.emulateMedia({ reducedMotion: "reduce" });
       if (isLeftOver) await forgetPage(app);
       isLeftOver = false;
@@ -173,7 +176,7 @@ async function attach(program: StartedProgram, portFile: string): Promise<Runnin
     pages().find((candidate) => candidate.url().includes("/dist/index.html")),
   );
   page.context().setDefaultTimeout(PATIENCE_MS);
-  // With a listener the driver leaves the close question to the application.
+  // Without a listener, Playwright would answer the question about closing itself.
   page.on("dialog", () => {});
   await page.waitForFunction(() => document.getElementById("root")?.hasChildNodes());
   return {
@@ -212,8 +215,8 @@ async function connect(program: StartedProgram, portFile: string): Promise<Brows
 }
 
 /**
- * Opens the board as if it had been open the last time. What the page has stored by then is written
- * right before it begins: the one that is left may still remember a board that it made by itself.
+ * Opens the board as if it had been open before. The stored values are written just before the page
+ * starts, because the previous page may still store a board that it created itself.
  */
 export async function openOnBoard(
   { ask, page }: RunningApp,
@@ -223,7 +226,7 @@ export async function openOnBoard(
   await ask("scanBoardFolder", boardFolderPath, { connect: true });
   const script = await page.addInitScript(
     (values) => {
-      // When the bridge is there, and right before the page's own script.
+      // At this point the bridge exists and the page's own script hasn't run yet.
       document.addEventListener(
         "readystatechange",
         () => {
@@ -246,13 +249,13 @@ export async function openOnBoard(
   await page.getByTestId(/-surface$/).waitFor({ state: "attached" });
 }
 
-/** Gives the page its first size back, and has the next page begin without what is stored by now. */
+/** Restores the window's size, and removes all stored values before the next page starts. */
 async function forgetPage({ ask, page }: RunningApp): Promise<void> {
   if (page.viewportSize()) await page.setViewportSize(WINDOW);
   const { values } = await ask("loadPageValues");
   const script = await page.addInitScript(
     (keys) => {
-      // In this phase it comes before whatever the test itself wants stored.
+      // In this phase, it runs before the values that the test itself wants to store.
       document.addEventListener(
         "readystatechange",
         () => {
@@ -267,7 +270,10 @@ async function forgetPage({ ask, page }: RunningApp): Promise<void> {
   page.once("load", () => void script.dispose());
 }
 
-/** Chooses from a list, which closes by itself when its window moves or loses the focus. */
+/**
+ * Chooses an option from a list. The list closes when its window moves or loses the focus, so this
+ * may take several attempts.
+ */
 export async function choose(list: Locator, option: string | RegExp): Promise<void> {
   const wanted = list.page().getByRole("option", { name: option });
   await waitFor(`the option ${option}`, async () => {
@@ -279,18 +285,21 @@ export async function choose(list: Locator, option: string | RegExp): Promise<vo
   });
 }
 
-/** Presses a dialog's button. The window may be gone before it is up again, so only its end counts. */
+/**
+ * Clicks a button that closes a dialog. The window may be gone before the click has finished, so
+ * only its closing counts.
+ */
 export async function clickToClose(dialog: Page, button: string): Promise<void> {
   const closed = dialog.waitForEvent("close");
   const click = dialog.getByRole("button", { name: button }).click();
   await Promise.all([closed, click.catch(() => {})]);
 }
 
-/** Answers the picker that asks for a repository. */
+/** Chooses a folder in the dialog that asks for a repository. */
 export async function pickRepository(app: RunningApp, folder: string): Promise<void> {
   const picker = await app.otherPage("Choose source repository");
   const choice = picker.locator("#choice");
-  // It takes the focus when it shows its first folder.
+  // The picker moves the focus when it shows its first folder, so typing must wait for that.
   await choice.filter({ hasText: "/" }).waitFor();
   await picker.getByLabel("Folder", { exact: true }).fill(folder);
   await picker.keyboard.press("Enter");
@@ -298,7 +307,7 @@ export async function pickRepository(app: RunningApp, folder: string): Promise<v
   await clickToClose(picker, "Use folder");
 }
 
-/** Asks again and again until there is an answer. */
+/** Calls `look` repeatedly until it returns something. */
 export async function waitFor<T>(
   what: string,
   look: () => T | undefined | Promise<T | undefined>,
@@ -325,6 +334,6 @@ export function endProcess(pid: number): void {
   try {
     process.kill(pid, "SIGKILL");
   } catch {
-    // It ended by itself.
+    // The process has already ended.
   }
 }

@@ -36,7 +36,7 @@ beforeEach(async () => {
 const agentReturns = (state: string, verdict: string, agent = "codex") =>
   installSorter(machine, agent, { state, verdict });
 
-/** `prepare` writes what is on the board already when it is opened. */
+/** `prepare` writes to the board before it is opened. */
 async function startOnBoard(
   prepare: (app: RunningApp) => Promise<unknown> = async () => {},
 ): Promise<RunningApp> {
@@ -46,7 +46,7 @@ async function startOnBoard(
   return app;
 }
 
-/** Opens a new task's drawer, and has its agent run from there. */
+/** Opens the drawer of a new task, and runs its agent from there. */
 async function runInDrawer() {
   const app = await startOnBoard((begun) => createTask(begun, board, "codex"));
   const { page } = app;
@@ -59,7 +59,7 @@ async function runInDrawer() {
   return { app, page, row, drawer, press };
 }
 
-/** Waits until the button has the focus by itself, and presses it by keyboard. */
+/** Waits until the button has received the focus, and presses it with the keyboard. */
 async function pressNext(page: Page, name: string | RegExp): Promise<void> {
   const button = page.getByRole("button", { name });
   await waitFor(`the focus on ${name}`, async () => {
@@ -233,7 +233,7 @@ test("after a quit all pages say the same of the agent that works on, and of its
     /^Ostrand closed while an agent was working on this\./,
     "No agent is working",
   );
-  // The same act in the rail, in the run's panel and on its task.
+  // The same action is available in the navigation rail, in the run's panel and on its task.
   await rail.getByRole("button", { name: "Run again" }).click();
   await rail.getByText("No return recorded").waitFor();
   await open("#/agents");

@@ -10,7 +10,10 @@ const LETTERS = 60;
 const machines: Machine[] = [];
 afterAll(() => Promise.all(machines.map((machine) => machine.close())));
 
-/** A board with the New task sheet open, and one of its packets to write to. */
+/**
+ * Opens a board with the form for a new task. Also returns one of its packets, so that it can be
+ * changed.
+ */
 async function openSheet(packets: number) {
   const board = await openBoardWith(packets);
   machines.push(board.machine);
@@ -19,7 +22,7 @@ async function openSheet(packets: number) {
   return board;
 }
 
-/** The median time from a key press to the picture with its letter. */
+/** The median time from pressing a key until its letter is rendered. */
 async function keyToLetterMs(page: Page): Promise<number> {
   await page.evaluate(() => {
     const times: number[] = [];
@@ -39,7 +42,7 @@ benchLimit(
     const empty = await openSheet(0);
     const large = await openSheet(PACKETS);
     const emptyMs = await keyToLetterMs(empty.page);
-    // The board is read again while the operator types.
+    // Makes the app read the board again while the operator is typing.
     await writeFile(large.packet, `${large.text}Changed.\n`);
     return (await keyToLetterMs(large.page)) / emptyMs;
   },

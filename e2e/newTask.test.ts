@@ -8,7 +8,7 @@ import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from
 let machine: Machine;
 let board: string;
 
-/** A machine on which one agent program is installed. */
+/** A computer with one installed agent program. */
 beforeAll(async () => {
   machine = await openMachine();
   await machine.installProgram("codex", "echo codex 1.0");
@@ -29,7 +29,7 @@ async function startOnBoard(): Promise<RunningApp> {
 const packets = () =>
   readdir(join(board, "queue")).then((names) => names.filter((name) => name.startsWith("TASK")));
 const address = (page: Page) => page.evaluate(() => location.hash);
-/** What has the focus, by its label or its text. */
+/** The label or the text of the focused element. */
 const focused = (page: Page) =>
   page.evaluate(() => {
     const element = document.activeElement;
@@ -110,7 +110,7 @@ test("what the main process refuses stands in the sheet, and nothing typed is lo
   await page.getByRole("main").getByRole("button", { name: "New task" }).press("Enter");
   const sheet = page.getByRole("dialog", { name: "New task" });
   await sheet.waitFor();
-  // Both fields begin with an example, which typing replaces.
+  // Both fields begin with an example, which is replaced by typing.
   await page.keyboard.type("Second");
   await sheet.getByLabel("Objective").click();
   await page.keyboard.type("Go on.");

@@ -20,7 +20,7 @@ async function say({ page }: RunningApp, text: string): Promise<void> {
   await page.getByText(text, { exact: true }).waitFor();
 }
 
-/** Starts the application anew, and goes to the working notes that it knows from before. */
+/** Restarts the app and opens the working notes from before. */
 async function startOnNotes(): Promise<RunningApp> {
   const app = await machine.start();
   await app.page.getByRole("button", { name: "My work" }).click();
@@ -42,7 +42,7 @@ test("working notes outlive a reload, the end of all processes and the storage o
   app = await startOnNotes();
   await app.page.getByText("Upwards.", { exact: true }).waitFor();
   await app.page.getByText("Downwards.", { exact: true }).waitFor();
-  // As if the notes had been written before they had files.
+  // Simulates notes from a version that didn't store them in files.
   await app.page.evaluate(async (projectsKey) => {
     const projects: Record<string, unknown> = {};
     for (const [key, text] of (await window.tavrin?.loadPageValues())?.values ?? []) {

@@ -27,7 +27,7 @@ beforeEach(async () => {
   app = await machine.running();
 });
 
-/** Picks the project's folder as a source repository; resolves with what the page is told. */
+/** Chooses the project's folder as the source repository. Returns the page's answer. */
 async function pickProject(): Promise<string | null> {
   const picked = app.ask("pickSourceTarget", { kind: "repo" });
   await pickRepository(app, project.top);
@@ -49,7 +49,7 @@ test("a plain folder becomes a repository with one click and one question", asyn
   await question.keyboard.press("Enter");
   await question.getByText("Enter an email address such as name@example.com.").waitFor();
   await question.getByLabel("Your email").fill("ana@example.com");
-  // The window may be gone before the key is up again.
+  // The window may close before the key is released.
   await question.keyboard.press("Enter").catch(() => {});
   await press("OK");
   expect(await picked).toBe(project.top);

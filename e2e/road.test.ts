@@ -23,8 +23,8 @@ beforeEach(async () => {
 });
 
 /**
- * A stand-in for an agent. It knows nothing but its instruction file: it mends the code in its copy,
- * commits, and hands back the filled-in contract in that file and in the packet.
+ * Replaces an agent. It knows only its instruction file: it fixes the code in its copy, commits,
+ * and returns the completed form in that file and in the packet.
  */
 const AGENT = `
 import { execFileSync } from "node:child_process";
@@ -71,7 +71,8 @@ test("a task goes the whole road, and each step is on the record", async () => {
   execFileSync(process.execPath, [join(machine.home, "agent.mjs"), started.inboxPath]);
   const agentCommit = repositoryAt(workspacePath).git("rev-parse", "HEAD");
 
-  // The one in the packet names a dispatch, and any agent can write any packet: it waits.
+  // The return in the packet names a dispatch, but any agent can write to any packet, so it waits
+  // for the operator.
   expect(await agentReturns()).toEqual(["inbox REVIEW_READY", "packet NEEDS_OPERATOR"]);
   expect(await stateNow()).toBe("REVIEW_READY");
 
@@ -99,8 +100,8 @@ test("a task goes the whole road, and each step is on the record", async () => {
   expect(repository.git("show", "HEAD:list.txt")).toBe("sorted");
   expect((await app.ask("verifyEventChain", board)).valid).toBe(true);
 
-  // Sent back with the agent's own words: the next round works in the same copy, and what is quoted
-  // is no return.
+  // The reason quotes the agent's own return. The next round works in the same copy, and the
+  // quotation must not count as a return.
   const quoted = (await readFile(started.inboxPath, "utf8")).split("## TAVRIN_SIGNAL").at(-1);
   const reason = `Not quite. You wrote:\n## TAVRIN_SIGNAL${quoted}`;
   await app.ask("appendPacketEvent", {

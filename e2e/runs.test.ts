@@ -104,7 +104,10 @@ echo > ${machine.home}/last`);
   await next.quit();
 });
 
-/** A wrapper that doesn't become the agent, with one that left its group and one that ignores signals. */
+/**
+ * A script that starts several processes instead of becoming the agent: one leaves its process
+ * group, and one ignores signals.
+ */
 const FAMILY = `setsid sleep 601 & (trap '' TERM; while :; do sleep 0.2; done) & sleep 600`;
 
 test("Stop and quit leaves a killed run and no process", async () => {

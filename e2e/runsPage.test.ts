@@ -30,7 +30,7 @@ beforeEach(async () => {
 const installCodex = (script: string) => machine.installProgram("codex", script);
 const record = () => readFile(join(board, ".tavrin", "events.jsonl"), "utf8");
 
-/** The application with its page of runs open, and these many tasks on the board. */
+/** Opens the page with the runs, on a board with this many tasks. */
 async function openRuns(taskCount = 0): Promise<RunningApp> {
   const app = await machine.running();
   for (let count = 0; count < taskCount; count += 1) await createTask(app, board, "codex");
@@ -112,7 +112,7 @@ test("while nothing is heard of the runs, the page speaks of the past", async ()
   await panelOf(page, "TASK-0001").getByText("Stopped", { exact: true }).waitFor();
 });
 
-/** The machine has no processor or no memory left for another run. */
+/** Matches the messages for a run that waits for processor time or memory. */
 const NO_SLOT = /at capacity|holding:/;
 
 test("a start without a free slot says why it waits, and what became of it", async () => {
@@ -121,7 +121,7 @@ test("a start without a free slot says why it waits, and what became of it", asy
   const { page } = app;
   const isWaiting = async () =>
     (await app.ask("listAgentRuns", board)).some((run) => NO_SLOT.test(run.waitMessage ?? ""));
-  // As many as the machine takes, and one that waits for them.
+  // Starts as many runs as the computer can take, and one more that has to wait.
   while (!(await isWaiting())) {
     const start = await dispatchToCodex(app, board, repository);
     await page.evaluate((input) => {
@@ -176,7 +176,7 @@ test("an agent that was kept at quit is offered as a leftover, and its end is on
 });
 
 test("after a crash the agent that lives on is listed, and makes way when it is stopped", async () => {
-  // A wrapper that doesn't become the agent, and what agents start.
+  // A script that starts several processes instead of becoming the agent.
   await installCodex(`setsid sleep 601 & (trap '' TERM; while :; do sleep 0.2; done) & sleep 600`);
   const app = await openRuns();
   await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
@@ -220,7 +220,7 @@ test("an agent of the operator's own runs by exactly the command that he approve
   await writeFile(agents, (await readFile(agents, "utf8")).replace('"one"', '"two"'));
   await press(page, "Approve this run command");
   await page.getByLabel("Start an agent").getByText('"two"').waitFor();
-  // Whether the page saw the change before the first press is chance.
+  // The page may or may not have noticed the change before the first click.
   const approve = page.getByRole("button", { name: "Approve this run command" });
   await waitFor("the approval", async () => {
     if (await page.getByText("Exact command approved.").isVisible()) return true;

@@ -20,7 +20,10 @@ beforeEach(async () => {
 });
 afterEach(() => machine.close());
 
-/** Gives each of these agents a task in a copy of its repository, and has them return on one file. */
+/**
+ * Gives each agent a task in a copy of its repository, and lets all of them return changes to the
+ * same file.
+ */
 async function agentsReturn(
   app: RunningApp,
   lanes: readonly (readonly [agent: string, repository: TestRepository])[],
@@ -56,7 +59,7 @@ const bannerOf = ({ page }: RunningApp) =>
 test("two returns on the same file are told of, and what was ruled out is marked", async () => {
   const app = await machine.start();
   const { page } = app;
-  // The third one works on another repository, and shares nothing but the name of a file.
+  // The third agent works on another repository, where only the name of the file is the same.
   const other = makeTestRepository(join(machine.home, "store"));
   await agentsReturn(app, [
     ["codex", repository],

@@ -12,8 +12,8 @@ const machines: Machine[] = [];
 afterAll(() => Promise.all(machines.map((machine) => machine.close())));
 
 /**
- * How long the code of the window works, in the median, after another program changed a packet. Most
- * of it is the reading of the board, which every page needs.
+ * The median time that the window's code is busy after another program changed a packet. Most of it
+ * is spent on reading the board, which every page needs.
  */
 async function workAfterChangeMs({ page, packet, text }: BoardOfTasks): Promise<number> {
   const worked = await workedMs(page);

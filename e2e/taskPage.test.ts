@@ -23,7 +23,7 @@ beforeEach(async () => {
   ({ board, repository } = await openListWorkshop(machine));
 });
 
-/** The working notes of a new task for Codex. */
+/** Opens the working notes of a new task for Codex. */
 async function openNotes(): Promise<RunningApp> {
   const app = await machine.running();
   await createTask(app, board, "codex");

@@ -30,7 +30,7 @@ beforeEach(async () => {
   ({ board, repository } = await openWorkshop(["true"], files, machine));
 });
 
-/** The page of a stored project. */
+/** Opens the page of a stored project. */
 async function openProject(app: RunningApp, changes: Partial<ProjectRecord>): Promise<void> {
   const project: ProjectRecord = {
     id: "p-sort",
@@ -50,7 +50,7 @@ async function openProject(app: RunningApp, changes: Partial<ProjectRecord>): Pr
   await openOnBoard(app, board, { address: `#/project/${project.id}`, stored });
 }
 
-/** A stand-in for Codex that works in its copy and returns. */
+/** Replaces Codex with a script that changes a file in its copy and returns. */
 async function codexWrites(text: string): Promise<void> {
   await machine.installProgram(
     "codex",
@@ -58,7 +58,7 @@ async function codexWrites(text: string): Promise<void> {
   );
 }
 
-/** In such a window the panes stand below the thread. */
+/** At this width, the panes are below the thread. */
 const NARROW = { width: 900, height: 700 };
 
 async function waitForSightOf(place: Locator): Promise<void> {
@@ -156,7 +156,7 @@ test("a pack is found again after its tab was left, and says when the record is 
   await page.getByText("✗ Export failed — output_dir_unwritable").waitFor();
   await rm(downloads);
 
-  // The answer takes its time.
+  // Pauses the main process, so that the answer takes a while.
   process.kill(app.pid, "SIGSTOP");
   await press.click();
   await page.getByRole("button", { name: "My work" }).click();
@@ -185,7 +185,7 @@ const DIFF = `diff --git a/list.txt b/list.txt
 +sorted
 `;
 
-/** What an agent's markup tries to reach. */
+/** Markup that tries to load things from this address in every possible way. */
 function markupFor(origin: string): string {
   const at = (name: string) => `${origin}/${name}`;
   return `\`\`\`html
@@ -298,7 +298,7 @@ test("from the plan to the source, and to the checks that its repository lacks",
   await press("Generate verify.json");
   await page.getByText("npm run test").waitFor();
 
-  // Another program is faster.
+  // Another program writes the file first.
   const file = join(shop.top, ".corvane", "verify.json");
   await mkdir(dirname(file));
   await writeFile(file, "{}");

@@ -27,7 +27,7 @@ afterEach(() => machine.close());
 
 test("an update is installed after the question about live runs, and never against it", async () => {
   const trace = join(machine.home, "installed");
-  // The installer waits for the end of the application, as it was told to.
+  // The installer waits until the app has closed, as it should.
   feed.publish(
     ["99.0.0"],
     `#!/bin/sh

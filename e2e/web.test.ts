@@ -11,13 +11,16 @@ import {
 import { playHosted } from "../main/hosted/testing/hostedService.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 
-/** The page in an ordinary browser. Its service has another address, as in life. */
+/** Tests the page in an ordinary browser. As in real use, its service has a different address. */
 
 const cleanups: (() => unknown)[] = [];
 let service: AccountService;
 let browser: Browser;
 let context: BrowserContext;
-/** Where the page stands with the service and all providers, and where with nothing. */
+/**
+ * The address of a page with the service and all sign-in providers. The other page has none of
+ * them.
+ */
 let withService: string;
 let withoutService: string;
 
@@ -104,7 +107,7 @@ test("without an account, work stays in the browser and nobody else is asked", a
   await page.getByText("This build of Ostrand has no account service").waitFor();
   await press(page, "Start without an account");
 
-  // The browser's private folder stands in for one that the operator chooses.
+  // The browser's private folder replaces one that the operator would choose.
   await page.evaluate(async () => {
     const shop = await (await navigator.storage.getDirectory()).getDirectoryHandle("shop", {
       create: true,
@@ -158,7 +161,7 @@ test("a sign-in that runs out covers the work, and another account never sees it
   await page.keyboard.press("Control+k");
   const palette = page.getByRole("dialog", { name: "Command palette" });
   await palette.waitFor();
-  // The service answers late, and doesn't know the sign-in any more.
+  // The service answers late, and the session is no longer valid.
   service.expireAccessTokens();
   credits.release();
 
@@ -255,7 +258,7 @@ test("Microsoft and Google sign in, and a popup that is closed leaves no message
   await page.bringToFront();
   await page.getByRole("button", { name: "Continue with Microsoft" }).waitFor();
 
-  // The first attempt ends only now, and leaves the second one alone.
+  // Only now the first attempt ends. It must not affect the second one.
   const [again] = await Promise.all([
     context.waitForEvent("page"),
     press(page, "Continue with Microsoft"),
@@ -286,7 +289,7 @@ test("Microsoft and Google sign in, and a popup that is closed leaves no message
 
 let signsInAtMicrosoft = false;
 
-/** Answers at the provider's real address, also in its popup. */
+/** Answers requests to Microsoft's real address, in the popup too. */
 async function playMicrosoft(): Promise<void> {
   let nonce = "";
   const base64 = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url");
@@ -332,7 +335,7 @@ async function playMicrosoft(): Promise<void> {
   });
 }
 
-/** Stands in for the provider's script: its button signs in at once. */
+/** Replaces Google's script. Its button signs in immediately. */
 const GOOGLE_BUTTON = `
   let options;
   window.google = { accounts: { id: {
@@ -350,7 +353,7 @@ const GOOGLE_BUTTON = `
 test("two tabs list each other's tasks, and signing out ends both", async () => {
   const first = await open(withService);
   await signIn(first);
-  // Some providers name no e-mail.
+  // Some providers don't return an e-mail address.
   await first.evaluate(() => localStorage.removeItem("corvane.webEmail"));
   const second = await open(withService);
   await writeTask(first, "One");

@@ -36,7 +36,7 @@ test("no other page reaches the main process, and the application comes back", a
   await writeFile(foreign, "<title>Foreign</title>");
   const app = await machine.start();
 
-  // Whatever other page comes up asks the main process at once.
+  // Any other page that opens tries to contact the main process immediately.
   await app.page.addInitScript(() => {
     if (location.protocol === "file:") return;
     setTimeout(() => window.tavrin?.watchBoardFolder("/", () => {}));
@@ -53,7 +53,7 @@ test("no other page reaches the main process, and the application comes back", a
     const before = refusals();
     await app.page.evaluate((to) => {
       const target = to === "blob:" ? URL.createObjectURL(new Blob(["<p>Hello"])) : to;
-      // Later, or the page could be gone before this call has its answer.
+      // Delayed, because the page could otherwise be gone before this call returns.
       setTimeout(() => location.assign(target));
     }, address);
     await waitFor("the refusal", () => refusals() > before || undefined);
@@ -138,11 +138,11 @@ test("the window opens where it was left, in its theme, with what the page store
 
 test("a screen that can't be drawn gives way to the error page; Reload brings back the first", async () => {
   const { page } = await machine.start();
-  // From then on the first screen is that of the board.
+  // After this, the first screen is the one for a board.
   await page.getByText("Record kept at").waitFor();
   await page.evaluate(() => {
     const { replace } = String.prototype;
-    // The router calls it with its base path whenever it draws.
+    // The router calls `replace` with its base path each time it renders.
     String.prototype.replace = function (this: string, ...args: unknown[]) {
       if (String(this) === "/") throw new Error("Broken on purpose");
       return Reflect.apply(replace, this, args);
@@ -162,7 +162,7 @@ async function moveWindow(page: Page, bounds: WindowBounds): Promise<void> {
   await session.send("Browser.setWindowBounds", { windowId, bounds });
 }
 
-/** The window manager takes its time. */
+/** The window manager needs a moment. */
 async function untilMaximized(page: Page): Promise<void> {
   await waitFor(
     "the maximized window",

@@ -10,14 +10,14 @@ import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machi
 
 export interface Workshop {
   machine: Machine;
-  /** An empty folder that the application can open as its board. */
+  /** An empty folder that the application can open as a board. */
   board: string;
   repository: TestRepository;
 }
 
 /**
- * A repository whose one check is this command, and a place for a board: on a machine of its own, or
- * in a new folder of one that several tests share.
+ * Creates a repository with one check, which runs this command, and a folder for a board. Without
+ * `shared`, they get a machine of their own.
  */
 export async function openWorkshop(
   check: readonly string[],
@@ -42,7 +42,7 @@ export async function openWorkshop(
   return { machine, board, repository };
 }
 
-/** Opens the folder as the application's board and puts one task on it. */
+/** Opens the folder as the application's board and creates one task. */
 export async function createTask(
   app: RunningApp,
   boardFolderPath: string,
@@ -60,7 +60,7 @@ export async function createTask(
   return { boardFolderPath, filePath, taskId: /^TASK-\d+/.exec(filename)?.[0] ?? "" };
 }
 
-/** From My work to the page of its newest task. */
+/** Opens the working notes of the newest task on My work. */
 export async function enterNotes({ page }: RunningApp): Promise<void> {
   await page
     .getByRole("button", { name: /^Sort the list/ })
@@ -70,18 +70,21 @@ export async function enterNotes({ page }: RunningApp): Promise<void> {
   await page.getByRole("region", { name: "Task thread" }).waitFor();
 }
 
-/** Lets the machine run stand-ins for agent programs, with the traces of their runs below its home. */
+/**
+ * Prepares the machine for scripts that replace agent programs. The files of their runs are kept
+ * inside its home folder.
+ */
 export async function prepareRuns(machine: Machine): Promise<void> {
   const temp = join(machine.home, "temp");
   await mkdir(temp);
   Object.assign(machine.environment, {
     TMPDIR: temp,
-    // Makes the stand-in for Codex count as signed in.
+    // Makes the replacement for Codex count as signed in.
     OPENAI_API_KEY: "none",
   });
 }
 
-/** A workshop whose check wants a sorted list, and in which agents can run. */
+/** A workshop whose check requires a sorted list, and in which agents can run. */
 export async function openListWorkshop(shared?: Machine): Promise<Workshop> {
   const check = ["grep", "-q", "sorted", "list.txt"];
   const shop = await openWorkshop(check, { "list.txt": "unsorted\n" }, shared);
@@ -89,7 +92,10 @@ export async function openListWorkshop(shared?: Machine): Promise<Workshop> {
   return shop;
 }
 
-/** A stand-in for an agent: works in its copy, commits, and returns what the test has it say. */
+/**
+ * Installs a script that replaces an agent: it works in its copy, commits, and returns the given
+ * text.
+ */
 export async function installSorter(
   machine: Machine,
   program: string,
@@ -103,7 +109,10 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=${state}\\nverdict=${ve
   );
 }
 
-/** Hands a new task to Codex, in a copy of the repository. The answer is what starts its run. */
+/**
+ * Dispatches a new task to Codex, in a copy of the repository. Returns the input that starts its
+ * run.
+ */
 export async function dispatchToCodex(
   app: RunningApp,
   board: string,
@@ -126,9 +135,9 @@ export async function dispatchToCodex(
   };
 }
 
-/** For the script of a stand-in: prints the return of the task whose copy it runs in. */
+/** For the script of a replaced agent: prints the return of the task whose copy it runs in. */
 export const printReturn = `printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=Sorted\\n\`\`\`\\n' "$(basename "$PWD" | grep -o 'TASK-.*')"`;
-/** A window on a board with so many tasks. */
+/** Opens a window on a board with this many tasks. */
 export async function openBoardWith(
   tasks: number,
 ): Promise<{ machine: Machine; page: Page; packet: string; text: string }> {
