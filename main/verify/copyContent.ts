@@ -86,7 +86,7 @@ export async function hasTrackedChanges(repository: string): Promise<boolean> {
   const submodules = "--ignore-submodules=untracked";
   const status = ["status", "--porcelain=v2", "--untracked-files=no", submodules];
   const lines = (await runGit(repository, status, { atMost: OBSERVE_MAX_BUFFER })).split("\n");
-  return lines.some((line) => line !== "" && !SUBMODULE_ELSEWHERE.test(line));
+  return lines.some((line) => /^[^#]/.test(line) && !SUBMODULE_ELSEWHERE.test(line));
 }
 
 /**

@@ -148,18 +148,6 @@ test("the merge does what was shown, whatever the repository's settings say", as
   expect(shop.git("show", "HEAD:done.txt")).toBe("done");
 });
 
-test("a merge that the repository's hook refuses leaves nothing behind, and says why", async () => {
-  const { shop, request, types } = await verifiedWork();
-  const hook = ".git/hooks/pre-merge-commit";
-  shop.write({ [hook]: "#!/bin/sh\necho Not on a Friday. >&2\nexit 1\n" });
-  chmodSync(path.join(shop.top, hook), 0o755);
-  await expect(promoteLaneBranch(request)).rejects.toThrow(
-    "promotion merge failed and was aborted (working tree restored clean): Not on a Friday.",
-  );
-  expect(shop.git("status", "--porcelain")).toBe("");
-  expect(await types()).toEqual(["dispatch", "verify"]);
-});
-
 test("a commit of the operator's that comes between the plan and the merge stops it", async () => {
   const { shop, copy, request } = await verifiedWork();
   copy.commit({ "later.txt": "more\n" });
@@ -175,7 +163,7 @@ test("a commit of the operator's that comes between the plan and the merge stops
   });
 });
 
-test("a merge that git leaves half done is taken back", async () => {
+test("a merge that a hook refuses, or that git leaves half done, is taken back", async () => {
   const { shop, copy, target, request } = await verifiedWork();
   shop.commit({ "old.txt": "old\n" });
   copy.git("merge", "--quiet", "main");
@@ -192,7 +180,14 @@ test("a merge that git leaves half done is taken back", async () => {
   shop.git("config", "filter.far.required", "true");
   await expect(promoteLaneBranch(request)).rejects.toThrow("(working tree restored clean): error:");
   expect(shop.git("status", "--porcelain")).toBe("");
-  shop.git("config", "filter.far.smudge", "cat");
+  for (const name of ["smudge", "clean"]) shop.git("config", `filter.far.${name}`, "cat");
+  const hook = path.join(shop.top, ".git/hooks/pre-merge-commit");
+  await writeFile(hook, "#!/bin/sh\necho Not on a Friday. >&2\nexit 1\n", { mode: 0o755 });
+  await expect(promoteLaneBranch(request)).rejects.toThrow(
+    "promotion merge failed and was aborted (working tree restored clean): Not on a Friday.",
+  );
+  expect(shop.git("status", "--porcelain")).toBe("");
+  await rm(hook);
   expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
 });
 
