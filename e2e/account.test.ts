@@ -13,7 +13,7 @@ beforeEach(async () => {
 });
 afterEach(() => machine.close());
 
-test("a build without a service says so, and asks nobody on the network", async () => {
+test("says that a build has no service, and sends nothing over the network", async () => {
   const spy = join(machine.home, "spy.mjs");
   await writeFile(
     spy,
@@ -59,7 +59,7 @@ dns.lookup = (...args) => (console.log("LOOK-UP", args), lookup(...args));
   expect(app.output()).not.toMatch(/CONNECTION|LOOK-UP/);
 });
 
-test("the operator stays signed in over restarts, and no token is anywhere in clear text", async () => {
+test("keeps the operator signed in after restarts, and stores no token unencrypted", async () => {
   const service = await useService(machine);
   await openKeyring(machine);
   const first = await machine.start();
@@ -124,7 +124,7 @@ test("the operator stays signed in over restarts, and no token is anywhere in cl
   }
 });
 
-test("a locked key store asks once, and keeps what it holds", async () => {
+test("asks once to unlock a locked key store, and keeps its contents", async () => {
   const service = await useService(machine);
   const keyring = await openKeyring(machine);
   const app = await machine.start();

@@ -24,7 +24,7 @@ beforeEach(async () => {
 const guardFile = () => join(board, ".tavrin", "guard.json");
 const guardJson = async () => JSON.parse(await readFile(guardFile(), "utf8"));
 
-test("a refusal of the guard can be relaxed where it is listed, and never over somebody's file", async () => {
+test("relaxes a rule from the guard's list of refusals, but never overwrites a file changed by hand", async () => {
   const { page } = app;
   const rules = page.getByRole("region", { name: "Guard rules" });
   await rules.getByText("Every rule (26): all as shipped").click();
@@ -43,7 +43,7 @@ test("a refusal of the guard can be relaxed where it is listed, and never over s
     toolName: "Bash",
     at: new Date().toISOString(),
   });
-  // Writing any other file makes the app read the board at once. For a change to the record alone,
+  // The app reads the board at once when this folder changes. For a change to the record alone,
   // that could take half a minute.
   await writeFile(join(board, "handoffs", "a.md"), "");
   const activity = page.getByRole("region", { name: "Command guard activity" });
@@ -82,7 +82,7 @@ async function fileDispute(page: Page, taskId: string, question: string): Promis
   await page.getByRole("button", { name: "File dispute" }).click();
 }
 
-test("the operator decides what no rule does, once for all, and nothing is filed twice", async () => {
+test("lets the operator decide a dispute that no rule settles, and files nothing twice", async () => {
   const question = "Should old links redirect?";
   let { page } = app;
   const disputes = () => page.locator("article");

@@ -49,7 +49,7 @@ function task(page: Page, title: string) {
   return page.getByRole("main").getByRole("listitem").filter({ hasText: title });
 }
 
-test("what others write is there without a click, and a folder that was away comes back", async () => {
+test("shows what other programs write, and recovers when a missing folder returns", async () => {
   const { page } = await startOnBoard();
   const numbers = ["2", "3", "4", "5", "6"];
   await Promise.all(numbers.map((n) => writeTask(board, `TASK-000${n}`, `From outside ${n}`)));
@@ -69,7 +69,7 @@ test("what others write is there without a click, and a folder that was away com
   await task(page, "Written afterwards").waitFor({ timeout: 15_000 });
 });
 
-test("a busy record leaves the tasks as they are, and a dead writer's lock can be cleared", async () => {
+test("keeps showing the tasks while the record is busy, and can remove the lock of an ended program", async () => {
   const { page } = await startOnBoard();
   const before = await task(page, "Sort the list").textContent();
   const holder = await startHolder(board);
@@ -88,7 +88,7 @@ test("a busy record leaves the tasks as they are, and a dead writer's lock can b
   expect(record).toContain(`${holder.pid}`);
 });
 
-test("a new task is listed while another one's repository is checked out", async () => {
+test("lists a new task while the repository of another one is being checked out", async () => {
   const hook = join(repository.top, ".git", "hooks", "post-checkout");
   const [begun, go] = [`${board}-begun`, `${board}-go`];
   await writeFile(hook, `#!/bin/sh\ntouch "${begun}"\nuntil [ -e "${go}" ]; do sleep 0.1; done\n`);
@@ -106,7 +106,7 @@ test("a new task is listed while another one's repository is checked out", async
   await writeFile(go, "");
 });
 
-test("three dispatches ask one after the other, and a declined one writes nothing", async () => {
+test("asks about three dispatches one after the other, and writes nothing for a declined one", async () => {
   const rule = {
     ...{ id: "abr-1", agent: "security-reviewer", kind: "*", projectId: "*" },
     ...{ verb: "ask-first", createdAt: "2026-03-02" },
@@ -141,7 +141,7 @@ test("three dispatches ask one after the other, and a declined one writes nothin
   expect((await states()).sort()).toEqual(["IN_PROGRESS", "READY", "READY"]);
 });
 
-test("a board that is chosen stays, whatever is still read of the one before", async () => {
+test("keeps the chosen board when late answers for the previous one arrive", async () => {
   const app = await startOnBoard();
   const { page } = app;
   // The folder in which the picker opens.

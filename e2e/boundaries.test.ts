@@ -31,7 +31,7 @@ async function store(app: RunningApp, text: string | null): Promise<void> {
   await app.page.waitForFunction(() => document.getElementById("root")?.hasChildNodes());
 }
 
-test("a boundary binds the main process until the operator lifts it", async () => {
+test("applies a rule in the main process until the operator removes it", async () => {
   let app = await machine.start();
   const target = await createTask(app, board, "claude");
   const dispatch = () =>

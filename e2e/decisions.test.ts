@@ -32,7 +32,7 @@ async function addRules({ page }: RunningApp, rules: readonly string[]): Promise
   }
 }
 
-test("the operator's decisions keep their places, however often the page is opened", async () => {
+test("keeps the order of the operator's decisions when the page is opened again", async () => {
   const app = await machine.running();
   const { page } = app;
   const { filePath } = await createTask(app, workshop.board, "codex");
@@ -67,7 +67,7 @@ test("the operator's decisions keep their places, however often the page is open
   expect(kept).not.toContain("Own rule 48");
 });
 
-test("an agent that goes against a decision is reminded once, and then the operator is told", async () => {
+test("reminds an agent that goes against a decision once, and then tells the operator", async () => {
   let app = await machine.running();
   const task = await createTask(app, workshop.board, "codex");
   const dispatch = () =>

@@ -49,7 +49,7 @@ async function newPage(change: () => unknown): Promise<void> {
   await loaded;
 }
 
-test("an answer to a page that was reloaded reaches nobody", async () => {
+test("drops an answer to a page that has reloaded", async () => {
   const answers: ((answer: string) => void)[] = [];
   desktop.channels.handle("slow", () => new Promise((resolve) => answers.push(resolve)));
   await window.evaluate(`void layer.request("slow")`);
@@ -64,7 +64,7 @@ test("an answer to a page that was reloaded reaches nobody", async () => {
   expect(await second).toBe("for the new page");
 });
 
-test("a refusal reaches the page with its code, and any other error with its sentence alone", async () => {
+test("sends a refusal to the page with its code, and any other error with only its message", async () => {
   const errors = [
     new RefusalError("ILLEGAL_TRANSITION", "Not from here.", "READY"),
     Object.assign(new Error("No such file."), { code: "ENOENT" }),
@@ -81,7 +81,7 @@ test("a refusal reaches the page with its code, and any other error with its sen
   });
 });
 
-test("a long answer lets others through, and pushes keep their order around a long one", async () => {
+test("doesn't block short answers behind a long one, and keeps the order of events", async () => {
   desktop.channels.handle("long", () => "long ".repeat(4_000_000));
   desktop.channels.handle("short", () => "short");
   const order = window.evaluate(`(async () => {
@@ -99,7 +99,7 @@ test("a long answer lets others through, and pushes keep their order around a lo
   expect(await window.evaluate("heard")).toEqual([1, 1_000_000, 2]);
 });
 
-test("a notice can still be clicked after the page was reloaded", async () => {
+test("handles a click on a notification after the page has reloaded", async () => {
   const standIn = `Notification = function () { notice = this; }; 0`;
   const onClick = vi.fn();
   await window.evaluate(standIn);
@@ -114,7 +114,7 @@ test("a notice can still be clicked after the page was reloaded", async () => {
   await window.evaluate("notice.onclose()");
 });
 
-test("a page that another program opens in the running browser is closed", async () => {
+test("closes a page that another program opens in the running browser", async () => {
   const page = join(machine.home, "foreign.html");
   const beat = `localStorage.beat = typeof layer + Date.now()`;
   await writeFile(page, `<script>setInterval(() => { ${beat} }, 10);</script>`);
@@ -132,7 +132,7 @@ test("a page that another program opens in the running browser is closed", async
   expect(lastBeat).not.toContain("object");
 });
 
-test("a maximized window remembers the bounds it had before", async () => {
+test("remembers the size of a window from before it was maximized", async () => {
   const before = window.normalBounds();
   window.maximize();
   await waitFor("the maximized window", () => window.isMaximized());

@@ -53,7 +53,7 @@ const exported = (app: RunningApp, boardFolderPath: string) =>
     boardFolderPath,
   });
 
-test("what happened on a project leaves the machine as a file that others can check", async () => {
+test("exports the history of a project as a file that others can verify", async () => {
   const workshop = await openWorkshop(["true"]);
   const { board } = workshop;
   machine = workshop.machine;
@@ -102,7 +102,7 @@ test("what happened on a project leaves the machine as a file that others can ch
   }
 });
 
-test("a project on the hosted ledger is exported as its service sealed it", async () => {
+test("exports a project recorded by the hosted service with the service's signature", async () => {
   const workshop = await openWorkshop(["true"]);
   const { board } = workshop;
   machine = workshop.machine;

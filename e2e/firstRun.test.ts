@@ -17,7 +17,7 @@ const press = (app: RunningApp, name: string | RegExp) =>
   app.page.getByRole("button", { name }).click();
 const address = (app: RunningApp) => new URL(app.page.url()).hash;
 
-test("the main button leads from the first window to a working agent, and the board is kept", async () => {
+test("leads with the main button from the first window to a working agent, and keeps the board", async () => {
   await machine.installProgram("codex", printReturn);
   await prepareRuns(machine);
   const repository = makeTestRepository(join(machine.home, "shop"), { "README.md": "hello\n" });
@@ -66,7 +66,7 @@ test("the main button leads from the first window to a working agent, and the bo
   await last.quit();
 });
 
-test("where no folder can be made, the way leads to the choice of one, with the reason", async () => {
+test("asks for a folder, with the reason, if none can be created", async () => {
   await mkdir(join(board, ".."), { recursive: true });
   await writeFile(board, "");
   const app = await machine.start();

@@ -82,7 +82,7 @@ async function askModels(app: RunningApp, board: string) {
   ] as const;
 }
 
-test("each question to a service outside costs one call, and takes along only what it needs", async () => {
+test("sends one call for each request to a service, with only the necessary data", async () => {
   const workshop = await openWorkshop(["true"]);
   const { board, repository } = workshop;
   machine = workshop.machine;
@@ -166,7 +166,7 @@ test("each question to a service outside costs one call, and takes along only wh
   expect(secrets.filter((secret) => shown.includes(secret))).toEqual([]);
 });
 
-test("the balance appears as soon as the operator has signed in", async () => {
+test("shows the balance as soon as the operator has signed in", async () => {
   machine = await openMachine();
   const service = await useService(machine);
   service.credits = () => ({

@@ -49,7 +49,7 @@ const thread = ({ page }: RunningApp) => page.getByRole("region", { name: "Task 
 const ask = ({ page }: RunningApp) =>
   page.getByRole("button", { name: "Ask Ostrand" }).first().click();
 
-test("a review that was paid for and lost is told of, also after quitting in the middle of one", async () => {
+test("reports a paid review whose answer was lost, even after quitting during the review", async () => {
   const app = await openBoard({ isSignedIn: true });
   const { page } = app;
   await enterNotes(app);
@@ -98,7 +98,7 @@ test("a review that was paid for and lost is told of, also after quitting in the
   await next.quit();
 });
 
-test("a sign-in is completed wherever the operator is by then, and outlives a maintenance page", async () => {
+test("completes a sign-in on any page, and keeps it when the service shows a maintenance page", async () => {
   const app = await openBoard({ isSignedIn: false });
   const { page } = app;
   await page.keyboard.press("Control+,");
@@ -123,7 +123,7 @@ test("a sign-in is completed wherever the operator is by then, and outlives a ma
   await app.quit();
 });
 
-test("Reconcile checks what the agent said of its work, and nothing that others wrote", async () => {
+test("compares with Reconcile only what the agent itself said about its work", async () => {
   const verdict = "I sorted the whole list.";
   await prepareRuns(machine);
   await installSorter(machine, "codex", { state: "REVIEW_READY", verdict });

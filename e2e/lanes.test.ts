@@ -51,7 +51,7 @@ const group = (label: string) =>
     .locator("section")
     .filter({ has: page.getByText(label) });
 
-test("returned work is checked, overruled and accepted from the Board page", async () => {
+test("checks returned work on the Board page, and accepts it in spite of the result", async () => {
   await group("Your move ·").getByText(TASK).waitFor();
   await card().press("Enter");
   await press("Run checks");
@@ -69,7 +69,7 @@ test("returned work is checked, overruled and accepted from the Board page", asy
   );
 });
 
-test("two agents on one task are held, one of them from another program, and released", async () => {
+test("holds and releases two agents on one task, one of them from another program", async () => {
   const dispatch = {
     boardFolderPath: board,
     filePath,
@@ -111,7 +111,7 @@ test("two agents on one task are held, one of them from another program, and rel
   await lane("codex").getByRole("button", { name: "HOLD" }).waitFor();
 });
 
-test("a changed record takes the controls away until it is whole again, and keeps what was typed", async () => {
+test("removes the actions while the record is damaged, and keeps what was typed", async () => {
   await group("Your move ·").getByText(TASK).waitFor();
   await app.ask("appendPacketEvent", {
     boardFolderPath: board,

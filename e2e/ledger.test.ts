@@ -47,7 +47,7 @@ async function waitForTasks(app: RunningApp, expected: Record<string, string>): 
 const returnBlock = (taskId: string) =>
   `\n## TAVRIN_SIGNAL\n\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${taskId}\nstate=RETURNED\nverdict=Sorted.\n\`\`\`\n`;
 
-test("returns go to the gate, however they come in, and the record never seems to disagree", async () => {
+test("shows every kind of return for review, without a false conflict with the record", async () => {
   const app = await machine.running();
   const tasks = [await createTask(app, board, "claude"), await createTask(app, board, "codex")];
   await openBoardPage(app);
@@ -106,7 +106,7 @@ test("returns go to the gate, however they come in, and the record never seems t
   });
 });
 
-test("a task is handed to its owner from the page, and stands there again after a restart", async () => {
+test("sends a task to its owner from the page, and shows it again after a restart", async () => {
   let app = await machine.running();
   await createTask(app, board, "claude");
   await openBoardPage(app, { "corvane.sandboxRepoPath": repository.top });

@@ -9,14 +9,14 @@ beforeEach(async () => {
 });
 afterEach(() => machine.close());
 
-test("of two starts in the same instant one runs on", async () => {
+test("keeps one of two simultaneous starts running", async () => {
   const starts = [machine.launch(), machine.launch()];
   expect(await Promise.race(starts.map((start) => start.exited))).toBe(0);
   const running = await machine.processes();
   expect(running.filter((line) => line.includes("main.js"))).toHaveLength(1);
 });
 
-test("after a hard end the next start works at once", async () => {
+test("starts without a delay after it was killed", async () => {
   const first = await machine.start();
   process.kill(first.pid, "SIGKILL");
   await first.exited;
@@ -26,7 +26,7 @@ test("after a hard end the next start works at once", async () => {
   expect(await machine.processes()).toEqual([]);
 });
 
-test("a machine that got another name still opens its window", async () => {
+test("opens its window after the computer was renamed", async () => {
   const profile = join(machine.home, ".config", "Ostrand", "Browser");
   await mkdir(profile, { recursive: true });
   await symlink("old-name-1234", join(profile, "SingletonLock"));
@@ -34,7 +34,7 @@ test("a machine that got another name still opens its window", async () => {
   expect(await app.ask("launchFacts")).toBeTruthy();
 });
 
-test("a start without a usable display or profile folder says so at once", async () => {
+test("says immediately if there is no usable display or profile folder", async () => {
   const { DISPLAY } = machine.environment;
   machine.environment.DISPLAY = ":7777";
   const blind = machine.launch();
@@ -52,7 +52,7 @@ test("a start without a usable display or profile folder says so at once", async
   );
 });
 
-test("a double click opens one picker, wholly on the screen", async () => {
+test("opens one picker after a double click, completely on the screen", async () => {
   const app = await machine.start();
   const driver = await app.page.context().newCDPSession(app.page);
   const { windowId } = await driver.send("Browser.getWindowForTarget");
@@ -73,7 +73,7 @@ test("a double click opens one picker, wholly on the screen", async () => {
   await app.quit();
 });
 
-test("by keyboard alone the picker makes a folder and answers its path", async () => {
+test("creates and chooses a folder in the picker with only the keyboard", async () => {
   await mkdir(join(machine.home, "existing"));
   const app = await machine.start();
   const picked = app.ask("pickBoardFolder");

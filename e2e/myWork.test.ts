@@ -71,7 +71,7 @@ async function pressNext(page: Page, name: string | RegExp): Promise<void> {
   await page.keyboard.press("Enter");
 }
 
-test("a task goes from its writing to the merge in one drawer, by eight presses", async () => {
+test("takes a task from its creation to the merge in one drawer, with eight clicks", async () => {
   await agentReturns("REVIEW_READY", "The list is in order.");
   const app = await startOnBoard();
   const { page } = app;
@@ -107,7 +107,7 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
   await next.page.getByText(/^Landed — /).waitFor();
 });
 
-test("each step of a hard road is named, and has the focus", async () => {
+test("names and focuses each step of a task with many problems", async () => {
   await machine.installProgram(
     "codex",
     `grep -q wrong list.txt && echo sorted > list.txt || echo wrong > list.txt
@@ -154,7 +154,7 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   await stands("You sent this back — its agent hasn’t run again yet.");
 });
 
-test("an agent of the operator's own works at its first try, and nobody reads its id", async () => {
+test("runs a custom agent at the first attempt, and shows its name instead of its id", async () => {
   await agentReturns("REVIEW_READY", "Sorted by mine.", "mybot");
   const app = await startOnBoard();
   const { page } = app;
@@ -186,7 +186,7 @@ test("an agent of the operator's own works at its first try, and nobody reads it
   await expectNoId();
 });
 
-test("after a quit all pages say the same of the agent that works on, and of its end", async () => {
+test("shows an agent that continued after quitting, and its end, the same way on all pages", async () => {
   await machine.installProgram("codex", `while [ ! -e ${board}-go ]; do sleep 0.1; done`);
   const app = await startOnBoard();
   await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
@@ -244,7 +244,7 @@ test("after a quit all pages say the same of the agent that works on, and of its
   expect(await panels.getByRole("button", { name: "Run again" }).count()).toBeLessThan(2);
 });
 
-test("a return that is sent back comes again with its own words and changes", async () => {
+test("shows the new text and changes after returned work was sent back", async () => {
   await agentReturns("REVIEW_READY", "First round.");
   const { page, drawer, press } = await runInDrawer();
   await drawer.getByText("“First round.”").waitFor();
@@ -262,7 +262,7 @@ test("a return that is sent back comes again with its own words and changes", as
   expect(await drawer.getByText("First round.").count()).toBe(0);
 });
 
-test("blocked and parked tasks go on from their drawer", async () => {
+test("continues blocked and parked tasks from their drawer", async () => {
   await agentReturns("BLOCKED", "Which way?");
   const { page, row, drawer, press } = await runInDrawer();
   await drawer.getByText("This is blocked").waitFor();
@@ -284,7 +284,7 @@ test("blocked and parked tasks go on from their drawer", async () => {
   await drawer.getByText(/^Started — /).waitFor();
 });
 
-test("a returned task that is moved to another agent is started with that one", async () => {
+test("starts a returned task with the new agent after it was reassigned", async () => {
   await agentReturns("REVIEW_READY", "Sorted upwards.");
   const { page, drawer, press } = await runInDrawer();
   await drawer.getByText("“Sorted upwards.”").waitFor();
@@ -304,7 +304,7 @@ test("a returned task that is moved to another agent is started with that one", 
   expect(await drawer.getByRole("button", { name: "Accept", exact: true }).count()).toBe(1);
 });
 
-test("the open task follows the list by keyboard, and Escape leads back to its row", async () => {
+test("changes the open task with the arrow keys, and returns to its row with Escape", async () => {
   const app = await startOnBoard(async (begun) => {
     await begun.ask("scanBoardFolder", board, { connect: true });
     for (const title of ["First", "Second"]) {

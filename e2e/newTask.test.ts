@@ -37,7 +37,7 @@ const focused = (page: Page) =>
     return label?.textContent ?? element?.getAttribute("aria-label") ?? element?.textContent;
   });
 
-test("a task is written by keyboard alone, whoever calls for the sheet meanwhile", async () => {
+test("creates a task with only the keyboard, even if the form is requested again meanwhile", async () => {
   const { page } = await startOnBoard();
   for (const [index, { label, path }] of RAIL_DESTINATIONS.entries()) {
     await page.keyboard.press(`Control+${index + 1}`);
@@ -103,7 +103,7 @@ test("a task is written by keyboard alone, whoever calls for the sheet meanwhile
   await page.getByRole("dialog", { name: "Story for Count them" }).waitFor();
 });
 
-test("what the main process refuses stands in the sheet, and nothing typed is lost", async () => {
+test("shows in the form why a task was refused, and keeps what was typed", async () => {
   const app = await startOnBoard();
   const { page } = app;
   await app.ask("saveAgentProfile", { boardFolderPath: board, agent: { name: "Vendor" } });

@@ -28,7 +28,7 @@ async function startOnNotes(): Promise<RunningApp> {
   return app;
 }
 
-test("working notes outlive a reload, the end of all processes and the storage of earlier builds", async () => {
+test("keeps working notes after a reload, a crash and an update from an earlier version", async () => {
   let app = await machine.start();
   await createTask(app, board, "codex");
   await openOnBoard(app, board);

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { repositoryAt } from "../main/repository/testing/testRepository.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
-test("a parked task starts again at once, and its pasted return can be accepted", async () => {
+test("starts a parked task again, and accepts its pasted return", async () => {
   const { machine, board, repository } = await openWorkshop(["test", "-e", "done.txt"]);
   onTestFinished(machine.close);
   const app = await machine.start();

@@ -14,7 +14,7 @@ afterEach(() => machine.close());
 
 const address = ({ page }: RunningApp) => page.evaluate(() => location.hash);
 
-test("each click on a notice leads to its task, a second one as well", async () => {
+test("opens the task of a notification with each click, even the second", async () => {
   const app = await machine.start();
   await openOnBoard(app, board);
   await app.page.keyboard.press("Control+2");
@@ -36,7 +36,7 @@ test("each click on a notice leads to its task, a second one as well", async () 
   expect(seen.map(({ focusTaskId }) => focusTaskId)).toEqual(["TASK-0007", "TASK-0007"]);
 });
 
-test("a task asked for while the board is restored waits for it, and a board that is gone is named", async () => {
+test("opens a requested task once the board is restored, and names a missing board", async () => {
   const first = await machine.start();
   await openOnBoard(first, board);
   await first.quit();
@@ -51,7 +51,7 @@ test("a task asked for while the board is restored waits for it, and a board tha
   expect(await third.page.getByRole("dialog").count()).toBe(0);
 });
 
-test("the pictures of a page are taken as soon as it stands", async () => {
+test("marks a page as ready for screenshots as soon as it is complete", async () => {
   const out = join(machine.home, "pictures");
   await mkdir(join(board, "queue"));
   Object.assign(machine.environment, {
@@ -64,7 +64,7 @@ test("the pictures of a page are taken as soon as it stands", async () => {
   expect(await readdir(out)).toEqual(["agents-day-ops.png", "agents-night-ops.png"]);
 });
 
-test("a section of the settings is reached by its address, and its events can be copied", async () => {
+test("opens a section of the settings by its address, and copies the logged events", async () => {
   const app = await machine.start();
   const { page } = app;
   await openOnBoard(app, board);

@@ -39,7 +39,7 @@ async function press(label: string): Promise<void> {
   await clickToClose(box, label);
 }
 
-test("a plain folder becomes a repository with one click and one question", async () => {
+test("turns an ordinary folder into a repository with one click and one question", async () => {
   project.write({ ".env": "KEY=1", "node_modules/x.js": "", "index.js": "" });
   const picked = pickProject();
   await press("Make this a repository");
@@ -58,7 +58,7 @@ test("a plain folder becomes a repository with one click and one question", asyn
   expect(await readFile(gitSettings, "utf8")).toBe("[user]\nuseConfigOnly = true\n");
 });
 
-test("a secret that the project's own rules bring back is named, and Try again finishes", async () => {
+test("names a secret file that the project's own rules include, and finishes with Try again", async () => {
   await writeFile(gitSettings, "[user]\nname = Ana\nemail = ana@example.com\n");
   project.write({ ".env": "KEY=1", ".gitignore": "!.env\n" });
   const picked = pickProject();

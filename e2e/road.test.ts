@@ -47,7 +47,7 @@ const block = "\\n## TAVRIN_SIGNAL\\n\\n\`\`\`text\\n" + contract + "\\n\`\`\`\\
 for (const file of [instructions, after("Packet: ")]) appendFileSync(file, block);
 `;
 
-test("a task goes the whole road, and each step is on the record", async () => {
+test("takes a task through all steps, and records each of them", async () => {
   const app = await machine.running();
   const target = await createTask(app, board, "claude");
   const dispatch: DispatchRequest = {
@@ -124,7 +124,7 @@ test("a task goes the whole road, and each step is on the record", async () => {
   expect(await stateNow()).toBe("IN_PROGRESS");
 });
 
-test("while a dispatch checks out a slow repository the window and the board answer", async () => {
+test("keeps window and board responsive while a slow repository is being checked out", async () => {
   const checkingOut = `${board}-checking-out`;
   const go = `${board}-go`;
   const hook = join(repository.top, ".git", "hooks", "post-checkout");

@@ -28,7 +28,7 @@ async function runOf(app: RunningApp, runId: string): Promise<RunEventPayload | 
   return runs.find((run) => run.runId === runId);
 }
 
-test("a task is created, handed over, run, checked and accepted", async () => {
+test("creates, dispatches, runs, checks and accepts a task", async () => {
   await installCodex(`echo first; while [ ! -e ${machine.home}/go ]; do sleep 0.1; done
 echo done > done.txt; git add -A; git commit -qm Sort
 ${printReturn}`);
@@ -70,7 +70,7 @@ ${printReturn}`);
   await app.quit();
 });
 
-test("an agent that is kept at quit works on, and the next start knows it", async () => {
+test("leaves an agent running when quitting, and finds it after the next start", async () => {
   const end = join(machine.home, "end");
   await installCodex(`i=0; while [ $i -lt 1500 ] && [ ! -e ${end} ]; do
 yes line | head -c 100000; sleep 0.1; i=$((i+1)); done
@@ -110,7 +110,7 @@ echo > ${machine.home}/last`);
  */
 const FAMILY = `setsid sleep 601 & (trap '' TERM; while :; do sleep 0.2; done) & sleep 600`;
 
-test("Stop and quit leaves a killed run and no process", async () => {
+test("stops the run and all its processes with Stop and quit", async () => {
   await installCodex(FAMILY);
   const app = await machine.start();
   const { runId } = await app.ask("startAgentRun", await dispatchTask(app));
@@ -124,7 +124,7 @@ test("Stop and quit leaves a killed run and no process", async () => {
   await next.quit();
 });
 
-test("a leftover of a killed application is offered, reclaimed and gone", async () => {
+test("offers to stop processes left by a killed app, and stops them", async () => {
   await installCodex(FAMILY);
   const app = await machine.start();
   const { pid } = await app.ask("startAgentRun", await dispatchTask(app));

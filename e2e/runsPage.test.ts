@@ -54,7 +54,7 @@ async function prepare(page: Page, task: string, agent: string | RegExp): Promis
 
 const panelOf = (page: Page, task: string) => page.getByRole("article", { name: `on ${task}` });
 
-test("an agent gets a task, prints, returns, and leads to its review", async () => {
+test("gives an agent a task, shows its output and return, and links to the review", async () => {
   await installCodex(`echo first; while [ ! -e ${board}-go ]; do sleep 0.1; done
 echo done > done.txt; git add -A; git commit -qm Sort
 ${printReturn}`);
@@ -75,7 +75,7 @@ ${printReturn}`);
   await waitFor("the board", () => page.url().endsWith("#/board") || undefined);
 });
 
-test("an agent that prints without a pause holds up neither the search nor another's stop", async () => {
+test("stays responsive while an agent prints constantly", async () => {
   await installCodex(`case $PWD in *TASK-0001) exec sleep 600;; esac
 yes 'one more line' | head -c 200000000; exec sleep 600`);
   const app = await openRuns();
@@ -97,7 +97,7 @@ yes 'one more line' | head -c 200000000; exec sleep 600`);
   await panelOf(page, "TASK-0002").getByText("Stopped", { exact: true }).waitFor();
 });
 
-test("while nothing is heard of the runs, the page speaks of the past", async () => {
+test("shows the runs as last seen while no new data arrives", async () => {
   await installCodex("exec sleep 600");
   const app = await openRuns();
   const { page } = app;
@@ -115,7 +115,7 @@ test("while nothing is heard of the runs, the page speaks of the past", async ()
 /** Matches the messages for a run that waits for processor time or memory. */
 const NO_SLOT = /at capacity|holding:/;
 
-test("a start without a free slot says why it waits, and what became of it", async () => {
+test("says why a start has to wait, and shows its result", async () => {
   await installCodex("exec sleep 600");
   const app = await openRuns();
   const { page } = app;
@@ -153,7 +153,7 @@ test("a start without a free slot says why it waits, and what became of it", asy
   }
 });
 
-test("an agent that was kept at quit is offered as a leftover, and its end is on the record", async () => {
+test("offers to stop an agent that was left running, and records its end", async () => {
   await installCodex("exec sleep 600");
   const app = await openRuns();
   await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
@@ -175,7 +175,7 @@ test("an agent that was kept at quit is offered as a leftover, and its end is on
   expect((await record()).match(/"state":"(?:PLANNED|RECLAIMED)"/g)).toHaveLength(2);
 });
 
-test("after a crash the agent that lives on is listed, and makes way when it is stopped", async () => {
+test("lists an agent that survived a crash, and frees its lane when it is stopped", async () => {
   // A script that starts several processes instead of becoming the agent.
   await installCodex(`setsid sleep 601 & (trap '' TERM; while :; do sleep 0.2; done) & sleep 600`);
   const app = await openRuns();
@@ -201,7 +201,7 @@ test("after a crash the agent that lives on is listed, and makes way when it is 
   await panel.getByText("Stopped", { exact: true }).nth(1).waitFor();
 });
 
-test("an agent of the operator's own runs by exactly the command that he approved", async () => {
+test("runs a custom agent only with exactly the approved command", async () => {
   await machine.installProgram("vendor", 'echo "ran with $1"; exec sleep 600');
   const { page } = await openRuns(1);
   await press(page, "Start an agent");
@@ -233,7 +233,7 @@ test("an agent of the operator's own runs by exactly the command that he approve
   await panelOf(page, "TASK-0001").getByText("Stopped", { exact: true }).waitFor();
 });
 
-test("a batch ends at the first agent that can't start", async () => {
+test("stops a batch at the first agent that can't start", async () => {
   await installCodex("exec sleep 600");
   const { page } = await openRuns(3);
   await page.getByText("Run independent tasks with your band").click();
@@ -264,7 +264,7 @@ test("a batch ends at the first agent that can't start", async () => {
   await page.getByText("The batch ended when its page was left: 0 of 1 task started.").waitFor();
 });
 
-test("usage that reaches the brake is told of everywhere, and holds the next start", async () => {
+test("shows on all pages that the usage limit was reached, and starts nothing more", async () => {
   await installCodex(`printf 'tokens used\\n5,000\\n'; exec sleep 600`);
   const app = await openRuns(1);
   const { page } = app;
@@ -281,7 +281,7 @@ test("usage that reaches the brake is told of everywhere, and holds the next sta
   await app.ask("setBudgetCeiling", 0);
 });
 
-test("another page leads to an agent's declaration, once", async () => {
+test("opens an agent's declaration from another page, but only once", async () => {
   const { page } = await openRuns();
   await page.evaluate(() => {
     const state = { usr: { declareAgent: "Claude Code" }, key: "link", idx: 1 };

@@ -56,7 +56,7 @@ async function agentsReturn(
 const bannerOf = ({ page }: RunningApp) =>
   page.getByRole("region", { name: "Agent runs that named the same files" });
 
-test("two returns on the same file are told of, and what was ruled out is marked", async () => {
+test("reports two returns that changed the same file, and marks what was ruled out", async () => {
   const app = await machine.start();
   const { page } = app;
   // The third agent works on another repository, where only the name of the file is the same.
@@ -83,7 +83,7 @@ test("two returns on the same file are told of, and what was ruled out is marked
   await app.quit();
 });
 
-test("once the operator allows it, a referee reads each pair, and only once", async () => {
+test("lets a referee check each pair once, after the operator has allowed it", async () => {
   const service = await useService(machine);
   const { paid } = playHosted(service);
   await openKeyring(machine);

@@ -20,7 +20,7 @@ async function openSettings(): Promise<RunningApp> {
   return app;
 }
 
-test("a command of 2,000 characters can be read whole, and opens an agent only as it was approved", async () => {
+test("shows a command of 2,000 characters completely, and starts an agent only with the approved one", async () => {
   await machine.installProgram("vendor", `echo "$@" > "${machine.home}/opened"`);
   const app = await openSettings();
   const { page } = app;
@@ -46,7 +46,7 @@ test("a command of 2,000 characters can be read whole, and opens an agent only a
   await app.quit();
 });
 
-test("the account is as the main process has it, also after Settings were left", async () => {
+test("shows the main process's state of the account, even after leaving Settings", async () => {
   const service = await useService(machine);
   await openKeyring(machine);
   const app = await openSettings();

@@ -32,7 +32,7 @@ async function openNotes(): Promise<RunningApp> {
   return app;
 }
 
-test("a task has one page, which keeps what was said and what wasn't sent yet", async () => {
+test("keeps one page for each task, with its conversation and unsent text", async () => {
   const app = await openNotes();
   const { page } = app;
   const thread = page.getByRole("region", { name: "Task thread" });
@@ -69,7 +69,7 @@ test("a task has one page, which keeps what was said and what wasn't sent yet", 
   ]);
 });
 
-test("a launch goes on without its page, and stays on its own board", async () => {
+test("continues a launch when its page closes, and keeps it on its own board", async () => {
   await installSorter(machine, "codex", { state: "REVIEW_READY", verdict: "In order." });
   const app = await openNotes();
   const { page } = app;

@@ -68,7 +68,7 @@ async function waitForSightOf(place: Locator): Promise<void> {
   });
 }
 
-test("the Code tab follows an agent from round to round", async () => {
+test("updates the Code tab for each round of an agent", async () => {
   await codexWrites("first round");
   const app = await machine.running();
   const { page } = app;
@@ -97,7 +97,7 @@ test("the Code tab follows an agent from round to round", async () => {
   await page.getByText(/^Diff unavailable: /).waitFor();
 });
 
-test("the proof record has real times, and its check reads the log on disk with each press", async () => {
+test("shows real times in the proof record, and reads the log from disk for each check", async () => {
   const app = await machine.running();
   const { page } = app;
   for (const _ of [1, 2, 3]) await dispatchToCodex(app, board, repository);
@@ -135,7 +135,7 @@ test("the proof record has real times, and its check reads the log on disk with 
   expect(await pane.evaluate((it) => it.scrollWidth - it.clientWidth)).toBe(0);
 });
 
-test("a pack is found again after its tab was left, and says when the record is damaged", async () => {
+test("keeps an exported file when its tab closes, and says if the record is damaged", async () => {
   const app = await machine.running();
   const { page } = app;
   const run = await dispatchToCodex(app, board, repository);
@@ -196,7 +196,7 @@ function markupFor(origin: string): string {
 \`\`\``;
 }
 
-test("of two returns one is chosen, and neither of them can do anything", async () => {
+test("lets the operator choose one of two returns, and runs no code from either", async () => {
   const heard: string[] = [];
   const server = await serveLocally(({ url = "" }, response) => {
     heard.push(url);
@@ -257,7 +257,7 @@ test("of two returns one is chosen, and neither of them can do anything", async 
   expect(await next.page.locator(".decision").count()).toBe(1);
 });
 
-test("a hosted reviewer hears of no key, and of his task behind a long log", async () => {
+test("sends a hosted reviewer no credentials, and his task even with a long log", async () => {
   const hosted = await openWorkshop(["true"]);
   onTestFinished(hosted.machine.close);
   board = hosted.board;
@@ -281,7 +281,7 @@ test("a hosted reviewer hears of no key, and of his task behind a long log", asy
   expect(prompt).toMatch(/should run next\.$/);
 });
 
-test("from the plan to the source, and to the checks that its repository lacks", async () => {
+test("leads from the plan to the source, and offers checks if its repository has none", async () => {
   const shop = makeTestRepository(`${board}-other`, {
     "package.json": JSON.stringify({ scripts: { test: "true" } }),
     "docs/notes.md": "Notes\n",

@@ -25,7 +25,7 @@ beforeEach(async () => {
 });
 afterEach(() => machine.close());
 
-test("an update is installed after the question about live runs, and never against it", async () => {
+test("installs an update only if the operator agrees to end live runs", async () => {
   const trace = join(machine.home, "installed");
   // The installer waits until the app has closed, as it should.
   feed.publish(

@@ -99,7 +99,7 @@ async function writeTask(page: Page, text: string): Promise<void> {
   await page.getByText("Mission ready").waitFor();
 }
 
-test("without an account, work stays in the browser and nobody else is asked", async () => {
+test("keeps work without an account in the browser, and sends nothing", async () => {
   const page = await context.newPage();
   const asked = new Set<string>();
   page.on("request", (request) => asked.add(new URL(request.url()).origin));
@@ -135,7 +135,7 @@ test("without an account, work stays in the browser and nobody else is asked", a
   expect([...asked]).toEqual([withoutService]);
 });
 
-test("where nothing can be stored, the page works and says so", async () => {
+test("works without storage, and says that nothing is kept", async () => {
   await context.addInitScript(() =>
     Object.defineProperty(window, "localStorage", {
       get() {
@@ -150,7 +150,7 @@ test("where nothing can be stored, the page works and says so", async () => {
   expect(await recentTasks(page)).toEqual(["For now"]);
 });
 
-test("a sign-in that runs out covers the work, and another account never sees it", async () => {
+test("covers the work when the session expires, and never shows it to another account", async () => {
   const page = await open(withService);
   const credits = service.hold(CREDITS);
   await signIn(page);
@@ -188,7 +188,7 @@ test("a sign-in that runs out covers the work, and another account never sees it
   expect(stored).not.toMatch(/ada|refresh-/i);
 });
 
-test("the balance is the same in the rail, the menu and Settings", async () => {
+test("shows the same balance in the navigation, the menu and Settings", async () => {
   const page = await open(withService);
   await signIn(page);
   await page.locator(".rail .run-mode", { hasText: "Cloud · metered$12.50" }).waitFor();
@@ -207,7 +207,7 @@ test("the balance is the same in the rail, the menu and Settings", async () => {
   await page.locator(".rail .run-mode", { hasText: "$3.00" }).waitFor();
 });
 
-test("a review comes into the conversation, but not after signing out", async () => {
+test("adds a review to the conversation, but not after signing out", async () => {
   const page = await open(withService);
   await signIn(page);
   await writeTask(page, "Sell tea");
@@ -228,7 +228,7 @@ test("a review comes into the conversation, but not after signing out", async ()
   expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("Sound.");
 });
 
-test("a redirect never carries the password on", async () => {
+test("never sends the password to another server after a redirect", async () => {
   const other = await startAccountService();
   cleanups.push(other.close);
   other.pageOrigin = withService;
@@ -242,7 +242,7 @@ test("a redirect never carries the password on", async () => {
   expect(other.requests).toEqual([]);
 });
 
-test("Microsoft and Google sign in, and a popup that is closed leaves no message", async () => {
+test("signs in with Microsoft and Google, and shows no error for a closed popup", async () => {
   await playMicrosoft();
   await context.route("https://accounts.google.com/gsi/client", (route) =>
     route.fulfill({ contentType: "text/javascript", body: GOOGLE_BUTTON }),
@@ -350,7 +350,7 @@ const GOOGLE_BUTTON = `
   } } };
 `;
 
-test("two tabs list each other's tasks, and signing out ends both", async () => {
+test("lists the tasks of another tab, and signs out in both", async () => {
   const first = await open(withService);
   await signIn(first);
   // Some providers don't return an e-mail address.
@@ -371,7 +371,7 @@ test("two tabs list each other's tasks, and signing out ends both", async () => 
   expect(await recentTasks(second)).toEqual([]);
 });
 
-test("an answer that comes after another sign-in removes nobody's work", async () => {
+test("keeps the current work when an answer for an earlier session arrives", async () => {
   const first = await open(withService);
   const second = await open(withService);
   const login = service.hold("/v1/auth/login");
@@ -389,7 +389,7 @@ test("an answer that comes after another sign-in removes nobody's work", async (
   await first.getByRole("button", { name: "bob", exact: true }).waitFor();
 });
 
-test("a page that comes back from the browser's memory shows nothing of somebody who has left", async () => {
+test("shows nothing of a signed-out account when the browser restores a page", async () => {
   const page = await open(withService);
   await signIn(page);
   await page.getByRole("textbox", { name: "The work" }).fill("Half a sen");
@@ -401,7 +401,7 @@ test("a page that comes back from the browser's memory shows nothing of somebody
   expect(await page.getByRole("textbox", { name: "The work" }).inputValue()).toBe("");
 });
 
-test("a long e-mail pushes nothing out of its place", async () => {
+test("keeps the layout with a long e-mail address", async () => {
   const page = await open(withService);
   await page.setViewportSize({ width: 600, height: 900 });
   await signIn(page, `${"a".repeat(308)}@example.com`);

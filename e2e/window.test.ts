@@ -13,7 +13,7 @@ beforeEach(async () => {
 });
 afterEach(() => machine.close());
 
-test("one window answers its own page, hears a second start and leaves nothing behind", async () => {
+test("opens one window, notices a second start, and leaves nothing behind", async () => {
   const app = await machine.start();
   expect(await app.ask("launchFacts")).toEqual({ windowRestored: false, osMajor: "linux" });
   await expect(app.ask("probeAgentAuth", "here")).rejects.toThrow(
@@ -31,7 +31,7 @@ test("one window answers its own page, hears a second start and leaves nothing b
   expect(await machine.processes()).toEqual([]);
 });
 
-test("no other page reaches the main process, and the application comes back", async () => {
+test("keeps other pages away from the main process, and returns to the app", async () => {
   const foreign = join(machine.home, "report.html");
   await writeFile(foreign, "<title>Foreign</title>");
   const app = await machine.start();
@@ -61,7 +61,7 @@ test("no other page reaches the main process, and the application comes back", a
   }
 });
 
-test("markup in the page runs no script of another folder", async () => {
+test("runs no script from another folder that markup refers to", async () => {
   const planted = join(machine.home, "planted.js");
   await writeFile(planted, "window.planted = true;");
   const app = await machine.start();
@@ -82,7 +82,7 @@ test("markup in the page runs no script of another folder", async () => {
   await app.quit();
 });
 
-test("the browser's own shortcuts are dead, and those for writing live", async () => {
+test("disables the browser's own shortcuts, but not those for editing text", async () => {
   const expected = {
     "Control+t": "dead",
     "Control+r": "dead",
@@ -106,7 +106,7 @@ test("the browser's own shortcuts are dead, and those for writing live", async (
   expect(seen).toEqual(Object.values(expected));
 });
 
-test("the window opens where it was left, in its theme, with what the page stored", async () => {
+test("restores the window's position, its theme and the page's stored values", async () => {
   const first = await machine.start();
   const place = { left: 120, top: 80, width: 1100, height: 760 };
   await moveWindow(first.page, place);
@@ -136,7 +136,7 @@ test("the window opens where it was left, in its theme, with what the page store
   expect((await second.ask("loadPageValues")).values).toContainEqual(["last word", "kept"]);
 });
 
-test("a screen that can't be drawn gives way to the error page; Reload brings back the first", async () => {
+test("shows the error page if a page can't be rendered, and the first page after Reload", async () => {
   const { page } = await machine.start();
   // After this, the first screen is the one for a board.
   await page.getByText("Record kept at").waitFor();
