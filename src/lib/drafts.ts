@@ -17,7 +17,7 @@ export interface DraftForm<Draft> {
 const keyOf = ({ name }: { name: string }, place: string) => `cv.${name}.draft.${place}`;
 const KEY = /^cv\.[a-z-]+\.draft\./;
 
-/** The drafts by key, as the JSON text that is stored. */
+/** The stored texts by key: a string as it is, everything else as JSON. */
 const drafts = createStore<ReadonlyMap<string, string>>()(() => new Map(storedDrafts()));
 
 /** `place` names what the form belongs to, such as a board, a task or a lane. */
