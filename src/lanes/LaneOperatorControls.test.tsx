@@ -36,15 +36,17 @@ type Work = Awaited<ReturnType<typeof makeReturnedWork>>;
 function Panel({
   work,
   reviewable = true,
+  changes = 0,
   ...rest
-}: { work: Work } & Partial<ComponentProps<typeof LaneOperatorControls>>) {
+}: { work: Work; changes?: number } & Partial<ComponentProps<typeof LaneOperatorControls>>) {
   const { boardFolderPath, filePath } = work.request;
   const [ops, setOps] = useState<OpsSnapshot | null>(null);
   const refresh = useCallback(
     () => void reads.push(readOpsSnapshot(boardFolderPath).then(setOps)),
     [boardFolderPath],
   );
-  useEffect(refresh, [refresh]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the board is read
+  useEffect(refresh, [refresh, changes]);
   return (
     <LaneOperatorControls
       ops={ops}
@@ -232,7 +234,7 @@ test.each([
 
 test("what was written for a lane goes along when another program moves the task", async () => {
   const work = await returnedTask();
-  const { rerender } = render(<Panel key="before" work={work} />);
+  const { rerender } = render(<Panel work={work} />);
   await press("HOLD");
   type("Typed operator reason", "Wrong branch.");
   await press("Cancel hold");
@@ -250,7 +252,7 @@ test("what was written for a lane goes along when another program moves the task
     laneCommandAssignmentId: assignment?.assignmentId ?? "",
     laneCommandRequestId: "request-1",
   });
-  rerender(<Panel key="after" work={work} />);
+  rerender(<Panel work={work} changes={1} />);
   await screen.findByText(/^TASK-0042 was moved to Codex meanwhile\./, {}, SLOW);
   await press("STEER");
   screen.getByDisplayValue("Keep it small.");

@@ -13,7 +13,7 @@ import { LaneCommandControl } from "./LaneCommandControl.js";
 import { LaneHoldControl } from "./LaneHoldControl.js";
 import { LaneStartControl } from "./LaneStartControl.js";
 import { isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
-import { type BegunAct, dropFinishedActs, useLaneActsOfTask } from "./laneActs.js";
+import { type BegunAct, dropFinishedActs, dropOpenDialogs, useLaneActsOfTask } from "./laneActs.js";
 import { lanesBefore } from "./laneAssignments.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "./laneTarget.js";
 import { isUnderWay } from "./requestChanges.js";
@@ -53,7 +53,13 @@ export function LaneOperatorControls(props: Props) {
   const { ops } = props;
   const board = props.boardFolderPath ?? "";
   const taskId = normalizeTaskId(props.taskId);
-  useEffect(() => () => dropFinishedActs(board, taskId), [board, taskId]);
+  useEffect(
+    () => () => {
+      dropFinishedActs(board, taskId);
+      dropOpenDialogs(board, taskId);
+    },
+    [board, taskId],
+  );
   const dropStart = () => dropFinishedActs(board, taskId, (name) => name === "start");
   // A new return has come in, so the results on screen are about the previous one.
   useEffectOnTurn(props.reviewable, () => dropFinishedActs(board, taskId));

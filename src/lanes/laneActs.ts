@@ -159,6 +159,20 @@ export function dropFinishedActs(
   );
 }
 
+/** HOLD, STEER and REASSIGN are about the lane itself, and not about one of its returns. */
+const isOnLane = (name: LaneActName) => name === "hold" || name === "command";
+
+/** Forgets that a dialog was open, because the page on which it was is gone. The draft is kept. */
+export function dropOpenDialogs(boardFolderPath: string, taskId: string): void {
+  drop(
+    ({ name, place, phase }) =>
+      place.boardFolderPath === boardFolderPath &&
+      place.taskId === taskId &&
+      isOnLane(name) &&
+      phase.kind === "draft",
+  );
+}
+
 function drop(isDone: (act: BegunAct) => boolean): void {
   const held = acts.getState();
   const left = [...held].filter(([, act]) => IS_UNDER_WAY[act.phase.kind] || !isDone(act));
@@ -195,6 +209,6 @@ export function followLaneRound(place: LanePlace, round: LaneRound): void {
       act.place.boardFolderPath === boardFolderPath &&
       act.place.taskId === taskId &&
       places.includes(act.place.lane) &&
-      (isNewReturn || act.name === "start"),
+      (isNewReturn ? !isOnLane(act.name) : act.name === "start"),
   );
 }
