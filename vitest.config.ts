@@ -1,6 +1,9 @@
 import { defineConfig } from "vitest/config";
 
-/** Files share processes, and each begins anew. Limits only count where a test fails. */
+/**
+ * Test files share processes, but each starts with fresh modules. The time limits only matter when
+ * a test fails.
+ */
 const shared = {
   isolate: false,
   testTimeout: 60_000,
@@ -9,9 +12,9 @@ const shared = {
 
 export default defineConfig({
   test: {
-    // Each waits for other programs half of its time.
+    // Each test spends half of its time waiting for other programs.
     maxWorkers: "100%",
-    // In the order of their names: the journeys take longest, so they begin first.
+    // Projects run in the order of their names. The journeys take longest, so they come first.
     projects: [
       {
         test: {

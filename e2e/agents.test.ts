@@ -13,7 +13,7 @@ let board: string;
 
 const binOf = ({ home }: Machine) => join(home, "bin");
 
-/** A machine without any of the outside programs. */
+/** Opens a machine without any other programs. */
 async function openBareMachine(): Promise<Machine> {
   const bare = await openMachine();
   await mkdir(binOf(bare));
@@ -43,7 +43,7 @@ const recordTypes = async () =>
     .filter(Boolean)
     .map((line) => JSON.parse(line).type);
 
-test("a damaged list of agents moves no task, and one press brings the agents back", async () => {
+test("leaves all tasks as they are if the list of agents is damaged, and repairs it with one click", async () => {
   const app = await machine.running();
   await createTask(app, board, "codex");
   await app.ask("readOpsSnapshot", board);
@@ -69,7 +69,7 @@ test("a damaged list of agents moves no task, and one press brings the agents ba
   expect(await recordTypes()).toEqual(["agent_registry_repair"]);
 });
 
-test("the operator changes the list of agents, and each change is on the record", async () => {
+test("lets the operator change the list of agents, and records each change", async () => {
   const app = await startWithBoard();
   const { agents } = await app.ask("readOpsSnapshot", board);
   expect(agents.map(({ id }) => id)).toEqual(["codex", "claude", "cursor", "kimi"]);
@@ -95,7 +95,7 @@ test("the operator changes the list of agents, and each change is on the record"
   await once(holder, "close");
 });
 
-test("an agent is woken by the approved command alone, and outlives the console", async () => {
+test("opens an agent only with the approved command, and leaves it running after quitting", async () => {
   const app = await startWithBoard();
   const vendor = await makeStandIn(
     binOf(machine),
@@ -137,11 +137,11 @@ test("an agent is woken by the approved command alone, and outlives the console"
   expect((await vendor.seen()).args).toEqual(["--task", title]);
 });
 
-test("installed agents are found and never run, and their sign-in is judged from evidence", async () => {
+test("finds installed agents without running them, and whether they are signed in", async () => {
   const own = await openBareMachine();
   onTestFinished(own.close);
   const bin = binOf(own);
-  // This computer may have agents of its own.
+  // The real computer may have agents installed, so its search path isn't used.
   own.environment.PATH = bin;
   const browser = findBrowser();
   if (browser) await symlink(browser, join(bin, basename(browser)));
@@ -175,7 +175,7 @@ test("installed agents are found and never run, and their sign-in is judged from
   await app.quit();
 });
 
-test("one press connects the coding tools and the guard, and changes nothing else in their settings", async () => {
+test("connects the coding tools and the guard with one click, and changes no other settings", async () => {
   const own = await openBareMachine();
   onTestFinished(own.close);
   for (const name of ["claude", "codex"]) await makeProgram(join(binOf(own), name), "exit 0");

@@ -22,7 +22,7 @@ beforeEach(async () => {
 });
 
 /**
- * A stand-in for an agent: it writes into the packet at once, works in its copy, and returns as its
+ * Replaces an agent. It writes into the packet immediately, works in its copy, and returns as its
  * instructions say, in their file and in the packet.
  */
 const AGENT = `
@@ -55,7 +55,9 @@ async function installAgents(): Promise<void> {
   }
 }
 
-/** No copy of the repository is ready until the answer is called. */
+/**
+ * Prevents new copies of the repository from being finished, until the returned function is called.
+ */
 async function blockNewCopies(): Promise<() => Promise<void>> {
   const hooks = join(repository.top, ".git", "hooks");
   const sign = `${board}-go-on`;
@@ -66,7 +68,7 @@ async function blockNewCopies(): Promise<() => Promise<void>> {
   return () => writeFile(sign, "");
 }
 
-/** Opens the working notes of a new task, for which these agents are to work. */
+/** Opens the working notes of a new task for these agents. */
 async function openNotes(app: RunningApp, agents: readonly string[]): Promise<string> {
   const { page } = app;
   const { taskId } = await createTask(app, board, "codex");
@@ -94,7 +96,7 @@ async function storedProjects(app: RunningApp) {
 const lane = (page: Page, agent: string) =>
   page.locator(`[data-testid=crew-lane][data-agent=${agent}]`);
 
-test("two agents work on one task in copies of their own, and what they return is merged", async () => {
+test("lets two agents work on one task in separate copies, and merges their work", async () => {
   await installAgents();
   const app = await machine.running();
   const { page } = app;
@@ -141,7 +143,7 @@ test("two agents work on one task in copies of their own, and what they return i
     .waitFor();
 });
 
-test("a launch that was broken off goes on, and work that is sent back comes again", async () => {
+test("continues an interrupted launch, and gets new work after sending it back", async () => {
   await installAgents();
   const release = await blockNewCopies();
   const app = await machine.running();

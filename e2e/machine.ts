@@ -118,7 +118,8 @@ export async function openMachine(): Promise<Machine> {
   }
 
   async function start(args?: readonly string[]): Promise<RunningApp> {
-    // The browser chooses a port and writes it there: any that was free before may be taken by then.
+    // The browser chooses its port and writes it to this file. A port chosen here could be taken
+    // before the browser starts.
     const portFile = join(home, ".config", "Ostrand", "Browser", "DevToolsActivePort");
     await rm(portFile, { force: true });
     const program = launch(args, { CORVANE_E2E_PORT: "0" });

@@ -25,16 +25,19 @@ async function openRecord(): Promise<RunningApp> {
   return app;
 }
 
-/** Presses the button and reads what the page says of the record when the check is over. */
+/**
+ * Clicks the button, and returns what the page says about the record when the check has finished.
+ */
 async function verify(page: Page): Promise<string> {
   const status = page.locator(".figures [role=status]");
   await status.getByText("Checking").waitFor({ state: "detached" });
   const button = page.locator(".page-header").getByRole("button", { name: "Verify chain" });
   return await status.evaluate(
     (element, pressed) => {
-      // A short check begins and ends between two looks from outside.
+      // A short check could begin and end between two requests from the test, so the page itself is
+      // observed.
       const verdict = new Promise<string>((resolve) => {
-        // The page may have begun one by itself a moment ago.
+        // The page may have started a check of its own a moment ago.
         let isChecking = element.textContent.includes("Checking");
         new MutationObserver(() => {
           const text = element.textContent;
@@ -49,7 +52,7 @@ async function verify(page: Page): Promise<string> {
   );
 }
 
-test("a check of the record raises no alarm while others write, and tells damages apart", async () => {
+test("checks the record without false alarms while others write, and distinguishes kinds of damage", async () => {
   await openBoardFolder(board, { connect: true });
   await writeLongLog(board, 5000);
   const { page } = await openRecord();
@@ -68,11 +71,11 @@ test("a check of the record raises no alarm while others write, and tells damage
   const whole = await readFile(log, "utf8");
   const lines = whole.split("\n");
   await writeFile(log, lines.with(2, lines[2]?.replace("parser", "Parser") ?? "").join("\n"));
-  // Nobody has to ask: what the page says of the record doesn't outlive it.
+  // The page notices the change without being asked to check.
   const soon = { timeout: 20_000 };
   await page.getByText("Line 3 of this board's record doesn't match").waitFor(soon);
   await page.getByText("chain breaks at line 3 — review").waitFor();
-  // A writer that is killed in the middle of its line leaves the lock as well.
+  // A program killed while writing a line also leaves its lock behind.
   const repair = page.getByRole("button", { name: "Repair" });
   await writeFile(log, whole);
   expect((await runWriter("append", board, { dieAt: 5 })).signal).toBe("SIGKILL");
@@ -94,7 +97,7 @@ test("a check of the record raises no alarm while others write, and tells damage
   await cp(copy, board, { recursive: true });
   expect(await verify(page)).toContain("the entries still line up");
   for (const name of [".tavrin", ".corvane-events.head.json", ".corvane-events.era.json"]) {
-    // The console may write there at that moment.
+    // The app may be writing there at the same time, so deleting is tried several times.
     await rm(join(board, name), { recursive: true, force: true, maxRetries: 5 });
   }
   await page.getByText("Entries that were on this board's record are missing.").waitFor(soon);
@@ -104,7 +107,7 @@ test("a check of the record raises no alarm while others write, and tells damage
   expect(await verify(page)).toContain("its log couldn't be read");
 });
 
-test("tasks and the latest project are listed in one order, and can be filtered and walked", async () => {
+test("lists tasks and the latest project together, with filters and links between the entries", async () => {
   const app = await machine.running();
   await createTask(app, board, "claude");
   const missionId = await app.ask("missionGenerateId");
@@ -153,7 +156,7 @@ test("tasks and the latest project are listed in one order, and can be filtered 
   await filters.getByRole("textbox", { name: "To date" }).fill("2026-03-01");
   expect(await rows.allTextContents()).toEqual([first]);
 
-  // The keyboard leads to the row, and the links lead along the messages, filtered or not.
+  // The arrow keys lead to the row. The links move along the messages, even if a filter hides them.
   await rows.click();
   await entry.getByText("genesis · no previous row").waitFor();
   await entry.getByRole("button", { name: "→ next" }).click();

@@ -1,4 +1,7 @@
-/** Lint, types, unit tests and the journeys through the real application, side by side. */
+/**
+ * Runs lint, the type check, the unit tests and the journeys through the real application, all at
+ * the same time.
+ */
 import { spawn } from "node:child_process";
 import { PassThrough } from "node:stream";
 import { BROWSER, installSystemPackages, TEST_PACKAGES } from "./systemPackages.js";
@@ -18,14 +21,16 @@ const runs = [
     shell: process.platform === "win32",
     env: { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: "1" }) },
   });
-  // Room for what it says before its turn, or it would have to wait.
+  // The buffer is large enough for everything that a command prints before its turn. Otherwise the
+  // command would have to wait.
   const output = new PassThrough({ highWaterMark: 1024 ** 2 });
   for (const stream of [run.stdout, run.stderr]) stream.pipe(output, { end: false });
   run.on("close", () => output.end());
   return { command, run, output };
 });
 
-// One after the other, whatever fails: the last lines then always tell how many tests passed.
+// The output is printed one command after the other, even after a failure, so that the last lines
+// always say how many tests passed.
 const failed: string[] = [];
 for (const { command, run, output } of runs) {
   console.log(`\n> ${command.join(" ")}`);

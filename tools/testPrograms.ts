@@ -7,7 +7,7 @@ import { forNode } from "./build.js";
 
 declare module "vitest" {
   interface ProvidedContext {
-    /** The folder that holds the second programs of tests, each as one file of JavaScript. */
+    /** The folder with the programs that tests start, each as one JavaScript file. */
     testProgramFolder: string;
   }
 }

@@ -16,8 +16,8 @@ export interface AccountFetchResponse {
   /** The body as any JSON value; undefined when it isn't JSON. */
   json: JsonValue | undefined;
   /**
-   * There is no JSON where some should be, for example on a maintenance page: something in front of
-   * the service answered.
+   * The answer isn't JSON although it should be. It comes from something in front of the service,
+   * such as a maintenance page.
    */
   isForeign: boolean;
   retryAfter?: string;

@@ -11,13 +11,13 @@ export type MissionEvent =
   | AuditSkippedEvent;
 
 /**
- * Every type of line that a mission log can hold. A comparison with a misspelt one doesn't compile.
- * Nothing writes the last four any more; logs that hold them are still read.
+ * All types of lines in a mission log. Comparing with a misspelt one doesn't compile. The last four
+ * are no longer written, but existing logs that contain them are still read.
  */
 export type MissionEventType =
   MissionEvent["type"] | "response" | "synth_attach" | "dispatch_status" | "synth_status";
 
-/** A line of a mission log as it was read. */
+/** One line read from a mission log. */
 export type MissionLine = TypedLine<MissionEventType>;
 
 /** The first line of every log. */

@@ -15,14 +15,16 @@ export function requireString(value: unknown, field: string): string {
   return text;
 }
 
-/** They turn letters round, also those of the sentence in which the text is quoted. */
+/**
+ * These characters change the reading direction, even of a sentence in which the text is quoted.
+ */
 const DIRECTION_MARKS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 
 export function withoutDirections(text: string): string {
   return text.replace(DIRECTION_MARKS, "");
 }
 
-/** Somebody's words out of a record; absent when there are none. */
+/** A text from a record. Undefined if there is none. */
 export function wordsOrAbsent(value: unknown): string | undefined {
   return typeof value === "string" ? withoutDirections(value) : undefined;
 }

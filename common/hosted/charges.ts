@@ -6,7 +6,10 @@ export function wasPerhapsCharged(error: unknown): boolean {
   return error instanceof NoAnswerError && error.wasSent;
 }
 
-/** A gateway gave up waiting, while the service behind it may go on with the work. */
+/**
+ * True if a gateway stopped waiting for the service. The service may still be working, and may
+ * charge for it.
+ */
 export function isLostBehindGateway({
   status,
   data,

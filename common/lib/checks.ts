@@ -1,6 +1,6 @@
 import { isJsonObject } from "./json.js";
 
-/** Says whether a stored value is of a type, whole. */
+/** Checks completely whether a stored value has a type. */
 export type Check<T> = (value: unknown) => value is T;
 
 export const isNumber: Check<number> = (value) => typeof value === "number";

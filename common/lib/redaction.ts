@@ -16,10 +16,13 @@ export function withoutSecrets<T>(value: T): T {
   return mapTexts(value, (text) => redactShortForms(redactContextSecrets(text).text));
 }
 
-/** No key is longer, but for those whose beginning tells what follows. */
+/** No credential is longer, except for kinds whose end can be found by their beginning. */
 const LONGEST_KEY = 4096;
 
-/** At most so much of a text that may leave later. What is cut off can't take half a key along. */
+/**
+ * Shortens a text that may be sent somewhere later. Credentials are removed before the cut, because
+ * half of one might not be recognized any more.
+ */
 export function beginningOf(text: string, maxLength: number): string {
   if (text.length <= maxLength) return text;
   return withoutSecrets(text.slice(0, maxLength + LONGEST_KEY)).slice(0, maxLength);

@@ -1,15 +1,15 @@
 import type { JsonObject } from "./json.js";
 
 /**
- * A line of a log as it was read. Other programs and later versions write there too, so its type
- * can be anything. Readers skip types that they don't know.
+ * One line read from a log. Other programs and later versions write to the same log, so the type
+ * can be anything. Readers skip unknown types.
  */
 export type TypedLine<Type extends string> = Readonly<JsonObject> & {
   readonly type?: Type | UnknownType;
 };
 
 /**
- * Stands for any other type. With `string` in its place, a comparison with a misspelt type would
+ * Stands for all other types. If this were `string`, a comparison with a misspelt type would
  * compile.
  */
 interface UnknownType {

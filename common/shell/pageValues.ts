@@ -11,10 +11,10 @@ import { isJsonObject, isText, type JsonObject, type JsonValue } from "../lib/js
  */
 export const PROJECTS_KEY = "corvane.projects.v1";
 
-/** When the page reads a project again, it mends all other members. */
+/** Other properties aren't checked here. The page repairs them when it reads the project. */
 export type StoredProject = JsonObject & { id: string; title: string; chat: JsonValue[] };
 
-/** Only the page writes projects, so these three members tell one from anything else. */
+/** Only the page writes projects, so these three properties are enough to recognize one. */
 export function isStoredProject(value: unknown): value is StoredProject {
   return (
     isJsonObject(value) && isText(value.id) && isText(value.title) && Array.isArray(value.chat)

@@ -174,7 +174,7 @@ const NOTHING_TO_CHECK = {
  */
 function judgementOf(json: JsonValue): Judgement {
   const { divergences, method, note } = isJsonObject(json) ? json : {};
-  // Each finding is about one of the claims that were sent.
+  // Each finding refers to one of the claims in the request, so there can't be more.
   const isList = Array.isArray(divergences) && divergences.length <= MAX_RECONCILE_CLAIMS;
   const read = isList ? divergences.map(divergenceOf) : [undefined];
   const known = read.filter((divergence) => divergence !== undefined);

@@ -14,7 +14,7 @@ const BOARD_FILES: Record<string, { folder: string; depth: number }> = {
   packetPath: { folder: "queue", depth: 1 },
   inboxPath: { folder: "inbox", depth: 2 },
   handoffPath: { folder: "handoffs", depth: 1 },
-  // Of a pasted return. Other reports lie elsewhere.
+  // The folder for pasted returns. Other reports are elsewhere.
   report: { folder: ".tavrin", depth: 2 },
 };
 
@@ -30,7 +30,7 @@ export function withPresentPlaces<Line extends JsonObject>(record: Line, board: 
     const present = typeof file === "string" ? presentPlace(file, board, place) : file;
     if (present !== file) changes[member] = present;
   }
-  // A repair lists the lanes that it holds.
+  // A repair contains the lanes that it holds.
   if (Array.isArray(record.recoveredHolds)) {
     changes.recoveredHolds = record.recoveredHolds.map((hold) =>
       isJsonObject(hold) ? withPresentPlaces(hold, board) : hold,

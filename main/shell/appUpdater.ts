@@ -121,7 +121,8 @@ export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdat
       };
       isBusy = true;
       showProgress(0);
-      // Or a slow disk would take the new file along with the old ones.
+      // Wait for the old files to be deleted. On a slow disk, the new one could otherwise be
+      // deleted too.
       await swept;
       try {
         installer = await downloadRelease(offered, dependencies, (exactly) => {

@@ -69,7 +69,7 @@ export function openPageValues(folder: string, effects = realFileEffects): PageV
       const id = basename(name, FILE_ENDING);
       if (name !== id + FILE_ENDING || !PROJECT_ID.test(id)) continue;
       const project = await readOrSetAside(join(projectsFolder, name), "project");
-      // A copy that somebody made by hand keeps the id of its original.
+      // A file copied by hand contains the id of the original, so it is skipped.
       if (project?.content.id === id) values.set(`${PROJECTS_KEY}/${id}`, project.text);
     }
     for (const place of [folder, projectsFolder]) void sweepAbandonedFiles(place, HALF_WRITTEN);

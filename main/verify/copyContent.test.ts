@@ -291,7 +291,7 @@ it("counts edits in a submodule of the operator's, and neither build output nor 
   const library = repositoryAt(path.join(shop.top, "lib"));
   library.write({ "build/out.js": "" });
   library.git("commit", "--quiet", "--allow-empty", "--message", "Other");
-  // What lies on the stash is listed too, where the operator wants that.
+  // With this setting, git also lists what is on the stash.
   shop.git("config", "status.showStash", "true");
   shop.write({ "README.md": "later\n" });
   shop.git("stash", "--quiet");

@@ -18,7 +18,7 @@ export interface CopyAtCommit {
   commit: string;
   /** When null or absent, git's current settings and the commit's own lists apply. */
   origin?: LaneOrigin | null;
-  /** The folder is the operator's own, even where it lies among another repository's copies. */
+  /** The folder belongs to the operator, even if it is among another repository's copies. */
   isOperators?: true;
 }
 
@@ -34,7 +34,7 @@ export interface CommitView {
   commit: string;
   /** The top folder of the work tree. */
   top: string;
-  /** The operator's own folder. Null when `top` is neither that nor a copy of it. */
+  /** The operator's own folder. Null if `top` is neither that folder nor a copy of it. */
   repository: string | null;
   /** The separate git folder. */
   own: string;

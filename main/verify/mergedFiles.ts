@@ -4,11 +4,11 @@ import path from "node:path";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { type CommitView, gitAt } from "./copyView.js";
 
-/** What a merge writes in the operator's folder, by name. */
+/** The names of the files that a merge writes in the operator's folder. */
 export interface WrittenFiles {
-  /** Files that his branch doesn't have yet. */
+  /** Files that the operator's branch doesn't contain yet. */
   added: string[];
-  /** Files that it has, those that the merge deletes included. */
+  /** Files that it already contains, including those that the merge deletes. */
   changed: string[];
 }
 
@@ -84,7 +84,7 @@ export async function uncommittedInTheWay(
   return undefined;
 }
 
-/** The file itself, or a file in place of one of its folders. Null when the path is free. */
+/** The file itself, or a file where the path needs a folder. Null if the path is free. */
 async function firstInTheWay(
   name: string,
   look: (place: string) => Promise<Stats | null>,

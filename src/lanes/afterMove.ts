@@ -1,6 +1,6 @@
 /**
- * A task can be given to another agent while the operator is writing. These functions find the draft and
- * the act that he began on the previous lane, so that he can continue.
+ * A task can be given to another agent while the operator is writing. These functions find the
+ * draft and the action that he began on the previous lane, so that he can continue.
  */
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { type DraftForm, readDraft } from "../lib/drafts.js";
@@ -10,12 +10,12 @@ import { draftPlace } from "./laneDrafts.js";
 
 type Ops = OpsSnapshot | null;
 
-/** The lane on which the act was begun. */
+/** The lane on which the action began. */
 export function begunPlace(name: LaneActName, place: LanePlace, ops: Ops): LanePlace {
   return placesOf(place, ops).find((each) => laneAct(name, each).phase()) ?? place;
 }
 
-/** The place of the draft. */
+/** Where the draft is stored. */
 export function writtenPlace(form: DraftForm<string>, place: LanePlace, ops: Ops): string {
   const places = placesOf(place, ops).map(draftPlace);
   return places.find((each) => readDraft(form, each)) ?? draftPlace(place);

@@ -1,6 +1,6 @@
 /**
- * What a return comes to, in one sentence. When the operator chooses the return as his direction, this
- * sentence is his recorded decision, and every later agent gets it.
+ * Summarizes a return in one sentence. If the operator chooses the return as the direction, this
+ * sentence becomes a recorded decision that every later agent receives.
  */
 import { passagesIn } from "../../common/board/packet/passages.js";
 import { parseSignalPayloads } from "../../common/board/packet/signalPayloads.js";
@@ -12,8 +12,9 @@ import { stripTerminalEscapes } from "../lib/redaction.js";
 const SUMMARY_CHARS = 140;
 
 /**
- * The signal's verdict, or else the first sentence. One that only says "Done" stands back behind the
- * next. Nothing: the return is all code, markup or data.
+ * The signal's verdict, or otherwise the first sentence. Sentences that only report progress, such
+ * as "Done", are used only if there is no other. Undefined if the return contains only code, markup
+ * or data.
  */
 export function returnSummary(body: string): string | undefined {
   const text = stripTerminalEscapes(body);
@@ -33,7 +34,9 @@ function shortened(sentence: string): string {
 }
 
 const SENTENCES = new Intl.Segmenter("en", { granularity: "sentence" });
-/** Of one paragraph: no sentence is longer, and an endless line costs nothing. */
+/**
+ * How much of a paragraph is searched. No sentence is longer, and this keeps endless lines cheap.
+ */
 const SEARCHED_CHARS = 2000;
 
 function* candidatesIn(text: string): Generator<string> {
@@ -42,7 +45,7 @@ function* candidatesIn(text: string): Generator<string> {
   for (const words of [...verdicts.slice(0, 1), ...passages.map((passage) => passage.words)]) {
     for (const { segment } of SENTENCES.segment(words.slice(0, SEARCHED_CHARS))) {
       const sentence = displayText(singleLine(segment));
-      // "Here it is:" leads to something that isn't a sentence.
+      // A sentence like "Here it is:" only introduces something else.
       if (sentence !== "" && !sentence.endsWith(":")) yield sentence;
     }
   }

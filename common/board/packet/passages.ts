@@ -1,4 +1,4 @@
-/** Finds what a person would read aloud in a text that an agent wrote. */
+/** Finds the readable text in what an agent wrote, without code, markup and data. */
 
 export interface Passage {
   words: string;
@@ -6,9 +6,9 @@ export interface Passage {
 }
 
 const CODE_FENCE_RE = /^```(?!\s*(?:text|txt|markdown|md)?\s*$)/i;
-/** Starts markup or a patch, which goes on to the end of the text. */
+/** Matches the start of markup or a patch. Everything after it belongs to that too. */
 const CODE_START_RE = /<svg[\s>]|<!doctype |<html[\s>]|^diff --git |^--- [ab]\/|^@@ .+ @@/i;
-/** Markup, tables, data, and the lines of a signal. */
+/** Matches markup, tables, data, and the lines of a signal block. */
 const CODE_LINE_RE = /^(?:[<{}|+@\]]|\[["{[]|[\w-]+=|TAVRIN_SIGNAL)/i;
 
 /** The paragraphs, list entries and headings of a text, without its code, markup and data. */
@@ -39,7 +39,7 @@ export function passagesIn(text: string): Passage[] {
 
 const LIST_MARK_RE = /^(?:[#>*-]|\d+[.)])\s/;
 
-/** The line without Markdown signs. Empty if it is code, markup or data. */
+/** Removes Markdown formatting. Empty if the line is code, markup or data. */
 function wordsOf(line: string): string {
   const words = line
     .replaceAll("**", "")
@@ -51,7 +51,10 @@ function wordsOf(line: string): string {
 
 const WRAPPED_FROM = 50;
 
-/** A line continues a long one, and any line if it starts with a small letter. */
+/**
+ * Whether the line continues the previous one: if that was long, or if this one starts with a
+ * lower-case letter.
+ */
 function isWrapped(before: string, line: string): boolean {
   if (before === "" || LIST_MARK_RE.test(line)) return false;
   return before.length >= WRAPPED_FROM || /^\p{Ll}/u.test(line);

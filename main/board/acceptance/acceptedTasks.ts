@@ -20,7 +20,7 @@ interface TakenWork extends AcceptedTask {
    * is only a note.
    */
   awaited: Set<string>;
-  /** An agent got the task once more since, so a failed check is about new work. */
+  /** An agent has received the task again since then, so a failed check is about new work. */
   isSentAgain?: true;
 }
 

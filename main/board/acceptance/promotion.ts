@@ -92,7 +92,7 @@ async function promoteLocked(
   const repository = required(await topFolder(repoPath));
   assertSeparate(repository, boardFolderPath);
   const { laneBranch, checkout } = await readLanePin(promotion);
-  // The full name, so that git can't take a tag of the same name or an option for the branch.
+  // The full name, so that git can't confuse the branch with a tag or an option.
   const laneHead = orNull(await commitAt(repository, `refs/heads/${laneBranch}`));
   const gate = await resolveChainAcceptGate(boardFolderPath, taskId, {
     agentId,

@@ -47,8 +47,8 @@ function wayOut(branch: string): string {
 }
 
 /**
- * The newest dispatch of a task to an agent, by its record's hash. Two boards that have the same are
- * copies of one, and neither has gone on since.
+ * The hash of the newest dispatch of a task to an agent. If two boards have the same one, they are
+ * copies of each other, and neither has dispatched the task again.
  */
 async function lastStart(
   boardFolderPath: string,
@@ -62,7 +62,7 @@ async function lastStart(
   )?.chainHash;
 }
 
-/** Refuses a copy that holds work, for a board that never gave the task to the agent. */
+/** Refuses a copy that already contains work if this board never gave the task to the agent. */
 async function refuseForeignWork(
   { repo, workspace, branch, created }: PreparedWorkspace,
   taskId: string,

@@ -189,7 +189,7 @@ function returnFromBlock(
 /** In UTF-16 code units. */
 const VERDICT_FROM_BODY = 240;
 
-/** If a text names no verdict, the beginning of its words serves as one. Code and data never do. */
+/** The beginning of the text, for a return without a verdict. Code and data are left out. */
 function verdictFromBody(body: string): string | undefined {
   const words = passagesIn(body).map((passage) => passage.words);
   return singleLine(words.join(" ")).slice(0, VERDICT_FROM_BODY) || undefined;

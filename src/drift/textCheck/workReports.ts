@@ -3,7 +3,7 @@ import { contentTokens } from "../../../common/lib/contentTokens.js";
 const OUTCOMES = wordSet(
   "complete completed done finished green pass passed passes passing ready successful successfully tested",
 );
-/** What such outcomes are told of. By themselves these words can name a piece of work. */
+/** Words that such outcomes refer to. On their own, they could also name a piece of work. */
 const SUBJECTS = wordSet("all checks review task test testing tests work");
 
 /**

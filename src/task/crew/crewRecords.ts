@@ -11,7 +11,7 @@ import { namesAgent } from "../../agents/assignee.js";
 import { claimedState, taskDispatches } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 
-/** An agent that came back, as one of the read model's two lists tells it. */
+/** An agent's return, from either of the snapshot's two lists. */
 export interface CrewReturn {
   id: string;
   taskId: string;
@@ -23,11 +23,11 @@ export interface CrewReturn {
   sourcePath?: string | undefined;
   at: string;
   chainPosition?: number | undefined;
-  /** On the record, and not accepted as the answer to the agent's assignment. */
+  /** Recorded, but not accepted as the answer to the agent's assignment. */
   isWithheld: boolean;
 }
 
-/** What the board tells of some tasks, or of one agent's part in them. */
+/** The entries of the board's record about some tasks, or about one agent's part in them. */
 export interface CrewRecords {
   dispatches: readonly RecentDispatch[];
   wakes: readonly RecentWake[];
@@ -59,7 +59,7 @@ export function recordsOfTasks(
   };
 }
 
-/** An agent that reports one of these hasn't come back. */
+/** An agent that reports one of these States hasn't returned its work. */
 const STATES_AT_WORK: ReadonlySet<string> = new Set(["IN_PROGRESS", "READY", "PROPOSED"]);
 
 function recentReturn(signal: RecentSignal, state = signal.state): CrewReturn {

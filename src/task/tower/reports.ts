@@ -1,4 +1,4 @@
-/** What agents reported of their tasks, and how the latest check binds it. */
+/** What agents reported about their tasks, and what the latest check says about it. */
 import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { claimedState, latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
@@ -24,7 +24,7 @@ export type Report = Pick<
   "id" | "taskId" | "agent" | "state" | "action" | "verdict" | "at" | "chainPosition"
 >;
 
-/** Of each task, what an agent said last. An earlier round's word is no news. */
+/** The latest report for each task. Reports from before the agent's last dispatch are left out. */
 export function newestReports(ops: OpsSnapshot): ReadonlyMap<string, Report> {
   const isCurrent = ({ taskId, agent, chainPosition = Infinity }: Report) =>
     chainPosition > (latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0);
@@ -34,7 +34,10 @@ export function newestReports(ops: OpsSnapshot): ReadonlyMap<string, Report> {
   return newestPerTask([...recent, ...olderReturns(ops)].filter(isCurrent));
 }
 
-/** On a busy board a return leaves the recent signals before its task leaves the list of dispatches. */
+/**
+ * On a busy board, a return drops out of the recent signals before its task drops out of the recent
+ * dispatches.
+ */
 function olderReturns(ops: OpsSnapshot): Report[] {
   const recent = new Set(ops.recentSignals.map(({ id }) => id));
   return ops.latestLaneReturns.flatMap((entry) => {
@@ -44,7 +47,7 @@ function olderReturns(ops: OpsSnapshot): Report[] {
   });
 }
 
-/** A check says nothing of a copy in which an agent was set to work again. */
+/** Leaves out checks of a copy in which an agent was started again afterwards. */
 export function currentVerifies(ops: OpsSnapshot): readonly RecentVerify[] {
   return ops.recentVerifies.filter(
     ({ taskId, workspace, chainPosition = Infinity }) =>
@@ -86,7 +89,7 @@ export function reportItem(
 
 export const UNPROVEN = "claimed, not proven";
 
-/** How the latest check of a task binds its return. */
+/** What the latest check of a task says about its return. */
 function verificationBindingLine(verify: RecentVerify | undefined): {
   note: string;
   citations: readonly TowerCitation[];

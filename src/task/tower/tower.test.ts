@@ -34,7 +34,7 @@ const said = (ops: OpsSnapshot) =>
     buildTowerSynthesis(ops).buckets.map(({ label, items }) => [label, items.map((it) => it.text)]),
   );
 
-test("a task is followed from its hand-off to its checks, and through a second round", async () => {
+test("follows a task from its dispatch to its checks, and through a second round", async () => {
   await dispatch("d-1");
   const silent = `${TASK} is in flight — dispatched to codex (execute), no report in the window yet.`;
   expect(said(await read())["In flight"]).toEqual([silent]);
@@ -42,7 +42,7 @@ test("a task is followed from its hand-off to its checks, and through a second r
   returnWork();
   const claimed = await read();
   const unproven = "claimed, not proven — no verification bound in the window";
-  // After thirty returns of other tasks it is read from another list.
+  // After thirty returns of other tasks, the return comes from another list.
   for (const ops of [claimed, { ...claimed, recentSignals: [] }]) {
     expect(said(ops)["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
   }
@@ -61,14 +61,14 @@ test("a task is followed from its hand-off to its checks, and through a second r
   expect(said(await read())["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
 });
 
-test("a return in the packet alone is told like any other, and its second copy not at all", async () => {
+test("reports a return that is only in the packet, but not its second copy", async () => {
   await dispatch("d-1");
   returnWork("verdict=Done\ndispatch_id=d-1");
   const told = (ops: OpsSnapshot) =>
     buildTowerTicker(ops).ticks.flatMap(({ kind, text }) => (kind === "signal" ? text : []));
   const withheld = await read();
   expect(withheld.recentSignals[0]?.assignmentStatus).toBe("assignment_unbound");
-  // After thirty returns of other tasks it is read from another list.
+  // After thirty returns of other tasks, the return comes from another list.
   for (const ops of [withheld, { ...withheld, recentSignals: [] }]) {
     expect(said(ops)["Needs you"]).toEqual([expect.stringContaining("awaits your review")]);
   }
@@ -88,7 +88,7 @@ test("a return in the packet alone is told like any other, and its second copy n
   expect(buildTowerTicker(await read()).amberCount).toBe(0);
 });
 
-test("work that the operator accepted in spite of its checks asks for nothing more", async () => {
+test("asks for nothing more after the operator accepted work in spite of its checks", async () => {
   await dispatch("d-1");
   returnWork();
   await read();
@@ -98,7 +98,7 @@ test("work that the operator accepted in spite of its checks asks for nothing mo
   expect(said(await read())).toEqual({ "Needs you": [], "In flight": [], Settled: [] });
 });
 
-test("holds are told with the operator's words, and never while the record can't prove them", async () => {
+test("reports holds with the operator's reason, and only if the record proves them", async () => {
   await dispatch("d-1");
   await board.act("operator_hold", { operatorReason: "Wait for the audit" });
   const ops = await read();
@@ -114,7 +114,7 @@ test("holds are told with the operator's words, and never while the record can't
   expect(towerWatchModel(broken, buildTowerTicker(broken)).integrity.label).toBe("Fail closed");
 });
 
-test("an empty board is told as one", async () => {
+test("describes an empty board as empty", async () => {
   const ops = await read();
   const { headline, errata, asOf } = buildTowerSynthesis(ops);
   expect(headline).toBe(
@@ -128,7 +128,7 @@ test("an empty board is told as one", async () => {
   expect(towerWatchModel(ops, buildTowerTicker(ops)).integrity.label).toBe("Nothing checked yet");
 });
 
-test("several sentences of a kind become one that counts, and the newest fifty records are told", async () => {
+test("combines sentences of the same kind, and describes the newest fifty entries", async () => {
   const ops = await read();
   const signal = (number: number, changes: Partial<RecentSignal> = {}): RecentSignal => ({
     ...{ id: `s-${number}`, type: "agent_signal", taskId: `TASK-${number}`, agent: "codex" },
