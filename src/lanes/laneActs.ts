@@ -179,10 +179,12 @@ function drop(isDone: (act: BegunAct) => boolean): void {
   if (left.length < held.size) acts.setState(new Map(left), true);
 }
 
-/** The return and the dispatch that a lane's actions belong to. Null if there was none. */
+/** The return, dispatch and run that a lane's actions belong to. Null if there was none. */
 interface LaneRound {
   returned: string | null;
   dispatchId: string | null;
+  /** The latest run since the dispatch. */
+  runId: string | null;
   /** The copy in which the checks run. */
   workspacePath: string | null;
 }
@@ -192,7 +194,7 @@ const rounds = new Map<string, LaneRound>();
 /**
  * Removes outdated results. A new return removes everything about the previous one, including open
  * forms. A new start removes the result of the last run, but keeps the request for changes that
- * caused it.
+ * caused it. A new run removes that too, because it says that no run was started.
  */
 export function followLaneRound(place: LanePlace, round: LaneRound): void {
   const { boardFolderPath, taskId, lane } = place;
@@ -202,13 +204,16 @@ export function followLaneRound(place: LanePlace, round: LaneRound): void {
   if (!before) return;
   const isNewReturn = before.returned !== round.returned;
   const isNewStart = before.dispatchId !== round.dispatchId;
-  if (!isNewReturn && !isNewStart) return;
+  const isNewRun = round.runId !== null && before.runId !== round.runId;
+  if (!isNewReturn && !isNewStart && !isNewRun) return;
   const places = [lane, normalizePathKey(round.workspacePath ?? "")];
   drop(
     (act) =>
       act.place.boardFolderPath === boardFolderPath &&
       act.place.taskId === taskId &&
       places.includes(act.place.lane) &&
-      (isNewReturn ? !isOnLane(act.name) : act.name === "start"),
+      ((isNewReturn && !isOnLane(act.name)) ||
+        (isNewStart && act.name === "start") ||
+        (isNewRun && act.name === "changes" && act.phase.kind === "sent")),
   );
 }

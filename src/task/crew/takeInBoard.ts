@@ -19,6 +19,7 @@ import { projectsStore } from "../project/projectsStore.js";
 import { isUnderWay } from "../project/projectWork.js";
 import { crewStatusFromBoard } from "./crewFromBoard.js";
 import { tellCrew } from "./crewMessage.js";
+import { runOfLane } from "./laneRuns.js";
 
 interface SeenBoard {
   boardFolderPath: string;
@@ -96,14 +97,16 @@ function boardReadOf(project: ProjectRecord, { boardFolderPath, ops, runs }: See
 }
 
 /** Removes drafts and results that belong to an earlier return. */
-function followRounds({ boardFolderPath, lanes }: BoardRead): void {
-  for (const [key, { returnAnchor, pin }] of Object.entries(lanes)) {
+function followRounds({ boardFolderPath, lanes, runs }: BoardRead): void {
+  for (const [key, evidence] of Object.entries(lanes)) {
+    const { returnAnchor, pin } = evidence;
     const [agentId = "", taskId = ""] = key.split("::");
     followLaneRound(
       { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) },
       {
         returned: returnAnchor,
         dispatchId: pin?.dispatchId ?? null,
+        runId: runOfLane({ id: agentId, taskId }, evidence, runs)?.runId ?? null,
         workspacePath: pin?.workspacePath ?? null,
       },
     );

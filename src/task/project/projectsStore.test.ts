@@ -3,6 +3,7 @@ import type { ContinuityCanonFile } from "../../../common/board/canon.js";
 import { createPageFiles } from "../../testing/pageFiles.js";
 import { ROADMAP } from "../testing/roadmap.js";
 import { newProjectRecord } from "./newProject.js";
+import type { ChatMessage } from "./projectRecord.js";
 
 const KEY = "corvane.projects.v1";
 const UNREADABLE = `${KEY}.unreadable`;
@@ -72,6 +73,16 @@ test("repairs stored projects, and leaves out other entries", async () => {
     dashboard: [{}, { done: false, label: "Generated roadmap could not be restored" }],
   });
   expect(get("d")?.plan?.headline).toBe("A shop");
+});
+
+test("a message comes back from storage as it was written", async () => {
+  const message: Required<Omit<ChatMessage, "artifact">> = {
+    ...{ id: "m", role: "crew", label: "Codex", body: "Task: TASK-1\n“Sorted.”", at: "12:03" },
+    ...{ claim: "“Sorted.”", pill: { variant: "active", text: "Result received" } },
+    ...{ chips: ["Try again"], awaitsAnswer: true },
+  };
+  store({ a: project("a", { chat: [message] }) });
+  expect((await loadPage()).get("a")?.chat).toEqual([message]);
 });
 
 test.each(["{ torn", "[]", JSON.stringify({ a: { id: "a" } })])(

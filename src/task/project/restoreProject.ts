@@ -132,10 +132,12 @@ const isPill = objectOf<NonNullable<ChatMessage["pill"]>>({
 });
 
 function restoreMessage(stored: unknown): ChatMessage[] {
-  const { id, label, body, role, at, pill, artifact, chips, awaitsAnswer } = membersOf(stored);
+  const { id, label, body, role, at, claim, pill, artifact, chips, awaitsAnswer } =
+    membersOf(stored);
   if (!isText(id) || !isText(label) || !isText(body)) return [];
   const message: ChatMessage = { id, role: kept(isRole, role) ?? "system", label, body };
   if (isText(at)) message.at = at;
+  if (isText(claim)) message.claim = claim;
   if (isPill(pill)) message.pill = pill;
   if (isTextList(chips)) message.chips = chips;
   if (awaitsAnswer === true) message.awaitsAnswer = true;
