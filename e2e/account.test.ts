@@ -92,7 +92,8 @@ test("keeps the operator signed in after restarts, and stores no token unencrypt
   expect(await second.ask("pollBrowserSignIn")).toMatchObject({ error: "network" });
   expect(await second.ask("cancelBrowserSignIn")).toEqual({ ok: true });
   expect(heard).toBe(0);
-  expect(await second.ask("fleetCredits")).toMatchObject({ ok: true });
+  // The page may still be asking by the refresh that was led away.
+  await expect.poll(() => second.ask("fleetCredits")).toMatchObject({ ok: true });
 
   // When the service answers, the old token is no longer valid, and the operator quits meanwhile.
   service.expireAccessTokens();
