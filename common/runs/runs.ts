@@ -88,6 +88,8 @@ export interface RunRecord {
   startedAt: string;
   endedAt: string | null;
   returnLane: RunReturnLane | null;
+  /** The agent has ended, and its return is still being read. */
+  awaitsReturn?: true;
   /** The end of the output, cut at any character. Show it through `cleanRunTail`. */
   tail: string;
   /** Why a queued run is waiting. */

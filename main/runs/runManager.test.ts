@@ -42,7 +42,11 @@ test("a run prints into its log, returns into its packet and leaves nothing behi
   await agent("codex", `echo "in $PWD"; ${printReturn()}`);
   const input = await dispatch();
   const seen = new Set<string>();
-  setRunEventSink((run) => seen.add(`${run.status} ${run.waitMessage}`));
+  const unread = new Set<string>();
+  setRunEventSink((run) => {
+    seen.add(`${run.status} ${run.waitMessage}`);
+    if (run.status === "exited") unread.add(`${run.awaitsReturn} ${run.returnLane}`);
+  });
 
   const run = await startRun(input);
   expect(run).toMatchObject({ status: "running", agent: "codex", pid: expect.any(Number) });
@@ -53,6 +57,7 @@ test("a run prints into its log, returns into its packet and leaves nothing behi
     tempDir: null,
   });
   expect([...seen]).toEqual(["queued Preparing agent process", "running null", "exited null"]);
+  expect([...unread]).toEqual(["true null", "undefined log-fallback"]);
 
   const log = readFileSync(run.logPath, "utf8").split("\n");
   expect(log.slice(0, 2)).toEqual([

@@ -59,6 +59,7 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
     record.exitCode = code;
     record.endedAt = new Date().toISOString();
     record.status = record.status === "stopping" ? "killed" : code === 0 ? "exited" : "failed";
+    if (record.status === "exited") record.awaitsReturn = true;
     delete record.leftProcesses;
     closingLogs.add(record.runId);
     emitRun(record);
@@ -157,6 +158,7 @@ async function finishRun(
     printedReturn,
     stagedPacketPath,
   }).catch(() => null);
+  delete record.awaitsReturn;
   await childRecorded;
   const left = await findProcesses().catch(() => []);
   if (left.length === 0) {

@@ -30,10 +30,6 @@ export async function runLane(
     }
     const record = records.find((known) => known.runId === runId);
     if (!record || record === seen) return;
-    if (mayStillReturn(record)) {
-      setTimeout(look, RETURN_TAKES_MS);
-      return;
-    }
     seen = record;
     if (!tellEnd(act, record)) unfollow();
   };
@@ -71,14 +67,6 @@ export async function runLane(
   }
   // A short run may have ended before the call that started it returns.
   look();
-}
-
-const RETURN_TAKES_MS = 3000;
-
-/** The return is recorded a few moments after the run ends. */
-function mayStillReturn({ status, returnLane, endedAt }: RunRecord): boolean {
-  const isJustOver = Date.now() - Date.parse(endedAt ?? "") < RETURN_TAKES_MS;
-  return status === "exited" && !returnLane && isJustOver;
 }
 
 /**

@@ -22,6 +22,14 @@ export function isRunRecordShape(value: unknown): value is RunRecord {
 }
 
 /**
+ * A run counts as running until its return was read, because before that nobody knows whether there
+ * is one.
+ */
+export function untilReturnIsRead(run: RunRecord): RunRecord {
+  return run.awaitsReturn ? { ...run, status: "running" } : run;
+}
+
+/**
  * Combines a list that was just read with the current one. `newer` holds the runs that changed
  * after the list was requested: for these, the current data is kept, even if the new list doesn't
  * contain them.

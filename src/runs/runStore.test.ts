@@ -106,6 +106,17 @@ test("a failed read keeps the last list and says why, until one succeeds", async
   expect(runs.getState().records).toBe(records);
 });
 
+test("a run ends when its return was read, and not before", async () => {
+  const ended = runRecord("r", { status: "exited", awaitsReturn: true });
+  await answerRead(0, [ended]);
+  expect(runs.getState().records).toMatchObject([{ status: "running" }]);
+  push({ ...ended, tail: "Sorted" });
+  expect(runs.getState().records).toMatchObject([{ status: "running", tail: "Sorted" }]);
+  push(runRecord("r", { status: "exited", returnLane: "agent-direct" }));
+  vi.advanceTimersByTime(200);
+  expect(runs.getState().records).toMatchObject([{ status: "exited" }]);
+});
+
 test("keeps the objects of runs when only their output grows", async () => {
   const live = { boardFolderPath: "/a", status: "running", exitCode: null } as const;
   await answerRead(0, [runRecord("r", { ...live, childBytes: 0 })]);

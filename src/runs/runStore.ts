@@ -10,6 +10,7 @@ import {
   mergeRunRecord,
   mergeRunRecords,
   runsForBoard,
+  untilReturnIsRead,
 } from "./runList.js";
 import { runListTexts } from "./runListTexts.js";
 
@@ -92,7 +93,7 @@ export function createRunStore(board: StoreApi<{ folderPath: string | null }>): 
 
   function hearPush(run: RunRecord): void {
     if (!isRunRecordShape(run)) return;
-    pushed.set(run.runId, run);
+    pushed.set(run.runId, untilReturnIsRead(run));
     newerThanRead.add(run.runId);
     if (pause !== undefined) return;
     // The first change after a quiet time is added immediately.
@@ -127,7 +128,7 @@ export function createRunStore(board: StoreApi<{ folderPath: string | null }>): 
       return;
     }
     const { records: held } = store.getState();
-    const listed = answer.filter(isRunRecordShape);
+    const listed = answer.filter(isRunRecordShape).map(untilReturnIsRead);
     const unreadable = answer.length - listed.length;
     change({
       records: keepEnded(held, mergeRunRecords(listed, held, newerThanRead)),
