@@ -51,8 +51,8 @@ export async function readOwnChildRegistry(base?: string): Promise<OwnChildRecor
 
 async function readOwnChild(tempDir: string): Promise<OwnChildRecord | undefined> {
   const marker = await readMarker(tempDir);
-  if (marker?.childPid === undefined) return undefined;
-  const { childPid, childRecordedAt, childStartMark, createdAt, launch = null } = marker;
+  if (!marker) return undefined;
+  const { childPid = null, childRecordedAt, childStartMark, createdAt, launch = null } = marker;
   const { runId, ownerPid, ownerStartMark, run } = marker;
   return {
     pid: childPid,
@@ -79,24 +79,26 @@ export async function isOwnerAlive(child: OwnChildRecord): Promise<boolean> {
 }
 
 /**
- * Keeps one record for each process id: the latest, or the first when their times can't be
+ * Keeps one record for each process id, or each run without one: the latest, or the first when their times can't be
  * compared.
  */
 export function mergeOwnChildren(
   base: readonly OwnChildRecord[],
   extra: readonly OwnChildRecord[],
 ): OwnChildRecord[] {
-  const byPid = new Map<number, OwnChildRecord>();
+  const byPid = new Map<number | string, OwnChildRecord>();
   for (const record of [...base, ...extra]) {
-    const held = byPid.get(record.pid);
+    const key = record.pid ?? record.runId;
+    const held = byPid.get(key);
     const isLater = held && Date.parse(record.recordedAt) > Date.parse(held.recordedAt);
-    if (!held || isLater) byPid.set(record.pid, record);
+    if (!held || isLater) byPid.set(key, record);
   }
   return [...byPid.values()];
 }
 
 /** A recorded process that was found in the process table. */
 export interface OwnChild extends OwnChildRecord {
+  pid: number;
   ownerLives: boolean;
   /** Null on Windows, where start time and command line have to prove it. */
   proof: ProcessEvidence[] | null;
@@ -110,7 +112,9 @@ export async function findOwnChildren(records: readonly OwnChildRecord[]): Promi
   const table = await readProcessTable().catch(() => []);
   const found = records.map(async (record): Promise<OwnChild[]> => {
     const ownerLives = await isOwnerAlive(record);
-    if (!table) return [{ ...record, ownerLives, proof: null }];
+    if (!table) {
+      return record.pid === null ? [] : [{ ...record, pid: record.pid, ownerLives, proof: null }];
+    }
     const living = findRecordedRun(table, record);
     return living
       .filter(({ ppid }) => !living.some(({ pid }) => pid === ppid))
@@ -121,7 +125,8 @@ export async function findOwnChildren(records: readonly OwnChildRecord[]): Promi
 
 function markEvidence(record: OwnChildRecord, pid: number): ProcessEvidence[] {
   if (pid !== record.pid) {
-    const detail = `it was started by run ${record.runId}, whose own process (pid ${record.pid}) has ended`;
+    const ended = record.pid === null ? "" : `, whose own process (pid ${record.pid}) has ended`;
+    const detail = `it was started by run ${record.runId}${ended}`;
     return [{ kind: "started-by-run", detail }];
   }
   const detail = "it began at the very moment that was recorded, so no other process got its id";

@@ -177,7 +177,7 @@ async function stageCommand(
 ): Promise<StagedCommand> {
   const original = { command, packetPath: null };
   const { handoffPath, packetPath } = input;
-  record.tempDir = await createRunTempDir(record.runId).catch(() => null);
+  record.tempDir = await createRunTempDir(record).catch(() => null);
   if (record.tempDir === null) return original;
   const stageDir = await stageTaskFiles(record.tempDir, handoffPath, packetPath);
   if (stageDir === null) return original;

@@ -33,7 +33,8 @@ export function runProcessFinder(
  */
 export interface RecordedProcess {
   runId: string;
-  pid: number;
+  /** Null when the application was killed before it could record the process. */
+  pid: number | null;
   startMark?: string | undefined;
 }
 

@@ -42,7 +42,7 @@ function leaveFolder(name: string, marker: Record<string, unknown> | null, ageMs
 }
 
 test("the marker names the owner first and the process with its launch later", async () => {
-  const folder = await createRunTempDir("run-1", base);
+  const folder = await createRunTempDir(startedRun("run-1", 4711), base);
   const marker = () => JSON.parse(readFileSync(join(folder, ".cv-run.json"), "utf8"));
   expect(marker()).toMatchObject({ v: 1, runId: "run-1", ownerPid: process.pid });
   const launch = { file: "/bin/agent", args: ["-p", "go"], commandLine: null };
@@ -54,7 +54,9 @@ test("the marker names the owner first and the process with its launch later", a
 
 test("a run id can't lead out of the folder", async () => {
   for (const runId of ["..", "a/b", " ", "x".repeat(201)]) {
-    await expect(createRunTempDir(runId, base)).rejects.toThrow(/^run temp dir: runId /);
+    await expect(createRunTempDir(startedRun(runId, 4711), base)).rejects.toThrow(
+      /^run temp dir: runId /,
+    );
     expect(await removeRunTempDir(runId, base)).toBe(false);
   }
 });

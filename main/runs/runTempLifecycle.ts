@@ -1,5 +1,5 @@
 import type { Dirent } from "node:fs";
-import { lstat, mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
@@ -8,6 +8,7 @@ import type { RunRecord } from "../../common/runs/runs.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
 import { processStartMark, readProcessTable, type TableEntry } from "../platform/processTable.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { parseStoredRun } from "./runHistory.js";
 import { findRecordedRun } from "./runProcesses.js";
 
@@ -39,7 +40,7 @@ export interface RunTempMarker {
   childRecordedAt?: string;
   childStartMark?: string;
   launch?: RecordedLaunch;
-  /** The run's record at its start or end. */
+  /** The run's record before or at its start, or at its end. */
   run?: RunRecord;
 }
 
@@ -64,8 +65,9 @@ export function tempRoot(base = tmpdir()): string {
   return path.join(base, "corvane-runs");
 }
 
-export async function createRunTempDir(runId: string, base?: string): Promise<string> {
-  const segment = safeSegment(runId);
+/** Records the run before its process exists, so that a crash right after the start can't hide it. */
+export async function createRunTempDir(run: RunRecord, base?: string): Promise<string> {
+  const segment = safeSegment(run.runId);
   const folder = path.join(tempRoot(base), segment);
   await mkdir(folder, { recursive: true });
   await writeMarker(folder, {
@@ -75,14 +77,12 @@ export async function createRunTempDir(runId: string, base?: string): Promise<st
     ownerBootedAtMs: ownBootedAtMs(),
     ownerStartMark: await processStartMark(process.pid),
     createdAt: new Date().toISOString(),
+    run,
   });
   return folder;
 }
 
-/**
- * False when the process couldn't be recorded. Later sessions then won't recognise it as a
- * leftover.
- */
+/** False when the process couldn't be recorded. */
 export async function registerRunChild(
   run: RunRecord,
   launch: RecordedLaunch | null,
@@ -188,13 +188,13 @@ export async function sweepRunTempDirs(
  * recent run.
  */
 function livingPidOf(
-  { runId, childPid: pid, childStartMark: startMark }: RunTempMarker,
+  marker: RunTempMarker,
   table: readonly TableEntry[] | null,
   isRecent: boolean,
 ): number | undefined {
-  if (pid === undefined) return undefined;
+  const { runId, childPid: pid = null, childStartMark: startMark } = marker;
   if (table) return findRecordedRun(table, { runId, pid, startMark })[0]?.pid;
-  return isRecent && isProcessAlive(pid) ? pid : undefined;
+  return pid !== null && isRecent && isProcessAlive(pid) ? pid : undefined;
 }
 
 /** The first rule that applies decides. */
@@ -262,7 +262,7 @@ export function isRecordedLaunch(value: unknown): value is RecordedLaunch {
 }
 
 async function writeMarker(folder: string, marker: RunTempMarker): Promise<void> {
-  await writeFile(path.join(folder, RUN_TEMP_MARKER), JSON.stringify(marker));
+  await writeFileAtomic(path.join(folder, RUN_TEMP_MARKER), JSON.stringify(marker));
 }
 
 export async function readMarker(folder: string): Promise<RunTempMarker | undefined> {

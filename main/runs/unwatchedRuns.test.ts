@@ -1,3 +1,5 @@
+import { readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { hasExited } from "../platform/processes.js";
 import { makeFolder } from "../platform/testing/folders.js";
@@ -5,12 +7,19 @@ import { readOwnChildRegistry } from "./ownChildren.js";
 import { listRuns, stopRun } from "./runControls.js";
 import { refuseIfLaneLive } from "./runLanes.js";
 import { unwatchedRuns } from "./runRecords.js";
+import { createRunTempDir } from "./runTempLifecycle.js";
 import { recordRun, startedRun, startProcess, startSleeper } from "./testing/runProcesses.js";
 import { takeUpEarlierRuns } from "./unwatchedRuns.js";
 
 afterEach(() => unwatchedRuns.clear());
 
-const lane = { boardFolderPath: "/board", taskId: "TASK-0007", agent: "codex", workspace: null };
+const lane = {
+  boardFolderPath: "/board",
+  taskId: "TASK-0007",
+  agent: "codex",
+  workspace: null,
+  agentName: "Codex",
+};
 const statuses = () => listRuns().map(({ runId, status }) => [runId, status]);
 
 test("only a proven process of an earlier run blocks its lane, and all its processes can be stopped", async () => {
@@ -33,6 +42,20 @@ test("only a proven process of an earlier run blocks its lane, and all its proce
   expect(await stopRun("run-2")).toBe(true);
   expect([agent, survivor, stranger].map(hasExited)).toEqual([true, true, false]);
   refuseIfLaneLive(lane);
+});
+
+test("an agent is known too when its application was killed before it recorded the process", async () => {
+  const base = await makeFolder();
+  const folder = await createRunTempDir({ ...startedRun("run-5", 0), status: "queued" }, base);
+  const marker = path.join(folder, ".cv-run.json");
+  const recorded = JSON.parse(await readFile(marker, "utf8"));
+  await writeFile(marker, JSON.stringify({ ...recorded, ownerPid: 99999999 }));
+  const agent = startProcess("sleep", ["60"], { CORVANE_RUN_ID: "run-5" });
+  await takeUpEarlierRuns(readOwnChildRegistry(base));
+  expect(statuses()[0]).toEqual(["run-5", "running-from-before"]);
+  expect(() => refuseIfLaneLive(lane)).toThrow(`(run-5, pid ${agent.pid})`);
+  expect(await stopRun("run-5")).toBe(true);
+  expect(hasExited(agent)).toBe(true);
 });
 
 test("what an ended run left behind is known after a restart too, and holds no lane", async () => {

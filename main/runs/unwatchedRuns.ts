@@ -60,13 +60,16 @@ async function takeUp(
       const findProcesses = finderFor(child);
       const living = await findProcesses().catch(() =>
         // Without a process table, a process with the recorded id is assumed to be the same one.
-        isProcessAlive(pid) ? [{ pid, ppid: 0, startMark: "", name: run.agent }] : [],
+        pid !== null && isProcessAlive(pid)
+          ? [{ pid, ppid: 0, startMark: "", name: run.agent }]
+          : [],
       );
-      if (living.length === 0) return;
+      const [first] = living;
+      if (!first) return;
       const { historical: _, ...known } = run;
       const status = run.status === "unknown-after-quit" ? "running-from-before" : run.status;
       const tail = run.tail || (await readRunLogTail(run.logPath));
-      const record: RunRecord = { ...known, pid, status, tail };
+      const record: RunRecord = { ...known, pid: pid ?? first.pid, status, tail };
       watch({ record, findProcesses, living });
       emitRun(record);
     }),

@@ -65,8 +65,9 @@ export async function recordRun(
   pid: number,
   changes: object = {},
 ): Promise<void> {
-  const marker = path.join(await createRunTempDir(runId, base), ".cv-run.json");
-  await registerRunChild(startedRun(runId, pid), null, base);
+  const run = startedRun(runId, pid);
+  const marker = path.join(await createRunTempDir(run, base), ".cv-run.json");
+  await registerRunChild(run, null, base);
   const recorded = JSON.parse(await readFile(marker, "utf8"));
   await writeFile(marker, JSON.stringify({ ...recorded, ownerPid: 99999999, ...changes }));
 }
