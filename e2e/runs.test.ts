@@ -82,6 +82,7 @@ echo > ${machine.home}/last`);
   await app.page.keyboard.press("Control+q");
   const question = await app.otherPage("Agent runs still running");
   await question.getByText("1 agent run is still running.").waitFor();
+  await question.getByText(`Codex on ${start.taskId} (running)`).waitFor();
   await clickToClose(question, "Cancel");
   expect(await runOf(app, runId)).toMatchObject({ status: "running" });
 

@@ -143,3 +143,11 @@ export interface LaunchAgentResult {
   cwd: string;
   eventPath: string;
 }
+
+/**
+ * Shortens the generated ids of the operator's own agents in paths, branches and run names, because
+ * they mean nothing to him.
+ */
+export function withoutOwnAgentId(name: string): string {
+  return name.replace(/custom-[0-9a-f-]{36}/, "…");
+}

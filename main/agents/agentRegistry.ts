@@ -76,6 +76,12 @@ export async function findAgentRegistryEntry(
   }
 }
 
+/** The agent's name for texts that the operator reads. Falls back to what was given. */
+export async function agentNameOnBoard(boardFolderPath: string, agent: string): Promise<string> {
+  const entry = await findAgentRegistryEntry(boardFolderPath, agent).catch(() => null);
+  return entry?.name ?? agent;
+}
+
 /**
  * Makes a valid entry from whatever the file contains. `index` is used only to name an entry
  * without a name.

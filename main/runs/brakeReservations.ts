@@ -2,9 +2,9 @@ import type { RunRecord, RunStartInput } from "../../common/runs/runs.js";
 import type { LiveUsage } from "./boardUsage.js";
 import { budgetCeilingFromEnv } from "./budgetCeiling.js";
 import {
-  budgetBreachMessage,
   checkBudget,
   holdStartsForRunningUsage,
+  refuseIfBreached,
   runningUsageHold,
 } from "./budgetGuard.js";
 import { scanCodexUsageChunk } from "./reportedUsage.js";
@@ -114,12 +114,10 @@ export function brakeReservationCounts(boardFolderPath: string): {
   };
 }
 
-async function refuseAtBrake(
-  { boardFolderPath, agent, taskId }: StartName,
-  ceiling: number,
-): Promise<void> {
+async function refuseAtBrake(start: StartName, ceiling: number): Promise<void> {
+  const { boardFolderPath } = start;
   const verdict = await checkBudget(boardFolderPath, ceiling, liveUsageForBoard(boardFolderPath));
-  if (verdict?.breached) throw new Error(budgetBreachMessage(agent, taskId, verdict));
+  await refuseIfBreached(start, verdict);
 }
 
 async function warnIfRunningUsageCrossedBrake(record: RunRecord): Promise<void> {

@@ -90,7 +90,7 @@ test("a start at the brake is refused with the numbers and the place of the sett
   await expect(start("")).resolves.toBeUndefined();
   await expect(start("50001")).resolves.toBeUndefined();
   await expect(start("50000")).rejects.toThrow(
-    "Ostrand didn't start codex on (no task): this board has reached your start brake. Recorded usage is 50000 tokens (a lower bound), which meets or passes your start brake of 50000 tokens (over by 0). 1 run didn't report usage, so real usage is at least this. To start it, raise or turn off the start brake in Settings → Usage & billing → Start brake, then start the run again.",
+    "Ostrand didn't start Codex on (no task): this board has reached your start brake. Recorded usage is 50000 tokens (a lower bound), which meets or passes your start brake of 50000 tokens (over by 0). 1 run didn't report usage, so real usage is at least this. To start it, raise or turn off the start brake in Settings → Usage & billing → Start brake, then start the run again.",
   );
 });
 
@@ -121,7 +121,7 @@ test("a running agent's usage blocks new starts until the ceiling is raised abov
   await expect(start(60000)).resolves.toBeUndefined();
   await expect(start(0)).resolves.toBeUndefined();
   await expect(start(50000)).rejects.toThrow(
-    "Ostrand didn't start kimi on TASK-0003: this board has reached your start brake. A running agent (codex on TASK-0002, run run-1) reported usage that brought this board to 50100 tokens, past your start brake of 50000 tokens. That agent was warned, not stopped. New runs stay paused until you raise the start brake above 50000 in Settings → Usage & billing → Start brake.",
+    "Ostrand didn't start Kimi on TASK-0003: this board has reached your start brake. A running agent (Codex on TASK-0002, run run-1) reported usage that brought this board to 50100 tokens, past your start brake of 50000 tokens. That agent was warned, not stopped. New runs stay paused until you raise the start brake above 50000 in Settings → Usage & billing → Start brake.",
   );
 });
 

@@ -1,8 +1,11 @@
+import { withoutOwnAgentId } from "../../common/agents/agents.js";
+import type { RunStartInput } from "../../common/runs/runs.js";
 import {
   type BoardBurn,
   START_BRAKE_SETTING_PATH,
   type UsageHold,
 } from "../../common/runs/startBrake.js";
+import { agentNameOnBoard } from "../agents/agentRegistry.js";
 import { type LiveUsage, measureRunLogs } from "./boardUsage.js";
 import { budgetCeilingFromEnv } from "./budgetCeiling.js";
 import { boardUsageKey } from "./runFolders.js";
@@ -63,9 +66,7 @@ export async function assertSpawnWithinBudget(
   env = process.env,
 ): Promise<void> {
   const verdict = await checkBudget(boardFolderPath, budgetCeilingFromEnv(env));
-  if (verdict?.breached) {
-    throw new Error(budgetBreachMessage(agent, taskId || "(no task)", verdict));
-  }
+  await refuseIfBreached({ boardFolderPath, agent, taskId: taskId || "(no task)" }, verdict);
 }
 
 export async function measureBoardBurn(
@@ -78,7 +79,21 @@ export async function measureBoardBurn(
   };
 }
 
-export function budgetBreachMessage(agent: string, taskId: string, verdict: BudgetVerdict): string {
+/** Throws when the board has reached its brake. */
+export async function refuseIfBreached(
+  { boardFolderPath, agent, taskId }: Pick<RunStartInput, "boardFolderPath" | "agent" | "taskId">,
+  verdict: BudgetVerdict | null,
+): Promise<void> {
+  if (!verdict?.breached) return;
+  const nameOf = (id: string) => agentNameOnBoard(boardFolderPath, id);
+  const { heldByRunningUsage: hold } = verdict;
+  const heldByRunningUsage = hold && { ...hold, agent: await nameOf(hold.agent) };
+  throw new Error(
+    budgetBreachMessage(await nameOf(agent), taskId, { ...verdict, heldByRunningUsage }),
+  );
+}
+
+function budgetBreachMessage(agent: string, taskId: string, verdict: BudgetVerdict): string {
   const { ceiling, measuredTokens, overBy, runsWithUnknownCost: unknown } = verdict;
   const head = `Ostrand didn't start ${agent} on ${taskId}: this board has reached your start brake. `;
   const floorNote =
@@ -87,7 +102,7 @@ export function budgetBreachMessage(agent: string, taskId: string, verdict: Budg
       : ` ${unknown} ${unknown === 1 ? "run" : "runs"} didn't report usage, so real usage is at least this.`;
   const hold = verdict.heldByRunningUsage;
   if (hold && measuredTokens < ceiling) {
-    return `${head}A running agent (${hold.agent} on ${hold.taskId}, run ${hold.runId}) reported usage that brought this board to ${hold.observedTokens} tokens, past your start brake of ${hold.ceiling} tokens. That agent was warned, not stopped. New runs stay paused until you raise the start brake above ${hold.ceiling} in ${START_BRAKE_SETTING_PATH}.${floorNote}`;
+    return `${head}A running agent (${hold.agent} on ${hold.taskId}, run ${withoutOwnAgentId(hold.runId)}) reported usage that brought this board to ${hold.observedTokens} tokens, past your start brake of ${hold.ceiling} tokens. That agent was warned, not stopped. New runs stay paused until you raise the start brake above ${hold.ceiling} in ${START_BRAKE_SETTING_PATH}.${floorNote}`;
   }
   return `${head}Recorded usage is ${measuredTokens} tokens (a lower bound), which meets or passes your start brake of ${ceiling} tokens (over by ${overBy}).${floorNote} To start it, raise or turn off the start brake in ${START_BRAKE_SETTING_PATH}, then start the run again.`;
 }

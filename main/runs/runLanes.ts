@@ -1,3 +1,4 @@
+import { withoutOwnAgentId } from "../../common/agents/agents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import { isLiveStatus } from "../../common/runs/runs.js";
 import { realOrResolved } from "../platform/paths.js";
@@ -12,14 +13,19 @@ export interface RunLane {
   agent: string;
   /** The isolated copy. */
   workspace: string | null;
+  /** The agent's name on the board, for refusals. */
+  agentName: string;
 }
 
 /** Lanes of starts that are being prepared and aren't listed as runs yet. */
 const startingLanes = new Set<RunLane>();
 
 /** Reserves the lane until it is released. Refuses if another run uses it. */
-export function reserveLane({ boardFolderPath, taskId, agent, workspace }: RunLane): RunLane {
-  const lane = { boardFolderPath, taskId, agent, workspace };
+export function reserveLane(
+  { boardFolderPath, taskId, agent, workspace }: Omit<RunLane, "agentName">,
+  agentName: string,
+): RunLane {
+  const lane = { boardFolderPath, taskId, agent, workspace, agentName };
   refuseIfLaneLive(lane);
   startingLanes.add(lane);
   return lane;
@@ -31,32 +37,37 @@ export function releaseLane(lane: RunLane): void {
 
 /** `ownRunId` is the run that is being started. Neither it nor its own reservation counts. */
 export function refuseIfLaneLive(lane: RunLane, ownRunId?: string): void {
+  const start = `start refused: ${lane.taskId} → ${lane.agentName}`;
   const refuse = (what: string) => {
-    throw new Error(`start refused: ${lane.taskId} → ${lane.agent} ${what}`);
+    throw new Error(`${start} ${what}`);
   };
   for (const { record } of activeRuns.values()) {
     if (record.runId === ownRunId || !isSameLane(record, lane)) continue;
     if (record.status === "stopping") {
-      refuse(`is being stopped (${record.runId}). Try again when it reads "Stopped".`);
+      refuse(
+        `is being stopped (${withoutOwnAgentId(record.runId)}). Try again when it reads "Stopped".`,
+      );
     }
     if (record.status === "running") {
-      refuse(`is already running (${record.runId}). Stop it or wait for it to finish.`);
+      refuse(
+        `is already running (${withoutOwnAgentId(record.runId)}). Stop it or wait for it to finish.`,
+      );
     }
     refuse(
-      `has ended and Ostrand is still saving its last output (${record.runId}). Try again in a moment.`,
+      `has ended and Ostrand is still saving its last output (${withoutOwnAgentId(record.runId)}). Try again in a moment.`,
     );
   }
   for (const { record, living } of unwatchedRuns.values()) {
     if (!isLiveStatus(record.status) || !isSameLane(record, lane)) continue;
     throw new RefusalError(
       "AGENT_STILL_RUNNING",
-      `start refused: ${lane.taskId} → ${lane.agent} is still running from before Ostrand was closed (${record.runId}, pid ${living[0]?.pid}). Stop it or wait for it to finish.`,
+      `${start} is still running from before Ostrand was closed (${withoutOwnAgentId(record.runId)}, pid ${living[0]?.pid}). Stop it or wait for it to finish.`,
       record.runId,
     );
   }
   for (const record of queuedRuns.values()) {
     if (record.runId !== ownRunId && isSameLane(record, lane)) {
-      refuse(`is already queued (${record.runId}).`);
+      refuse(`is already queued (${withoutOwnAgentId(record.runId)}).`);
     }
   }
   for (const starting of startingLanes) {
@@ -66,7 +77,7 @@ export function refuseIfLaneLive(lane: RunLane, ownRunId?: string): void {
   }
 }
 
-function isSameLane(one: RunLane, other: RunLane): boolean {
+function isSameLane(one: Omit<RunLane, "agentName">, other: RunLane): boolean {
   return (
     one.taskId.toLowerCase() === other.taskId.toLowerCase() &&
     one.agent.toLowerCase() === other.agent.toLowerCase() &&

@@ -131,12 +131,12 @@ test("of two starts in the same instant one runs, and the lane is free again aft
   const starts = [board, linked, another].map((boardFolderPath) =>
     startRun({ ...input, boardFolderPath }),
   );
-  const [first, ...others] = await Promise.allSettled(starts);
+  const results = await Promise.allSettled(starts);
   const message =
-    "start refused: TASK-0007 → codex is already starting. Wait for it to appear in Agent runs.";
-  expect(others).toMatchObject([{ reason: { message } }, { reason: { message } }]);
-  if (first?.status !== "fulfilled") throw first?.reason;
-  await ended(first.value);
+    "start refused: TASK-0007 → Codex is already starting. Wait for it to appear in Agent runs.";
+  const refused = results.filter(({ status }) => status === "rejected");
+  expect(refused).toMatchObject([{ reason: { message } }, { reason: { message } }]);
+  for (const result of results) if (result.status === "fulfilled") await ended(result.value);
   expect(readFileSync(path.join(machine, "starts"), "utf8")).toBe("start\n");
   await ended(await startRun(input));
   nothingHeld(board);
@@ -249,7 +249,7 @@ test("a failed start releases everything, whatever the reason", async () => {
     [{ boardFolderPath: "board" }, "startRun: paths must be absolute"],
     [{ mode: "review" }, "Run mode does not match"],
     [{ workspace: null }, "Run workspace must match"],
-    [other, "startRun: cursor has no headless lane — use the launch lane instead."],
+    [other, "startRun: Cursor has no headless lane — use the launch lane instead."],
   ];
   for (const [changes, message] of refused) {
     await expect(startRun({ ...input, ...changes })).rejects.toThrow(message);

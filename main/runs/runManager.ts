@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { AgentEntry } from "../../common/agents/agents.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
-import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
+import { agentNameOnBoard, findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { assertRunDispatchMatches } from "../board/dispatch/runDispatchMatch.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { hasExited } from "../platform/processes.js";
@@ -53,8 +53,9 @@ export async function startRun(input: RunStartInput): Promise<RunEventPayload> {
   }
   if (isClosing()) throw new Error("start refused: Ostrand is closing.");
   assertBoardPathSafe(input.boardFolderPath);
+  const agentName = await agentNameOnBoard(input.boardFolderPath, input.agent);
   await lookAtUnwatchedRuns();
-  const lane = reserveLane(input);
+  const lane = reserveLane(input, agentName);
   try {
     return await startOnLane(input, lane);
   } finally {
@@ -78,7 +79,9 @@ async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEven
   const cwd = input.workspace || boardFolderPath;
   const command = await resolveCommand(input, cwd, await assertStillAllowed(input));
   if (!command) {
-    throw new Error(`startRun: ${agent} has no headless lane — use the launch lane instead.`);
+    throw new Error(
+      `startRun: ${lane.agentName} has no headless lane — use the launch lane instead.`,
+    );
   }
 
   const brake = await reserveAtBrake({ boardFolderPath, taskId, agent });

@@ -57,7 +57,7 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
   ]);
   expect(listLiveRuns()).toMatchObject([{ runId: run.runId }]);
   await expect(startRun(input)).rejects.toThrow(
-    `start refused: TASK-0007 → codex is still running from before Ostrand was closed (${run.runId}, pid ${pid}). Stop it or wait for it to finish.`,
+    `start refused: TASK-0007 → Codex is still running from before Ostrand was closed (${run.runId}, pid ${pid}). Stop it or wait for it to finish.`,
   );
   expect((await planRunTempSweep()).entries).toMatchObject([{ wouldRemove: false }]);
   writeFileSync(path.join(machine, "go"), "");
@@ -127,7 +127,6 @@ test("quitting waits for runs that are ending, cancels waiting ones, and prevent
   await agent("codex", "trap 'sleep 1; exit 0' TERM; echo ready; while :; do sleep 0.05; done");
   const stopping = await startRun(await dispatch());
   await vi.waitUntil(() => activeRuns.get(stopping.runId)?.record.tail);
-  const stop = stopRun(stopping.runId);
 
   await fillSlots();
   const waiting = startRun(await dispatch("codex", "TASK-0008"));
@@ -135,6 +134,7 @@ test("quitting waits for runs that are ending, cancels waiting ones, and prevent
   const { runId } = await vi.waitUntil(() => listRuns().find(({ status }) => status === "queued"));
   const next = await late;
 
+  const stop = stopRun(stopping.runId);
   const accounting = recordLiveRunsAtQuit();
   await expect(startRun(next)).rejects.toThrow("start refused: Ostrand is closing.");
   expect(await accounting).toEqual({

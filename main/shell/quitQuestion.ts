@@ -1,4 +1,5 @@
 import { describeQuitChoices } from "../../common/runs/runs.js";
+import { agentNameOnBoard } from "../agents/agentRegistry.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
 import type { LiveRun, QuitAnswer } from "./quitSequence.js";
 
@@ -10,7 +11,13 @@ export async function askAboutLiveRuns(
   runs: readonly LiveRun[],
   parent: AppWindow | undefined,
 ): Promise<QuitAnswer> {
-  const { message, detail, buttons } = describeQuitChoices(runs, desktop.facts.platform);
+  const named = await Promise.all(
+    runs.map(async ({ boardFolderPath, agent, ...run }) => ({
+      ...run,
+      agent: await agentNameOnBoard(boardFolderPath, agent),
+    })),
+  );
+  const { message, detail, buttons } = describeQuitChoices(named, desktop.facts.platform);
   const answer = await desktop.dialogs.showMessage(
     {
       kind: "warning",

@@ -6,7 +6,7 @@ import { STOP_PROCESSES_WITHIN_MS } from "../platform/processStops.js";
 const QUIT_STOP_WAIT_MS = STOP_PROCESSES_WITHIN_MS + 2000;
 
 export type QuitAnswer = "stop" | "quit" | "cancel";
-export type LiveRun = Pick<RunRecord, "runId" | "agent" | "taskId" | "status">;
+export type LiveRun = Pick<RunRecord, "runId" | "boardFolderPath" | "agent" | "taskId" | "status">;
 
 /** What quitting needs from the run supervisor. */
 export interface LiveRuns {

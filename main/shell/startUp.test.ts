@@ -11,7 +11,13 @@ import { createShell, type Shell } from "./shell.js";
 import { startUp } from "./startUp.js";
 
 const PAGE = "file:///opt/ostrand/dist/index.html";
-const RUN: LiveRun = { runId: "r1", agent: "codex", taskId: "TASK-0007", status: "running" };
+const RUN: LiveRun = {
+  runId: "r1",
+  boardFolderPath: "/board",
+  agent: "codex",
+  taskId: "TASK-0007",
+  status: "running",
+};
 
 let folder: string;
 let desktop: FakeDesktop;
@@ -216,6 +222,7 @@ test("two quick quits share one question, and its answer quits once", async () =
   );
   desktop.life.quit();
   desktop.life.quit();
+  await vi.waitFor(() => expect(desktop.dialogs.showMessage).toHaveBeenCalled());
   answer(0);
   await vi.waitFor(() => expect(desktop.quits).toBe(1));
   expect(desktop.dialogs.showMessage).toHaveBeenCalledTimes(1);

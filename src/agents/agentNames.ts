@@ -39,14 +39,6 @@ export function nameOnOpenBoard(written: string): string {
   return nameOnBoard(written, openBoardAgents);
 }
 
-/**
- * Shortens the generated ids of the operator's own agents in paths, branches and run names, because
- * they mean nothing to him.
- */
-export function withoutOwnAgentId(name: string): string {
-  return name.replace(/custom-[0-9a-f-]{36}/, "…");
-}
-
 const AGENT_ID = /^[a-z0-9][a-z0-9-]{0,47}$/;
 
 export function isValidAgentId(value: unknown): value is string {

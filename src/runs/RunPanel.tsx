@@ -1,7 +1,7 @@
 import { Maximize2 } from "lucide-react";
 import { memo, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { withoutOwnAgentId } from "../../common/agents/agents.js";
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
-import { withoutOwnAgentId } from "../agents/agentNames.js";
 import { useAgentNames } from "../agents/useAgentNames.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { Button } from "../components/ui/Button.js";

@@ -1,6 +1,6 @@
+import { withoutOwnAgentId } from "../../common/agents/agents.js";
 import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
 import type { RunRecord } from "../../common/runs/runs.js";
-import { withoutOwnAgentId } from "../agents/agentNames.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { dependencyWaitingText } from "./dependencyRelease.js";

@@ -1,7 +1,6 @@
 import { type RefObject, useRef, useState } from "react";
-import type { AgentProfile } from "../../common/agents/agents.js";
+import { type AgentProfile, withoutOwnAgentId } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { withoutOwnAgentId } from "../agents/agentNames.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { notify } from "../lib/notify.js";

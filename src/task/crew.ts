@@ -1,9 +1,5 @@
-import {
-  agentDisplayName,
-  isBuiltInAgentId,
-  isValidAgentId,
-  withoutOwnAgentId,
-} from "../agents/agentNames.js";
+import { withoutOwnAgentId } from "../../common/agents/agents.js";
+import { agentDisplayName, isBuiltInAgentId, isValidAgentId } from "../agents/agentNames.js";
 import type { CrewLaneStatus, ProjectRecord } from "./project/projectRecord.js";
 
 /** The agents of a project, and texts about them. */

@@ -1,5 +1,5 @@
 import { memo } from "react";
-import { withoutOwnAgentId } from "../agents/agentNames.js";
+import { withoutOwnAgentId } from "../../common/agents/agents.js";
 import { Button } from "../components/ui/Button.js";
 import { Measured } from "../components/ui/Measured.js";
 import { Row } from "../components/ui/Rows.js";

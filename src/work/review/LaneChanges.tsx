@@ -1,7 +1,7 @@
 import { useState } from "react";
+import { withoutOwnAgentId } from "../../../common/agents/agents.js";
 import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import { withoutOwnAgentId } from "../../agents/agentNames.js";
 import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Diff } from "../../components/ui/Diff.js";

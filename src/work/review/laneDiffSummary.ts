@@ -1,5 +1,5 @@
+import { withoutOwnAgentId } from "../../../common/agents/agents.js";
 import type { LaneDiff } from "../../../common/verify/laneDiff.js";
-import { withoutOwnAgentId } from "../../agents/agentNames.js";
 import { countNoun } from "../../lib/shortTexts.js";
 
 /** Matches git's summary lines, which exist for both committed and uncommitted changes. */
