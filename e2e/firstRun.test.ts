@@ -1,4 +1,4 @@
-import { mkdir, rename, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { makeTestRepository } from "../main/repository/testing/testRepository.js";
@@ -61,7 +61,11 @@ test("leads with the main button from the first window to a working agent, and k
   await last.page.getByText("— found · sign-in or API key found").waitFor();
   await last.page.waitForTimeout(1_000);
   expect(await last.page.getByText("Record kept at").count()).toBe(0);
+  const agents = join(board, ".tavrin", "agents.json");
+  const changed = (await readFile(agents, "utf8")).replace('"launchHint": "', '"launchHint": "My ');
+  await writeFile(agents, changed);
   await press(last, /^Connect/);
+  await last.page.getByText("Repaired 1 agent bridge default.").waitFor();
   await last.page.getByText(board).waitFor();
   await last.quit();
 });

@@ -13,6 +13,7 @@ import { savedBoardFolderPath } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { useGoTo } from "../lib/goTo.js";
 import { notify } from "../lib/notify.js";
+import { repairText } from "../settings/useConnectedApps.js";
 import { chooseDefaultRepository } from "../settings/workSettings.js";
 import { type DefaultBoardOutcome, openDefaultBoard, openedWithin } from "./defaultBoard.js";
 import { setupErrorState } from "./setupError.js";
@@ -172,7 +173,9 @@ async function connectAgents(bridge: TavrinBridge): Promise<ProvisionReport> {
   const folder = savedBoardFolderPath();
   // This also repairs the settings of the built-in agents. If that fails, the tools are connected
   // anyway.
-  if (folder) await bridge.repairAgentRegistryDefaults(folder).catch(() => {});
+  const repair = folder && (await bridge.repairAgentRegistryDefaults(folder).catch(() => null));
+  // The operator may have changed these settings himself.
+  if (repair && repair.repaired > 0) notify.info(repairText(repair));
   try {
     return await bridge.provisionAgents();
   } catch (error) {

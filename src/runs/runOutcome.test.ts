@@ -85,7 +85,7 @@ test("all runs in one line", () => {
     canStop: true,
   });
   const noteOf = (changes: Partial<RunRecord>) => summaryOf(runRecord("a", changes))?.note;
-  expect(noteOf({ returnLane: "agent-direct" })).toBe("TASK-0042 · Returned");
+  expect(noteOf({ returnLane: "agent-direct" })).toBe("TASK-0042 · Last run returned");
   expect(noteOf({})).toBe("TASK-0042 · No return recorded");
   expect(noteOf({ ...STARTED, status: "failed", failureReason: "ENOENT" })).toBe(
     "TASK-0042 · Failed — ENOENT",

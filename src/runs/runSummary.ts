@@ -73,7 +73,7 @@ function endedNote(run: RunRecord): string {
 
 function stateOfEnd({ status, returnLane }: RunRecord): string {
   if (status !== "exited") return runStates[status].label;
-  return returnLane ? "Returned" : "No return recorded";
+  return returnLane ? "Last run returned" : "No return recorded";
 }
 
 /** The summary for places that only have room for an icon. */

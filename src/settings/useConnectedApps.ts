@@ -113,7 +113,7 @@ export function useConnectedApps(bridge: TavrinBridge): ConnectedApps {
   };
 }
 
-function repairText(answer: AgentRegistryRepairResult): string {
+export function repairText(answer: AgentRegistryRepairResult): string {
   if (answer.damagedFile) return agentListRepairText(answer);
   return answer.repaired === 0
     ? "Agent defaults were already current."

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { isLiveStatus } from "../../../common/runs/runs.js";
+import { nameOnOpenBoard } from "../../agents/agentNames.js";
 import { stopRunAction } from "../../runs/runActions.js";
 import { runStates } from "../../runs/runStates.js";
 import { Button } from "../ui/Button.js";
@@ -53,12 +54,13 @@ export function RunningRunsList({ bridge }: { bridge: RunsBridge }) {
             {live.map((run) => (
               <li key={run.runId}>
                 <span>
-                  <strong>{run.taskId}</strong> → {run.agent} · {runStates[run.status].label}
+                  <strong>{run.taskId}</strong> → {nameOnOpenBoard(run.agent)} ·{" "}
+                  {runStates[run.status].label}
                 </span>
                 {bridge.stopAgentRun && (
                   <Button
                     small
-                    aria-label={copy.stopLabel(run.taskId, run.agent)}
+                    aria-label={copy.stopLabel(run.taskId, nameOnOpenBoard(run.agent))}
                     busy={stopping.has(run.runId)}
                     onClick={() => void stop(run)}
                   >
