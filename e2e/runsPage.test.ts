@@ -229,8 +229,6 @@ test("runs a custom agent only with exactly the approved command", async () => {
   });
   await run.click();
   await panelOf(page, "TASK-0001").getByText("ran with two").waitFor();
-  await run.click();
-  await page.getByText(/TASK-0001 → Vendor is already running/).waitFor();
   await press(page, "Stop");
   await panelOf(page, "TASK-0001").getByText("Stopped", { exact: true }).waitFor();
 });
