@@ -140,6 +140,8 @@ export interface TaskTimes {
   /** The latest event of any kind. */
   last: string;
   dispatched?: string;
+  /** The operator asked for changes. */
+  sentBack?: string;
   /** The newest return of an agent in the task's packet. */
   returned?: string;
   accepted?: string;

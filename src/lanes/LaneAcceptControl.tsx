@@ -16,6 +16,8 @@ interface Props {
   target: LaneTarget;
   /** The agent's isolated copy. */
   workspacePath: string | null;
+  /** This is the next step for the work. */
+  isNext: boolean;
   disabled?: boolean | undefined;
   onAccepted: (withOverride: boolean) => void;
 }
@@ -72,7 +74,7 @@ export function LaneAcceptControl(props: Props) {
     <div className="stack" data-testid="lane-accept" data-phase={phase?.kind ?? "idle"}>
       <div>
         <Button
-          kind={isVerified && canAccept ? "primary" : "plain"}
+          kind={props.isNext && isVerified && canAccept ? "primary" : "plain"}
           busy={isSubmitting}
           disabled={!canAccept}
           title={

@@ -2,7 +2,7 @@ import { memo, type RefObject, useLayoutEffect, useRef } from "react";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { Measured } from "../components/ui/Measured.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
-import { laneCueType } from "./laneCues.js";
+import { laneCueType, nextStep } from "./laneCues.js";
 import { SendToOwner } from "./SendToOwner.js";
 
 interface Props {
@@ -46,7 +46,9 @@ export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
         </header>
         <LaneFacts row={card} withFailure />
         <AgentReportLine report={agentReport} />
-        {nextAction.actor !== "nobody" && <p className="muted next">Next · {nextAction.text}</p>}
+        {nextAction.actor !== "nobody" && (
+          <p className="muted next">Next · {nextStep(card).text}</p>
+        )}
       </div>
       <SendToOwner row={card} />
     </li>

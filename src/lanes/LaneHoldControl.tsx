@@ -102,6 +102,7 @@ export function LaneHoldControl(props: Props) {
     <div className="line" data-testid="lane-hold" data-lane={laneId} data-state={holdView.kind}>
       <Button
         small
+        kind={held && !awaited ? "primary" : "plain"}
         busy={isSending}
         disabled={props.disabled || !isMatched || !boardFolderPath || awaited !== null}
         title={hint()}

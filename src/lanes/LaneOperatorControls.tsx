@@ -15,6 +15,7 @@ import { LaneStartControl } from "./LaneStartControl.js";
 import { isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
 import { type BegunAct, dropFinishedActs, dropOpenDialogs, useLaneActsOfTask } from "./laneActs.js";
 import { lanesBefore } from "./laneAssignments.js";
+import { laneHoldState } from "./laneHold.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "./laneTarget.js";
 import { isUnderWay } from "./requestChanges.js";
 import type { ResumableRun } from "./resumeRun.js";
@@ -285,6 +286,7 @@ function Commands({ ops, target, boardFolderPath, onRefresh }: LaneProps) {
 
 function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: LaneProps) {
   const { state, pin } = laneVerifyRecord(ops, target.taskId, target.agentId);
+  const isHeld = laneHoldState(ops, target.taskId, target.agentId).kind === "held";
   return (
     pin && (
       <WorkspaceVerifyStrip
@@ -293,7 +295,7 @@ function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: Lane
         packetPath={pin.packetPath || target.packetPath}
         taskId={target.taskId}
         workspacePath={pin.workspacePath}
-        isNext={props.areInReview && returnStep(state) === "checks"}
+        isNext={props.areInReview && !isHeld && returnStep(state) === "checks"}
         disabled={verifyDisabled}
         onVerified={props.onRefresh}
       />

@@ -1,7 +1,7 @@
 import { OPERATOR_TEXT_MAX } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
-import { useLaneAct } from "./laneActs.js";
+import { laneAct, useLaneAct } from "./laneActs.js";
 import { laneDrafts } from "./laneDrafts.js";
 import type { LaneTarget } from "./laneTarget.js";
 import { ReasonForm } from "./ReasonForm.js";
@@ -47,6 +47,12 @@ export function LaneRequestChangesControl(props: Props) {
     ? { boardFolderPath, packetPath, taskId, agentId, agent, workspacePath }
     : null;
   const isBusy = isUnderWay(phase);
+  const send = async (reason: string) => {
+    if (!request || !(await requestChanges(act, request, reason, onRequested))) return false;
+    // What stood in the way of merging the earlier work says nothing about the next.
+    laneAct("promotion", place).set(undefined);
+    return true;
+  };
   const press = () => {
     if (phase?.kind === "recorded_only") {
       if (request) void writeInstructions(act, request, phase.reason, onRequested);
@@ -65,9 +71,7 @@ export function LaneRequestChangesControl(props: Props) {
           maxLength={OPERATOR_TEXT_MAX}
           submit="Request changes"
           disabled={disabled || !request}
-          onSubmit={async (reason) =>
-            request !== null && (await requestChanges(act, request, reason, onRequested))
-          }
+          onSubmit={send}
           onCancel={() => act.set(undefined)}
         />
       ) : (

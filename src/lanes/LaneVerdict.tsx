@@ -3,6 +3,7 @@ import { nameOnBoard } from "../agents/agentNames.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
 import { type LaneActName, useLaneActsOfTask } from "./laneActs.js";
+import { laneHoldState } from "./laneHold.js";
 import type { LaneTarget } from "./laneTarget.js";
 import { returnStep } from "./returnStep.js";
 import { laneVerifyRecord } from "./verifyState.js";
@@ -31,6 +32,8 @@ export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...pro
   const { state, pin } = laneVerifyRecord(ops, taskId, agentId);
   const target = pin?.packetPath ? { ...props.target, packetPath: pin.packetPath } : props.target;
   const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null, disabled };
+  const isHeld = laneHoldState(ops, taskId, agentId).kind === "held";
+  const nextStep = isHeld ? null : returnStep(state);
   const tell = (verdict: ReviewVerdict) => {
     props.onRefresh();
     props.onReviewed?.(verdict);
@@ -44,6 +47,7 @@ export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...pro
         <LaneAcceptControl
           {...lane}
           verifyState={state}
+          isNext={nextStep === "accept"}
           onAccepted={(withOverride) => tell(withOverride ? "accepted_with_override" : "accepted")}
         />
       )}
@@ -51,7 +55,7 @@ export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...pro
         <LaneRequestChangesControl
           {...lane}
           agent={nameOnBoard(agentId, ops.agents)}
-          isNext={returnStep(state) === "changes"}
+          isNext={nextStep === "changes"}
           onRequested={() => tell("changes_requested")}
         />
       )}

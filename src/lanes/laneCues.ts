@@ -32,7 +32,7 @@ const VERBS = {
   },
   continue: {
     label: "Continue",
-    consequence: "No chain write — work is in flight; the return will be recorded.",
+    consequence: "No chain write — the agent’s return will be recorded.",
   },
   steer: {
     label: "Steer",
@@ -214,10 +214,26 @@ export interface LaneCue {
   consequence: string;
 }
 
+/** What has to happen next on a task, who does it, and why. */
+export function nextStep({ lane, nextAction }: LedgerRow): Pick<NextAction, "text" | "reason"> {
+  if (lane.held) {
+    return {
+      text: "Operator: release the hold to return this lane to its move",
+      reason: lane.blockedReason || nextAction.reason,
+    };
+  }
+  if (lane.attentionReason !== "never-ignited") return nextAction;
+  return {
+    text: "Operator: run the agent that has this task",
+    reason: "It has its instructions, and nobody has seen it work on them.",
+  };
+}
+
 export function laneCue(row: LedgerRow): LaneCue | null {
   const type = laneCueType(row);
   if (!type) return null;
   const { taskId, lane, nextAction } = row;
+  const { text, reason } = nextStep(row);
   const primary = lane.held ? "release" : nextAction.verb;
   const impossible = lane.held ? "hold" : "release";
   const others = CUES[type].verbs.filter((verb) => verb !== primary && verb !== impossible);
@@ -225,10 +241,8 @@ export function laneCue(row: LedgerRow): LaneCue | null {
     taskId,
     type,
     actor: lane.held ? "governor" : nextAction.actor,
-    headline: lane.held
-      ? "Operator: release the hold to return this lane to its move"
-      : nextAction.text,
-    reason: (lane.held && lane.blockedReason) || nextAction.reason || null,
+    headline: text,
+    reason: reason || null,
     verbs: [primary, ...others].map((verb) => ({
       verb,
       label: verbLabel(verb),

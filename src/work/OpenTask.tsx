@@ -93,12 +93,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       heldBecause: row.lane.held
         ? ops?.heldLanes.find((lane) => lane.taskId === taskId)?.reason
         : undefined,
-      awaitsRun:
-        ops && resume?.kind === "run" && !resume.last
-          ? isSentBack(ops, taskId, resume.agentId)
-            ? "changes"
-            : "first"
-          : undefined,
+      awaitsRun: awaitedRun(ops, taskId, resume),
       merge:
         ops && isMergeable(state) && hasWorkToMerge(ops, taskId, packetPath)
           ? acts.some((act) => act.name === "promotion" && isMergeConflict(act.phase))
@@ -191,6 +186,19 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       }
     />
   );
+}
+
+/** Which run the task waits for, if its agent hasn't run since its newest instructions. */
+function awaitedRun(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  resume: ReturnType<typeof resumeRunChoice>,
+): "first" | "changes" | undefined {
+  const { sentBack = "", dispatched = "" } = ops?.taskTimes[taskId] ?? {};
+  // The new instructions are still being written.
+  if (sentBack > dispatched) return "changes";
+  if (!ops || resume?.kind !== "run" || resume.last) return undefined;
+  return isSentBack(ops, taskId, resume.agentId) ? "changes" : "first";
 }
 
 /** The operator accepted the work, and it can be merged. */

@@ -102,15 +102,19 @@ const STEP_PLACES: Readonly<Record<StepButton, string>> = {
   release: "[data-testid=lane-hold][data-state=held]",
   unblock: "section",
   merge: "[data-testid=lane-merge]",
-  settle: "[data-testid=lane-merge]",
+  settle: "[data-testid=lane-merge], [data-testid=lane-changes]",
 };
 
-/** Finds the button that "Where this stands" mentions. If it is inside "More", that is opened. */
+/**
+ * Finds the button that "Where this stands" mentions, or the field of the form that it has opened.
+ * If it is inside "More", that is opened.
+ */
 function nextStepIn(panel: HTMLElement, button: StepButton = "start"): HTMLElement | null {
-  const find = (kind: string) =>
-    panel.querySelector<HTMLElement>(`${STEP_PLACES[button]} .button${kind}:enabled`);
+  const find = (control: string) =>
+    panel.querySelector<HTMLElement>(`:is(${STEP_PLACES[button]}) ${control}:enabled`);
+  const main = find("textarea") ?? find(".button.primary");
   // If starting has no main button, its other buttons only choose another folder.
-  const found = find(".primary") ?? (button === "start" ? null : find(""));
+  const found = main ?? (button === "start" ? null : find(".button"));
   const more = found?.closest("details");
   if (more) more.open = true;
   return found;
@@ -175,7 +179,8 @@ function Story({ sentences }: { sentences: readonly StorySentence[] }) {
       ) : (
         <ol className="story">
           {sentences.map(({ at, sentence, provenance, tone }) => (
-            <li key={provenance}>
+            // One entry of the record can tell of two events.
+            <li key={`${provenance} ${sentence}`}>
               <Mark state={STORY_MARKS[tone]} />
               <p className={classNames(tone === "claim" && "claim")}>{sentence}</p>
               <small title={provenance}>

@@ -10,7 +10,7 @@ test("names the source of each entry", () => {
   ]);
   const done = ledgerRowOf("TASK-1", {
     state: "DONE",
-    run: runRecord("r"),
+    lastRun: runRecord("r"),
     burn: { tokens: 1200 },
   });
   const verify = { verified: true, checked: 9 };
@@ -29,8 +29,15 @@ test("gives each entry the time of its own event, or none", () => {
     startedAt: "2026-03-02T09:01:00Z",
     endedAt: "2026-03-02T09:05:00Z",
   });
-  const row = ledgerRowOf("TASK-1", { state: "AUDITED", run, burn: { tokens: 7 } });
+  const row = ledgerRowOf("TASK-1", { state: "AUDITED", lastRun: run, burn: { tokens: 7 } });
   const times = { last: "l", dispatched: "d", accepted: "a" };
   const entries = taskTimeline(row, { request: "Sort it", createdAt: "c", times });
   expect(entries.map(({ at }) => at)).toEqual(["c", "d", run.endedAt, "", "a"]);
+  const sentBack = { last: "", dispatched: "2026-03-02T10:00:00Z" };
+  expect(taskTimeline(row, { times: sentBack }).map(({ kind }) => kind)).toEqual([
+    "liveness",
+    "dispatch",
+    "measurement",
+    "accept",
+  ]);
 });

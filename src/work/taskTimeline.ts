@@ -36,21 +36,25 @@ export function taskTimeline(
   row: LedgerRow,
   { request, verify, acceptedWithOverride, createdAt, times }: TimelineOptions,
 ): TimelineEntry[] {
-  const { state, chainTruth, run, burn } = row;
+  const { state, chainTruth, lastRun: run, burn } = row;
   const actor = row.ownerName ? { actor: row.ownerName } : {};
   const entries: TimelineEntry[] = [];
   if (request?.trim()) {
     const at = createdAt ?? "";
     entries.push({ kind: "request", at, provenance: "packet:objective", text: request.trim() });
   }
-  if (!preDispatchStates.has(state) || run) {
-    const provenance = `chain:state:${chainTruth.state}`;
-    entries.push({ kind: "dispatch", at: times?.dispatched ?? "", provenance, ...actor });
-  }
+  const provenance = `chain:state:${chainTruth.state}`;
+  const dispatch = { kind: "dispatch", at: times?.dispatched ?? "", provenance, ...actor } as const;
   if (run) {
     const { status, startedAt, endedAt } = run;
     const at = endedAt ?? startedAt;
-    entries.push({ kind: "liveness", at, provenance: "machine:liveness", ...actor, status });
+    const liveness = { kind: "liveness", at, provenance: "machine:liveness", ...actor } as const;
+    // After a request for changes, the agent was put on the task again and hasn't run since.
+    const isEarlier = Date.parse(startedAt) < Date.parse(dispatch.at);
+    const events = [dispatch, { ...liveness, status }];
+    entries.push(...(isEarlier ? events.reverse() : events));
+  } else if (!preDispatchStates.has(state)) {
+    entries.push(dispatch);
   }
   if (burn.tokens !== null) {
     const value = `${burn.tokens.toLocaleString()} tokens (measured)`;

@@ -31,5 +31,7 @@ it("tells when something happened on a task last, whatever the clocks of agents 
     last: "2026-03-03T08:00:00.000Z",
     returned: "2026-03-02T09:00:00.000Z",
   });
+  const sentBack = { id: "c", type: "request_changes" as const, taskId: TASK, at: yesterday.at };
+  expect(times(sentBack)?.sentBack).toBe("2026-03-02T09:00:00.000Z");
   expect(times(dispatchOf(TASK, "codex"))?.dispatched).toBe(new Date(String(at)).toISOString());
 });

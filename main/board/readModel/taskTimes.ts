@@ -34,6 +34,8 @@ function eventOf(record: BoardEventRecord): Exclude<keyof TaskTimes, "last"> | u
   switch (record.type) {
     case "dispatch":
       return "dispatched";
+    case "request_changes":
+      return "sentBack";
     case "accept":
     case "accept_override":
       return "accepted";

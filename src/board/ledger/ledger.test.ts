@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { HeldLane } from "../../../common/board/lanes.js";
+import type { TaskTimes } from "../../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
@@ -281,6 +282,23 @@ test("shows a reassigned task with its new agent, and a held one with the reason
   expect([owner(minutesAgo(9)), owner(minutesAgo(1))]).toEqual(["codex", "claude"]);
   const held = rowOf(packet("IN_PROGRESS"), { heldByTask: new Map([["TASK-0001", [hold]]]) });
   expect(held.lane.blockedReason).toBe("Wait for the audit");
+});
+
+test("ignores a run from before the newest instructions", () => {
+  const ended = withRun({ status: "exited", exitCode: 0, startedAt: minutesAgo(9) });
+  const after = (times: Partial<TaskTimes>, runs = ended) =>
+    rowOf(packet("IN_PROGRESS"), {
+      ...runs,
+      taskTimes: { "TASK-0001": { last: minutesAgo(1), ...times } },
+    });
+  expect(judged(after({ dispatched: minutesAgo(10) }))[1]).toBe("Run ended");
+  for (const times of [{ dispatched: minutesAgo(1) }, { sentBack: minutesAgo(1) }]) {
+    const row = after(times);
+    expect(judged(row)).toEqual(["your", "No run observed", "unobserved"]);
+    expect([row.run, row.lastRun?.status]).toEqual([null, "exited"]);
+  }
+  const live = withRun({ startedAt: minutesAgo(9) });
+  expect(judged(after({ dispatched: minutesAgo(1) }, live))[1]).toBe("Process alive");
 });
 
 test("dates a task by its last event, not by its packet", () => {

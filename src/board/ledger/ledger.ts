@@ -1,4 +1,6 @@
+import type { TaskTimes } from "../../../common/board/opsSnapshot.js";
 import { acceptedStates } from "../../../common/board/packet/states.js";
+import { isLiveStatus } from "../../../common/runs/runs.js";
 import { nameOnBoard } from "../../agents/agentNames.js";
 import { latestAgentSignal } from "../agentReturn.js";
 import type { PacketRecord } from "../packetRecord.js";
@@ -11,6 +13,7 @@ import type {
   Ledger,
   LedgerInputs,
   LedgerRow,
+  ObservedRun,
   WhoseMove,
 } from "./ledgerRow.js";
 import { nextActionForPacket } from "./nextAction.js";
@@ -69,12 +72,13 @@ export function ledgerRow(
   inputs: LedgerInputs & { nowMs: number },
 ): LedgerRow {
   const { id } = packet;
+  const lastRun = runForTask(id, inputs.runsByTask, inputs.runSnapshotComplete ?? false);
   const facts: TaskFacts = {
     packet,
     integrity: inputs.laneControlIntegrity,
     heldLanes: inputs.heldByTask.get(id) ?? NO_LANES,
     needsOperator: inputs.needsOperatorTaskIds.has(id),
-    run: runForTask(id, inputs.runsByTask, inputs.runSnapshotComplete ?? false),
+    run: isPastRun(packet, lastRun, inputs.taskTimes?.[id]) ? null : lastRun,
     nowMs: inputs.nowMs,
     assignments: inputs.agentReportChains?.get(id),
     lastEventAt: inputs.taskTimes?.[id]?.last,
@@ -83,8 +87,8 @@ export function ledgerRow(
     acceptedStates.has(packet.state) && inputs.overrideAcceptedTaskIds.has(id);
   const tokens = inputs.burnByTask?.get(id) ?? null;
   const given = inputs.reassignments?.get(id);
-  const isNews = given && given.assignedAt > (facts.run?.startedAt ?? "");
-  const owner = (isNews && given.agent) || facts.run?.agent || packet.owner || "unassigned";
+  const isNews = given && given.assignedAt > (lastRun?.startedAt ?? "");
+  const owner = (isNews && given.agent) || lastRun?.agent || packet.owner || "unassigned";
   const ownerName = nameOnBoard(owner, inputs.agents);
 
   const made = madeRows.get(packet);
@@ -93,13 +97,31 @@ export function ledgerRow(
     made.row.acceptedWithOverride === acceptedWithOverride &&
     made.row.burn.tokens === tokens &&
     made.row.ownerName === ownerName &&
+    made.row.lastRun === lastRun &&
     areSameFacts(made.facts, facts)
   ) {
     return made.row;
   }
-  const row = { ...makeRow(facts), owner, ownerName, burn: { tokens }, acceptedWithOverride };
+  const row = {
+    ...makeRow(facts),
+    lastRun,
+    owner,
+    ownerName,
+    burn: { tokens },
+    acceptedWithOverride,
+  };
   madeRows.set(packet, { facts, row });
   return row;
+}
+
+/** True if the run ended before the task's newest instructions, and so says nothing about them. */
+function isPastRun(
+  { state }: PacketRecord,
+  run: ObservedRun,
+  { dispatched = "", sentBack = "" }: Partial<TaskTimes> = {},
+): boolean {
+  if (!run || state !== "IN_PROGRESS" || isLiveStatus(run.status)) return false;
+  return [dispatched, sentBack].some((at) => Date.parse(at) > Date.parse(run.startedAt));
 }
 
 function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
@@ -116,7 +138,10 @@ function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
   );
 }
 
-type JudgedRow = Omit<LedgerRow, "owner" | "ownerName" | "burn" | "acceptedWithOverride">;
+type JudgedRow = Omit<
+  LedgerRow,
+  "lastRun" | "owner" | "ownerName" | "burn" | "acceptedWithOverride"
+>;
 
 function makeRow(facts: TaskFacts): JudgedRow {
   const { packet, run } = facts;

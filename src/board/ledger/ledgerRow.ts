@@ -148,8 +148,13 @@ export interface LedgerRow {
   awaitingDispatch: boolean;
   /** The State according to the packet and the record, and the time of the last event. */
   chainTruth: { state: string; at: string | null };
-  /** The run that Ostrand saw on this computer. `runStates` explains its states. */
+  /**
+   * The run that Ostrand saw on this computer. Null while the agent hasn't run since its newest
+   * instructions. `runStates` explains its states.
+   */
   run: ObservedRun;
+  /** The task's newest run, whatever its instructions were. */
+  lastRun: ObservedRun;
   truthGap: TruthGap;
   burn: { tokens: number | null };
   nextAction: NextAction;

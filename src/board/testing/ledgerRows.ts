@@ -13,6 +13,7 @@ export function ledgerRowOf(taskId: string, changes: Partial<LedgerRow> = {}): L
     awaitingDispatch: false,
     chainTruth: { state: "RETURNED", at: "2026-03-02T10:00:00.000Z" },
     run: null,
+    lastRun: null,
     truthGap: "aligned",
     burn: { tokens: null },
     nextAction: { verb: "", text: "", actor: "nobody", tone: "idle", reason: "" },

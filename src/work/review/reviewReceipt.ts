@@ -91,7 +91,7 @@ function scopeLine(scope: ScopeVerdict | null): ReceiptLine {
   if (!scope) {
     return notChecked(
       "scope",
-      "File scope: not checked — this return carries no scope observation (it didn't name a workspace through the rail).",
+      "File scope: not checked — its files haven’t been compared with the task’s scope.",
     );
   }
   const headline = `${lowerFirst(trimTrailingDots(scope.headline))}.`;
