@@ -108,7 +108,7 @@ export function useCommandApproval(
     };
   }, [source]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another version is another command
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read again when the stored command may have changed
   useEffect(() => {
     setCommand(null);
     setUnread(null);

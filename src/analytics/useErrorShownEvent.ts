@@ -8,7 +8,7 @@ export function useErrorShownEvent(
   kind: ErrorKind,
   isShowing: boolean,
 ): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another name isn't another failure
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new failure counts, not a changed name
   useEffect(() => {
     if (isShowing) recordUsageEvent(analyticsEvents.errorShown({ surface, kind }));
   }, [isShowing]);

@@ -64,7 +64,7 @@ export function ResolutionView({ resolution, expanded, onToggle }: Props) {
           <h3>Cascade trace</h3>
           <ol className="trace">
             {trace.map((step, at) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: what was resolved never changes
+              // biome-ignore lint/suspicious/noArrayIndexKey: the steps of a resolution never change
               <CascadeStepView key={at} step={step} />
             ))}
           </ol>
@@ -94,7 +94,7 @@ function CascadeStepView({ step }: { step: CascadeStep }) {
         {candidateScores
           .toSorted((a, b) => b.score - a.score)
           .map((score, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: two candidates can be alike
+            // biome-ignore lint/suspicious/noArrayIndexKey: two candidates can have the same text
             <ScoreLine key={at} {...score} />
           ))}
       </div>

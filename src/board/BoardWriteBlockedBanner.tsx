@@ -53,7 +53,7 @@ function useDiagnosis<Diagnosis>(
   trigger: unknown,
 ): [Diagnosis | null, (known: Diagnosis | null) => void] {
   const [diagnosis, setDiagnosis] = useState<Diagnosis | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is diagnosed never changes.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `diagnose` always does the same, because the component is created again for each board
   useEffect(() => {
     let isOver = false;
     const look = () =>

@@ -149,7 +149,7 @@ function Lines({ of: lines }: { of: readonly string[] }) {
   return (
     <ul>
       {lines.map((line, at) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: lines can be the same
+        // biome-ignore lint/suspicious/noArrayIndexKey: two lines can have the same text
         <li key={at}>{line}</li>
       ))}
     </ul>

@@ -46,7 +46,7 @@ export function useGuardProof(bridge: GuardBridge, report: ProvisionReport): Gua
     setLooking(false);
   }, [bridge]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a connect may have rewritten the guard
+  // biome-ignore lint/correctness/useExhaustiveDependencies: checks again after each connect, which may have changed the guard
   useEffect(() => {
     void look();
     return () => {

@@ -71,7 +71,7 @@ function useRepoIdentities(bridge: TavrinBridge): RepoIdentityLookup {
     const roots = knownRepositories(Object.values(projects), ops);
     repoIdentityCache.ensure(board, packets, bridge.repoIdentities, roots);
   }, [board, packets, projects, ops, isOpsRead, bridge]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another version holds other answers.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the cache's content changes with its version
   return useMemo(
     () =>
       board === null ? { ids: new Map(), ready: false } : repoIdentityCache.lookup(board, packets),
@@ -112,7 +112,7 @@ function useConflictWatch(bridge: TavrinBridge, { conflicts, ready }: FileConfli
     for (const notice of step.news) void bridge.notifyDrift(notice).catch(() => {});
   }, [board, packets, conflicts, ready, bridge]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer of the operator is a reason to look again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: checks again when the operator changes his permission
   useEffect(() => {
     if (board === null || !ready || !profiles || isChecking.current) return;
     isChecking.current = true;

@@ -56,7 +56,7 @@ export function useWelcome(bridge: TavrinBridge, agentsDetected: number): Welcom
   const opening = useRef<Promise<DefaultBoardOutcome>>(undefined);
   const isOpen = useRef(true);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the page opens
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs only once, when the page opens
   useEffect(() => {
     isOpen.current = true;
     if (!board.folderPath && !savedBoardFolderPath() && !isWelcomeSeen()) void makeDefaultBoard();

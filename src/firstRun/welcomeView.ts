@@ -59,7 +59,7 @@ const PROGRAM_NAMES = joinWithAnd(agentConnectionBadges({}).map(({ label }) => l
 const noAgentsFoundText = `No coding agents were found on this machine yet. Ostrand works with any agent you use: install one — ${PROGRAM_NAMES} are found automatically — or declare your own under "${ADD_AGENT}" on the Agent runs page, then check again.`;
 
 /** The main button of the first screen. It always leads to the next step. */
-export interface WayOn {
+interface WayOn {
   label: string;
   act: "connect" | "add-agent";
   note: string | null;

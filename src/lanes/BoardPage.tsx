@@ -192,7 +192,7 @@ function BoardFigures({ counts }: { counts: Ledger["counts"] | null }) {
 function useStartBrake(): number {
   const packets = useBoard((board) => board.packets);
   const [brake, setBrake] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it is looked at again with each change
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read again each time the tasks change
   useEffect(() => {
     let isOver = false;
     getTavrinBridge()

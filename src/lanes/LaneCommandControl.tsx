@@ -77,7 +77,7 @@ export function LaneCommandControl(props: Props) {
   useEffect(() => {
     if (isShown) act.set(undefined);
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new read model may tell
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new snapshot, which may contain the command
   useEffect(() => followCommand(act, ops), [ops]);
 
   // If the assignment has ended since the dialog was opened, the command no longer applies.

@@ -9,7 +9,7 @@ import { readStored, whenStoredValuesOpen, writeStored } from "../lib/storedValu
 import { normalizePathKey } from "./laneRecords.js";
 
 /** The output has already been made safe for display. */
-export interface CheckOutput {
+interface CheckOutput {
   name: string;
   output: string;
 }

@@ -30,7 +30,7 @@ export function useKeyedBridgeRead<Key, Value>(
   const newestLoader = useRef(loader);
   newestLoader.current = loader;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a refresh is a reason to read again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reads again for each refresh
   useEffect(() => {
     if (isMissing(key)) {
       setState(emptyState(NO_KEY));

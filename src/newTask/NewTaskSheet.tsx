@@ -51,7 +51,7 @@ export function NewTaskSheet({ bridge, visible, planner }: Props) {
   const { create, creating, problem, setProblem } = useCreateTask();
   const titleField = useRef<HTMLInputElement>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each call for the open sheet counts
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs each time the open form is requested again
   useEffect(() => titleField.current?.focus(), [recallCount]);
 
   const change = (changes: Partial<NewTaskFields>) => {

@@ -20,7 +20,7 @@ export function NewTaskSheetHost({ bridge, canPlan = HOSTED_PLANNING_ENABLED }: 
   const planner = useRoadmapPlanner();
   const { pathname } = useLocation();
   const isFirstScreen = pathname === "/welcome" || pathname === "/setup";
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each sheet begins without a plan
+  // biome-ignore lint/correctness/useExhaustiveDependencies: removes the plan each time the form opens
   useEffect(planner.reset, [openCount]);
   // The form stays mounted while it is hidden, so that nothing typed is lost.
   return (

@@ -35,7 +35,7 @@ export function RecordTimeline(props: Props) {
   }
   const hidden = rows.length - pageSize;
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the rows in it have the focus
+    // biome-ignore lint/a11y/noStaticElementInteractions: the focus is on the rows inside, which pass on the keys
     <div className="timeline" onKeyDown={moveBetweenRows}>
       {days.map(({ day, rows: shown }) => (
         <section key={day}>

@@ -45,7 +45,7 @@ export function useChainCheck(boardFolderPath: string | null): {
   const isInDoubt = ops
     ? eventChainProblem(ops) !== null || (ops.chainHeadPosition ?? 0) < checked
     : opsError !== null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each look at the board is a reason, and a check isn't.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new snapshot of the board, but not after a check
   useEffect(() => {
     if (isInDoubt && saysAllIsWell) refresh();
   }, [ops, opsError, saysAllIsWell, checked]);

@@ -334,7 +334,7 @@ function Notices({ fresh, boardError, boardErrorSource, onRefresh, ...props }: S
         </Banner>
       )}
       {boardError !== null && (
-        // biome-ignore lint/a11y/useValidAriaRole: null is the component's own word for "none"
+        // biome-ignore lint/a11y/useValidAriaRole: this is the component's own property, where null means no role
         <UserMessageView
           message={boardReadErrorMessage(boardError, boardErrorSource)}
           role={null}

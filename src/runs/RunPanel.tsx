@@ -193,7 +193,7 @@ function RunOutput({ run, agent }: { run: RunRecord; agent: string }) {
   const text = held || cleanRunTail(tail);
   const follows = held === undefined;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the text moves the box
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls for each change of the text
   useLayoutEffect(() => {
     if (follows && box.current) box.current.scrollTop = box.current.scrollHeight;
   }, [text, follows]);

@@ -24,7 +24,7 @@ export function useLeftovers(
     ({ records }) => records.filter(({ status }) => status === "running-from-before").length,
   );
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with each of them something has ended
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reads the list again when a run from before has ended
   useEffect(() => {
     let isOver = false;
     bridge?.startupResourceSurvey().then(

@@ -29,7 +29,7 @@ export function SettingsShell({ groups, subtitle, onBack, children }: Props) {
     groups.flatMap(({ items }) => items.map(({ id }) => id)),
   );
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each arrival counts, at the same section too
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each click on a link, even to the same section
   useEffect(() => {
     const id = hash.slice(1);
     const section = document.getElementById(id)?.closest("section");

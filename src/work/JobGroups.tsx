@@ -28,7 +28,7 @@ export function JobGroups({ groups, stale, rowOf, onParkStale }: Props) {
   const [expanded, setExpanded] = useState<ReadonlySet<JobCardState>>(new Set());
   const [isParkedShown, setIsParkedShown] = useState(false);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the rows in it have the focus
+    // biome-ignore lint/a11y/noStaticElementInteractions: the focus is on the rows inside, which pass on the keys
     <div className="job-groups" onKeyDown={(event) => moveBetweenRows(event, { wrap: true })}>
       {groups.map(({ state, label, cards }) => {
         const isHidden = state === "parked" && !isParkedShown;

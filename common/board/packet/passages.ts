@@ -1,6 +1,6 @@
 /** Finds the readable text in what an agent wrote, without code, markup and data. */
 
-export interface Passage {
+interface Passage {
   words: string;
   isHeading: boolean;
 }

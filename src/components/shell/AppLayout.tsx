@@ -22,7 +22,7 @@ export function AppLayout({ withNav, recentTasks, children }: Props) {
   const { pathname } = useLocation();
   const content = useRef<HTMLElement>(null);
   // Another page begins at its top, and then goes to the place that it was opened at.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the path is what changes the page
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new page, which is identified by its path
   useLayoutEffect(() => {
     content.current?.scrollTo(0, 0);
   }, [pathname]);

@@ -119,7 +119,7 @@ function PaletteRow({ id, item, active, onPress }: RowProps) {
     if (active) row.current?.scrollIntoView({ block: "nearest" });
   }, [active]);
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the search field has the keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the search field handles the keyboard
     <div
       ref={row}
       id={id}

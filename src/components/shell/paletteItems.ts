@@ -21,7 +21,7 @@ import { useOpenTask } from "./useOpenTask.js";
 const SHOWN_TASKS = 6;
 const FOUND_TASKS = 50;
 
-export interface PaletteItems {
+interface PaletteItems {
   commands: readonly PaletteAction[];
   /** Newest first. */
   tasks: readonly PaletteAction[];

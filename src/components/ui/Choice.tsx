@@ -31,7 +31,7 @@ export function Choice<Value extends string>({
   className,
 }: Props<Value>) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as one line of a text
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as part of a line
     <div
       role="group"
       aria-label={label}

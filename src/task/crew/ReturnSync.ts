@@ -28,7 +28,7 @@ export function ReturnSync({ project }: { project: ProjectRecord }): null {
   useSeededDecisions(project);
 
   useEffect(() => boardClient.followClosely(), []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what a launch or a paste wrote into the rows is held against the board too
+  // biome-ignore lint/correctness/useExhaustiveDependencies: also runs when a launch or a pasted answer has changed the agents' progress
   useEffect(() => {
     if (ops && boardFolderPath) takeInBoard(projectId, { boardFolderPath, ops, runs }, page);
     else page.setState({ boardRead: null });

@@ -132,7 +132,7 @@ function Lane({ lane: { title, meta, bars, body } }: { lane: ReviewLane }) {
         <svg viewBox="0 0 26 16" aria-hidden="true">
           {bars.map((percent, index) => (
             <rect
-              // biome-ignore lint/suspicious/noArrayIndexKey: a bar is nothing but its place
+              // biome-ignore lint/suspicious/noArrayIndexKey: bars have no identity except their position
               key={index}
               x={index * 9}
               y={16 - 0.16 * percent}

@@ -76,7 +76,7 @@ const NEAR_END = 96;
  */
 function useFollowedEnd(messages: number) {
   const list = useRef<HTMLElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: their number is what moves the end
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the number of messages changes
   useLayoutEffect(() => {
     if (list.current && list.current.scrollTop > -NEAR_END) list.current.scrollTop = 0;
   }, [messages]);

@@ -84,7 +84,7 @@ function TowerRollupItem({ item }: { item: TowerItem }) {
         <Disclosure summary={countNoun(folded.length, kind === "decision" ? "item" : "lane")}>
           <ul>
             {folded.map(({ taskId, note }, at) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a task can be held and disputed
+              // biome-ignore lint/suspicious/noArrayIndexKey: the same task can occur twice, as held and as disputed
               <li key={at}>
                 {taskId}
                 {note && ` — ${note}`}
