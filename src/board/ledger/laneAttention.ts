@@ -1,4 +1,8 @@
-import { arrivalPacketState, normalizeStateForRead } from "../../../common/board/packet/states.js";
+import {
+  acceptedStates,
+  arrivalPacketState,
+  normalizeStateForRead,
+} from "../../../common/board/packet/states.js";
 import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import { isAtWork } from "../../runs/runStates.js";
 import { isConsoleSignal } from "../agentReturn.js";
@@ -53,7 +57,11 @@ function conflictWithRecord(packet: PacketRecord): StateConflict | null {
 }
 
 function conflictWithSignals(packet: PacketRecord): StateConflict | null {
-  const signal = newestStateSignal(packet);
+  // Other agents can still return after the accept, which doesn't change the State.
+  const signals = acceptedStates.has(packet.state)
+    ? packet.signals.filter(isConsoleSignal)
+    : packet.signals;
+  const signal = newestStateSignal({ signals });
   const claimed = signal?.state?.trim();
   if (!signal || !claimed) return null;
   const state = normalizeStateForRead(claimed);

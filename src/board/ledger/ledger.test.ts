@@ -158,6 +158,15 @@ test.each<[string, StateRead, Record<string, string>[], boolean]>([
   ],
   ["a State after an accept", "RETURNED", [{ action: "accept", state: "AUDITED" }], true],
   [
+    "another agent returns after the accept",
+    "AUDITED",
+    [
+      { action: "accept", state: "AUDITED" },
+      { action: "submit", agent: "claude", state: "REVIEW_READY" },
+    ],
+    false,
+  ],
+  [
     "a hold says nothing of the State",
     "READY",
     [{ action: "operator_hold", state: "HELD" }],

@@ -19,7 +19,9 @@ const LANE_CONTROL_ACTIONS: ReadonlySet<string> = new Set([
  * The newest block that sets the packet's State. Blocks that hold, release or reassign a lane
  * don't.
  */
-export function newestStateSignal({ signals }: PacketRecord): SignalRecord | undefined {
+export function newestStateSignal({
+  signals,
+}: Pick<PacketRecord, "signals">): SignalRecord | undefined {
   return signals.findLast(
     (signal) => signal.state?.trim() && !LANE_CONTROL_ACTIONS.has(actionOf(signal)),
   );
