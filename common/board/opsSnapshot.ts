@@ -140,11 +140,14 @@ export interface TaskTimes {
   /** The latest event of any kind. */
   last: string;
   dispatched?: string;
+  /** The agent of that dispatch. */
+  dispatchedTo?: string;
   /** The operator asked for changes. */
   sentBack?: string;
   /** The newest return of an agent in the task's packet. */
   returned?: string;
   accepted?: string;
+  merged?: string;
 }
 
 /** A task whose work the operator accepted, with nothing returned or sent back since. */

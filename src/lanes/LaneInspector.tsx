@@ -7,9 +7,11 @@ import { Chip } from "../components/ui/Chip.js";
 import { Drawer } from "../components/ui/Drawer.js";
 import { Measured } from "../components/ui/Measured.js";
 import { toneClass } from "../components/ui/tone.js";
+import { useBoardRuns } from "../runs/useRuns.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 import { cueTone, type LaneCue, laneCue, silenceText, splitLaneVerbs } from "./laneCues.js";
+import { resumeRunChoice } from "./resumeRun.js";
 import "./laneInspector.css";
 
 interface Props {
@@ -27,6 +29,7 @@ interface Props {
 export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }: Props) {
   const { taskId, ownerName, title, packetPath, state } = card;
   const cue = laneCue(card);
+  const resume = resumeRunChoice({ ops, taskId, state, runs: useBoardRuns() });
   return (
     <Drawer
       open
@@ -61,6 +64,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
           taskId={taskId}
           packetPath={packetPath}
           reviewable={RETURN_ON_TABLE_STATES.has(state)}
+          resumeRun={resume?.kind === "run" ? resume : undefined}
           onRefresh={onRefresh}
         />
       </Block>

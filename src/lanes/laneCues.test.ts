@@ -59,7 +59,9 @@ test("says what each action records", () => {
     consequence: "Lifts the hold and returns the lane to its prior move; recorded.",
   });
   const unseen = { ...lane, attentionReason: "never-ignited" } as const;
-  expect(laneCue(ledgerRowOf("TASK-1", { lane: unseen }))?.headline).toMatch(/^Operator: run the/);
+  expect(laneCue(ledgerRowOf("TASK-1", { lane: unseen }))?.headline).toMatch(
+    /^Operator: start the/,
+  );
   expect([verbLabel("rework"), verbLabel("constructor")]).toEqual([
     "Request changes",
     "Constructor",

@@ -177,7 +177,7 @@ export function hasTruthGap({ truthGap, lane }: LedgerRow): boolean {
 
 /** Null if the operator doesn't have to do anything. */
 export function laneCueType(row: LedgerRow): LaneCueType | null {
-  if (isSettledState(row.state)) return null;
+  if (isSettledState(row.state) || row.nextAction.actor === "nobody") return null;
   if (hasTruthGap(row)) return "GAP";
   if (row.lane.held) return "BREACH";
   if (row.state === "IN_PROGRESS" && isVisiblyUnderWay(row)) return null;
@@ -224,8 +224,8 @@ export function nextStep({ lane, nextAction }: LedgerRow): Pick<NextAction, "tex
   }
   if (lane.attentionReason !== "never-ignited") return nextAction;
   return {
-    text: "Operator: run the agent that has this task",
-    reason: "It has its instructions, and nobody has seen it work on them.",
+    text: "Operator: start the agent that has this task",
+    reason: "No agent has been seen working on it since it was given out.",
   };
 }
 

@@ -233,6 +233,7 @@ function storyOf(
     acceptedWithOverride,
     createdAt,
     times: ops?.taskTimes[taskId],
+    agents: ops?.agents,
     ...(title && title !== taskId && { request: title }),
     ...(laneControlVerified(ops) && {
       verify: { verified: true, checked: chainHeadPositionOf(ops) },

@@ -33,6 +33,16 @@ test("gives each entry the time of its own event, or none", () => {
   const times = { last: "l", dispatched: "d", accepted: "a" };
   const entries = taskTimeline(row, { request: "Sort it", createdAt: "c", times });
   expect(entries.map(({ at }) => at)).toEqual(["c", "d", run.endedAt, "", "a"]);
+  const moved = taskTimeline(
+    { ...row, ownerName: "Kimi" },
+    { times: { last: "", dispatchedTo: "claude" } },
+  );
+  expect(moved.map((entry) => "actor" in entry && entry.actor)).toEqual([
+    "claude",
+    run.agent,
+    false,
+    false,
+  ]);
   const sentBack = { last: "", dispatched: "2026-03-02T10:00:00Z" };
   expect(taskTimeline(row, { times: sentBack }).map(({ kind }) => kind)).toEqual([
     "liveness",

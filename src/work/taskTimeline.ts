@@ -1,6 +1,8 @@
+import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TaskTimes } from "../../common/board/opsSnapshot.js";
 import { acceptedStates, preDispatchStates } from "../../common/board/packet/states.js";
 import type { RunStatus } from "../../common/runs/runs.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 
 /** One event of a task, and how Ostrand knows about it. */
@@ -30,28 +32,44 @@ interface TimelineOptions {
   acceptedWithOverride?: boolean;
   createdAt?: string | null | undefined;
   times?: TaskTimes | undefined;
+  /** The agents of the board, to look up their names. */
+  agents?: readonly Pick<AgentProfile, "id" | "name">[] | undefined;
 }
 
 export function taskTimeline(
   row: LedgerRow,
-  { request, verify, acceptedWithOverride, createdAt, times }: TimelineOptions,
+  { request, verify, acceptedWithOverride, createdAt, times, agents }: TimelineOptions,
 ): TimelineEntry[] {
   const { state, chainTruth, lastRun: run, burn } = row;
-  const actor = row.ownerName ? { actor: row.ownerName } : {};
+  // The task may have been given to another agent since.
+  const actorOf = (agent: string | undefined) => {
+    const actor = agent ? nameOnBoard(agent, agents) : row.ownerName;
+    return actor ? { actor } : {};
+  };
   const entries: TimelineEntry[] = [];
   if (request?.trim()) {
     const at = createdAt ?? "";
     entries.push({ kind: "request", at, provenance: "packet:objective", text: request.trim() });
   }
   const provenance = `chain:state:${chainTruth.state}`;
-  const dispatch = { kind: "dispatch", at: times?.dispatched ?? "", provenance, ...actor } as const;
+  const dispatch = {
+    kind: "dispatch",
+    at: times?.dispatched ?? "",
+    provenance,
+    ...actorOf(times?.dispatchedTo),
+  } as const;
   if (run) {
-    const { status, startedAt, endedAt } = run;
-    const at = endedAt ?? startedAt;
-    const liveness = { kind: "liveness", at, provenance: "machine:liveness", ...actor } as const;
+    const { status, startedAt, endedAt, agent } = run;
+    const liveness = {
+      kind: "liveness",
+      at: endedAt ?? startedAt,
+      provenance: "machine:liveness",
+      ...actorOf(agent),
+      status,
+    } as const;
     // After a request for changes, the agent was put on the task again and hasn't run since.
     const isEarlier = Date.parse(startedAt) < Date.parse(dispatch.at);
-    const events = [dispatch, { ...liveness, status }];
+    const events = [dispatch, liveness];
     entries.push(...(isEarlier ? events.reverse() : events));
   } else if (!preDispatchStates.has(state)) {
     entries.push(dispatch);

@@ -33,5 +33,8 @@ it("tells when something happened on a task last, whatever the clocks of agents 
   });
   const sentBack = { id: "c", type: "request_changes" as const, taskId: TASK, at: yesterday.at };
   expect(times(sentBack)?.sentBack).toBe("2026-03-02T09:00:00.000Z");
-  expect(times(dispatchOf(TASK, "codex"))?.dispatched).toBe(new Date(String(at)).toISOString());
+  expect(times(dispatchOf(TASK, "codex"))).toMatchObject({
+    dispatched: new Date(String(at)).toISOString(),
+    dispatchedTo: "codex",
+  });
 });

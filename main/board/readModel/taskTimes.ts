@@ -16,6 +16,9 @@ export function taskTimesOf(records: readonly BoardEventRecord[]): Record<string
       ...known,
       last: known && known.last > at ? known.last : at,
       ...(event && { [event]: at }),
+      ...(event === "dispatched" && {
+        dispatchedTo: textOrAbsent(record.agentId) ?? textOrAbsent(record.agent),
+      }),
     });
   }
   return Object.fromEntries(times);
@@ -30,7 +33,9 @@ function timeOf({ at, ingestedAt }: BoardEventRecord): string | undefined {
   return new Date(Math.min(said, takenIn)).toISOString();
 }
 
-function eventOf(record: BoardEventRecord): Exclude<keyof TaskTimes, "last"> | undefined {
+function eventOf(
+  record: BoardEventRecord,
+): Exclude<keyof TaskTimes, "last" | "dispatchedTo"> | undefined {
   switch (record.type) {
     case "dispatch":
       return "dispatched";
@@ -39,6 +44,8 @@ function eventOf(record: BoardEventRecord): Exclude<keyof TaskTimes, "last"> | u
     case "accept":
     case "accept_override":
       return "accepted";
+    case "promotion":
+      return "merged";
     case "agent_signal":
       return record.sourceKind === "packet" && !isConsoleAct(record) ? "returned" : undefined;
     default:

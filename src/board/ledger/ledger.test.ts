@@ -310,6 +310,15 @@ test("ignores a run from before the newest instructions", () => {
   expect(judged(after({ dispatched: minutesAgo(1) }, live))[1]).toBe("Process alive");
 });
 
+test("leaves nothing to do on work that was merged", () => {
+  const nextAfter = (merged: string) => {
+    const taskTimes = { "TASK-0001": { last: merged, accepted: minutesAgo(5), merged } };
+    return rowOf(packet("AUDITED"), { taskTimes }).nextAction.actor;
+  };
+  // The second time it was accepted again after more work.
+  expect([nextAfter(minutesAgo(1)), nextAfter(minutesAgo(9))]).toEqual(["nobody", "governor"]);
+});
+
 test("dates a task by its last event, not by its packet", () => {
   const returned = packet("RETURNED", { state: "RETURNED", agent: "codex", verdict: "Sorted." });
   const old = { ...returned, created: "2026-02-21 12:00" };

@@ -81,6 +81,7 @@ export function ledgerRow(
     run: isPastRun(packet, lastRun, inputs.taskTimes?.[id]) ? null : lastRun,
     nowMs: inputs.nowMs,
     assignments: inputs.agentReportChains?.get(id),
+    isMerged: isMerged(packet, inputs.taskTimes?.[id]),
     lastEventAt: inputs.taskTimes?.[id]?.last,
   };
   const acceptedWithOverride =
@@ -124,6 +125,14 @@ function isPastRun(
   return [dispatched, sentBack].some((at) => Date.parse(at) > Date.parse(run.startedAt));
 }
 
+/** A merge leaves the State as it is. */
+function isMerged(
+  { state }: PacketRecord,
+  { accepted = "", merged = "" }: Partial<TaskTimes> = {},
+): boolean {
+  return (state === "AUDITED" || state === "AUDITED_MERGEABLE") && merged > accepted;
+}
+
 function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
   // Only then is the agent's own report used. It gets older with time and depends on the
   // assignment.
@@ -134,6 +143,7 @@ function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
     before.needsOperator === now.needsOperator &&
     before.run === now.run &&
     before.lastEventAt === now.lastEventAt &&
+    before.isMerged === now.isMerged &&
     (!readsReport || (before.nowMs === now.nowMs && before.assignments === now.assignments))
   );
 }
@@ -158,7 +168,7 @@ function makeRow(facts: TaskFacts): JudgedRow {
     chainTruth: { state: lane.packetState, at: lane.recordAt },
     run,
     truthGap: truthGapOf(observation),
-    nextAction: nextActionForPacket(packet),
+    nextAction: nextActionForPacket(packet, facts.isMerged),
     lane,
     agentReport: observation.agentReport,
   };

@@ -164,7 +164,8 @@ export function nextAction(
   return usual;
 }
 
-export function nextActionForPacket(packet: PacketRecord): NextAction {
+export function nextActionForPacket(packet: PacketRecord, isMerged = false): NextAction {
+  if (isMerged) return NEXT_ACTIONS.DONE;
   const { state, signals, reviewer, unprovenAccept } = packet;
   const next = nextAction(state, signals, { reviewerSlug: reviewer ?? undefined });
   return unprovenAccept?.isRefuted ? { ...next, reason: NO_ACCEPT_RECORDED } : next;

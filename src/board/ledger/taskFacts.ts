@@ -13,6 +13,8 @@ export interface TaskFacts {
   run: ObservedRun;
   nowMs: number;
   assignments: TaskAssignmentSummary | undefined;
+  /** The accepted work was merged. */
+  isMerged?: boolean | undefined;
   /** The time of the last event about this task in the record. */
   lastEventAt?: string | undefined;
 }

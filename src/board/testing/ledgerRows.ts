@@ -16,7 +16,7 @@ export function ledgerRowOf(taskId: string, changes: Partial<LedgerRow> = {}): L
     lastRun: null,
     truthGap: "aligned",
     burn: { tokens: null },
-    nextAction: { verb: "", text: "", actor: "nobody", tone: "idle", reason: "" },
+    nextAction: { verb: "", text: "", actor: "governor", tone: "idle", reason: "" },
     lane: {
       taskId,
       title: null,
