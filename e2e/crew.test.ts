@@ -119,7 +119,8 @@ test("lets two agents work on one task in separate copies, and merges their work
   await press("Run checks");
   await codex.getByText("Result received — checks passed").waitFor();
   await press("Accept");
-  await codex.getByText(`The work on ${taskId} was accepted.`).waitFor();
+  await codex.getByText(/^Accepted\. /).waitFor();
+  expect(await codex.getByText(`The work on ${taskId} was accepted.`).count()).toBe(0);
   await lane(page, "claude").getByText(`${taskId} was accepted with the work of Codex.`).waitFor();
   await press("Land this lane…");
   await press("Merge now");

@@ -9,3 +9,11 @@ const MAX_LENGTH = 4000;
 export function returnWords(words: string | undefined): string | undefined {
   return words && beginningOf(words, MAX_LENGTH);
 }
+
+/** The record's next step for a pasted return that names none. */
+export const NEXT_OF_PASTED_RETURN = "Operator reviews this return in Ostrand.";
+
+/** The next step that the agent itself named. */
+export function agentsNextStep(next: string | undefined): string | undefined {
+  return next === NEXT_OF_PASTED_RETURN ? undefined : next;
+}

@@ -7,7 +7,7 @@ import type {
 } from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { ASSIGNMENT_STATUSES } from "../../../common/board/packet/returns.js";
-import { returnWords } from "../../../common/board/packet/returnWords.js";
+import { agentsNextStep, returnWords } from "../../../common/board/packet/returnWords.js";
 import { wordsOrAbsent } from "../../../common/board/signalText.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
@@ -62,7 +62,7 @@ const returnsByLane = rememberedWithWalk(
         state: textOrAbsent(record.state),
         boundPosition: isBound ? index + 1 : returns.get(laneId)?.at(-1)?.boundPosition,
         verdict: returnWords(wordsOrAbsent(record.verdict)),
-        next: returnWords(wordsOrAbsent(record.next)),
+        next: returnWords(agentsNextStep(wordsOrAbsent(record.next))),
         report: textOrAbsent(record.report),
         ...withheldClaim(record),
       });

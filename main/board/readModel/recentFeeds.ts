@@ -17,6 +17,7 @@ import {
   ASSIGNMENT_STATUSES,
   SIGNAL_SOURCE_KINDS,
 } from "../../../common/board/packet/returns.js";
+import { agentsNextStep } from "../../../common/board/packet/returnWords.js";
 import type { RecordLine } from "../../../common/board/records.js";
 import { numericOrUndefined, wordsOrAbsent } from "../../../common/board/signalText.js";
 import { isJsonObject, type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
@@ -230,7 +231,7 @@ function reportedIn(line: JsonObject, at: string) {
     action: textOrAbsent(line.action),
     verdict: wordsOrAbsent(line.verdict),
     report: textOrAbsent(line.report),
-    next: wordsOrAbsent(line.next),
+    next: agentsNextStep(wordsOrAbsent(line.next)),
     ingestedAt: textOrAbsent(line.ingestedAt) ?? at,
   };
 }

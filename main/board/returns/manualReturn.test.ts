@@ -7,6 +7,7 @@ import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { dispatchOf } from "../lanes/testing/chain.js";
+import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { readEventLinesWithIngestion } from "./ingestion.js";
 import { ingestManualAgentReturn, pastedTextOf } from "./manualReturn.js";
 import { readReturnReportBody } from "./returnReport.js";
@@ -77,6 +78,9 @@ at=${signal.at}
     expect(await stateNow()).toBe("RETURNED_UNREVIEWED");
     const { chained } = await walkAnchoredEventChain(eventPathOf(board));
     expect(chained.at(-1)).toMatchObject(JSON.parse(JSON.stringify(signal)));
+    // Nobody is told that these are the agent's words.
+    const { recentSignals, latestLaneReturns } = await readOpsSnapshot(board);
+    expect([recentSignals[0]?.next, latestLaneReturns[0]?.next]).toEqual([undefined, undefined]);
     const read = await readEventLinesWithIngestion(board, eventPathOf(board));
     expect(read.report.signalsAppended).toBe(0);
   });

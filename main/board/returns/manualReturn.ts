@@ -10,6 +10,7 @@ import type {
   AgentSignalRecord,
   ManualReturnResult,
 } from "../../../common/board/packet/returns.js";
+import { NEXT_OF_PASTED_RETURN } from "../../../common/board/packet/returnWords.js";
 import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import {
   ARRIVAL_GRADE_STATES,
@@ -214,7 +215,7 @@ function returnFromRequest(
     action: "manual_return",
     verdict: verdict ?? verdictFromBody(body),
     report: reportPath,
-    next: next ?? "Operator reviews this return in Ostrand.",
+    next: next ?? NEXT_OF_PASTED_RETURN,
     at: capturedAt.toISOString(),
     ingestedAt: capturedAt.toISOString(),
   };

@@ -8,6 +8,7 @@ import { acceptedWork } from "../../lanes/acceptedWork.js";
 import { LaneHoldControl } from "../../lanes/LaneHoldControl.js";
 import { LaneStartControl } from "../../lanes/LaneStartControl.js";
 import { LaneVerdict } from "../../lanes/LaneVerdict.js";
+import { useLaneActsOfTask } from "../../lanes/laneActs.js";
 import type { LaneHoldView } from "../../lanes/laneHold.js";
 import { laneTarget, normalizeTaskId } from "../../lanes/laneTarget.js";
 import { PolicyScopeCheck } from "../../lanes/PolicyScopeCheck.js";
@@ -46,6 +47,11 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
   const key = crewLaneKey(lane) ?? "";
   const state = packet?.state ?? "UNKNOWN";
   const isReturned = lane.status === "returned";
+  // The receipt says it already.
+  const isJustAccepted = useLaneActsOfTask(boardFolderPath, taskId).some(
+    ({ name, place, phase }) =>
+      name === "accept" && place.lane === target?.laneId && phase.kind === "accepted",
+  );
   const onRefresh = () => void refresh();
 
   const holdControl = target && (
@@ -101,7 +107,9 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
           {awaited.map((agent) => nameOnBoard(agent, ops.agents)).join(" and ")} has returned.
         </p>
       )}
-      <Accepted taken={acceptedWork(ops, taskId, state)} {...{ taskId, agentId }} />
+      {!isJustAccepted && (
+        <Accepted taken={acceptedWork(ops, taskId, state)} {...{ taskId, agentId }} />
+      )}
       <p>
         <LinkButton onClick={() => page.setState({ witnessedLane: key })}>
           Resolve verification →

@@ -6,6 +6,7 @@
 import type { OpsSnapshot, RecentDispatch, RecentWake } from "../../../common/board/opsSnapshot.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
+import { reportedStateLabel } from "../../board/stateLabels.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { crewReadyToBrief, projectCrew } from "../crew.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
@@ -148,7 +149,9 @@ function returnedLane(returned: CrewReturn): Lane {
     returnNext: returned.next,
     lastEventAt: returned.at,
     recordPosition: returned.chainPosition,
-    note: isCleanReturn({ returnState: returned.state }) ? undefined : `Returned ${returned.state}`,
+    note: isCleanReturn({ returnState: returned.state })
+      ? undefined
+      : reportedStateLabel(returned.state),
   };
 }
 

@@ -140,6 +140,17 @@ function showLane(projectId: string, lane: CrewLaneStatus, isOutcome: boolean): 
   if (isOutcome) tellCrew(projectId, [lane]);
 }
 
+/** For the label above the message, which says the rest. */
+const REFUSALS: Readonly<Record<Refusal["reason"], string>> = {
+  no_board_folder: "no board",
+  other_board: "another board",
+  source_required: "source needed",
+  no_bridge: "desktop app needed",
+  no_agents: "no agents",
+  auth_required: "sign-in needed",
+  create_failed: "task not written",
+};
+
 function tellResult({ id: projectId }: ProjectRecord, result: LocalLaunchResult): void {
   const now = new Date();
   const body = launchSummaryText(result);
@@ -156,7 +167,7 @@ function tellResult({ id: projectId }: ProjectRecord, result: LocalLaunchResult)
       : {
           id: `m-local-loop-err-${projectId}-${now.getTime()}`,
           role: "system",
-          label: `Local launch · ${result.ok ? "not_handed_over" : result.reason} · ${clockTime(now)}`,
+          label: `Local launch · ${result.ok ? "not handed over" : REFUSALS[result.reason]} · ${clockTime(now)}`,
           pill: { variant: "alert", text: "Launch blocked" },
           body,
         },

@@ -1,4 +1,5 @@
-import type { OpsSnapshot, RecentSignal } from "../../../common/board/opsSnapshot.js";
+import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
+import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { acceptedWork } from "../../lanes/acceptedWork.js";
 import {
   claimedState,
@@ -37,6 +38,20 @@ function isCopy(signal: RecentSignal, ops: OpsSnapshot): boolean {
       isLaneRecordFor(other, taskId, agent) &&
       dispatchBefore(ops, other)?.id === round,
   );
+}
+
+/** Finds the checks of a return. Each agent of a task works in its own copy. */
+export function isCheckOf(
+  returned: Pick<RecentSignal, "taskId" | "agent" | "chainPosition">,
+  ops: OpsSnapshot,
+): (verify: RecentVerify) => boolean {
+  const { taskId, agent } = returned;
+  const dispatch = dispatchBefore(ops, returned);
+  const copy = dispatch?.pin?.sandboxWorkspace;
+  return ({ workspace, chainPosition, ...verify }) =>
+    verify.taskId === taskId &&
+    (typeof copy !== "string" || sameWorkspacePath(copy, workspace)) &&
+    dispatchBefore(ops, { taskId, agent, chainPosition })?.id === dispatch?.id;
 }
 
 /** Whether the operator accepted the task's work after this entry. */

@@ -1,6 +1,7 @@
 /** What agents reported about their tasks, and what the latest check says about it. */
 import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
+import { acceptedWork } from "../../lanes/acceptedWork.js";
 import { claimedState, latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
 import { clipOneLine } from "../../lib/shortTexts.js";
 import {
@@ -17,21 +18,34 @@ import {
   type TowerItem,
   verifySettles,
 } from "./narration.js";
-import { awaitsDecision, toldSignals } from "./openReturns.js";
+import { awaitsDecision, isCheckOf, toldSignals } from "./openReturns.js";
 
 export type Report = Pick<
   RecentSignal,
   "id" | "taskId" | "agent" | "state" | "action" | "verdict" | "at" | "chainPosition"
 >;
 
-/** The latest report for each task. Reports from before the agent's last dispatch are left out. */
+/**
+ * The latest report for each task. Reports from before the agent's last dispatch are left out. If
+ * several agents returned and not all of their work passed its checks, it is one that didn't.
+ */
 export function newestReports(ops: OpsSnapshot): ReadonlyMap<string, Report> {
   const isCurrent = ({ taskId, agent, chainPosition = Infinity }: Report) =>
     chainPosition > (latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0);
   const recent: readonly Report[] = toldSignals(ops).filter(
     (signal) => assignmentStatusClass(signal) === "absent",
   );
-  return newestPerTask([...recent, ...olderReturns(ops)].filter(isCurrent));
+  const current = [...recent, ...olderReturns(ops)].filter(isCurrent);
+  const newest = newestPerTask(current);
+  const isOpen = (report: Report) =>
+    isReturnSignal(report) &&
+    !acceptedWork(ops, report.taskId) &&
+    !ops.recentVerifies.filter(isCheckOf(report, ops)).some(verifySettles);
+  for (const [taskId, report] of newestPerTask(current.filter(isOpen))) {
+    const latest = newest.get(taskId);
+    if (latest && isReturnSignal(latest)) newest.set(taskId, report);
+  }
+  return newest;
 }
 
 /**
@@ -62,6 +76,7 @@ export function currentVerifies(ops: OpsSnapshot): readonly RecentVerify[] {
 export function reportItem(
   signal: Report,
   verifies: readonly RecentVerify[],
+  ops: OpsSnapshot,
   activity: Activity,
 ): TowerItem {
   const { taskId, agent, state, verdict, at } = signal;
@@ -75,14 +90,18 @@ export function reportItem(
     const note = `${agent} reported ${state.toLowerCase().replaceAll("_", " ")}`;
     return itemOf("lane", taskId, `${taskId} is in flight — ${note}.`, note, [cited]);
   }
-  const ofTask = verifies.filter((verify) => verify.taskId === taskId);
-  const pass = ofTask.find(verifySettles);
+  // After an accept, the checks of the accepted work count for the whole task.
+  const isOwn = acceptedWork(ops, taskId)
+    ? (verify: RecentVerify) => verify.taskId === taskId
+    : isCheckOf(signal, ops);
+  const own = verifies.filter(isOwn);
+  const pass = own.find(verifySettles);
   if (pass) {
     const note = `${passedText(pass.checkCount)}, bound at ${placeText(pass)}`;
     const text = `${taskId} settled — ${note}.`;
     return itemOf("settled", taskId, text, note, [cited, citationOf("verify", pass)]);
   }
-  const { note, citations } = verificationBindingLine(newestPerTask(ofTask).get(taskId));
+  const { note, citations } = verificationBindingLine(newestPerTask(own).get(taskId));
   const text = `${taskId} awaits your review — ${note}.`;
   return itemOf("merge", taskId, text, note, [cited, ...citations]);
 }

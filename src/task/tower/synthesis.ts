@@ -49,7 +49,7 @@ export function buildTowerSynthesis(ops: OpsSnapshot): TowerSynthesis {
   const items = [
     ...withheldItems(ops, activity),
     ...[...reports.values()].flatMap((report) => {
-      const item = reportItem(report, verifies, activity);
+      const item = reportItem(report, verifies, ops, activity);
       return item.kind === "settled" || !isTakenSince(report, ops) ? item : [];
     }),
     ...dispatchItems(ops, reports, activity),

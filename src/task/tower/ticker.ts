@@ -9,9 +9,7 @@ import type {
   RecentSignal,
   RecentVerify,
 } from "../../../common/board/opsSnapshot.js";
-import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { nameOnOpenBoard } from "../../agents/agentNames.js";
-import { dispatchBefore } from "../../lanes/laneRecords.js";
 import { pathName } from "../../lib/pathName.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import {
@@ -28,7 +26,7 @@ import {
   verifyHoldReason,
   wakeTick,
 } from "./narration.js";
-import { awaitsDecision, toldSignals } from "./openReturns.js";
+import { awaitsDecision, isCheckOf, toldSignals } from "./openReturns.js";
 
 export interface TowerTicker {
   ticks: readonly TowerTick[];
@@ -131,24 +129,11 @@ function signalSaid(signal: RecentSignal, ops: OpsSnapshot): Said {
     );
   }
   const claim = claimedPassText(verdict ?? "");
-  const verify = verifyOfReturn(signal, ops);
+  const verify = ops.recentVerifies.find(isCheckOf(signal, ops));
   const bound = verify
     ? `verification bound at chain #${verify.chainPosition ?? "?"}`
     : "not checked yet";
   return advisory([`${agent} returned ${taskId}`, claim, bound].filter(Boolean).join(" — "));
-}
-
-/** The newest check of this agent's own copy. Each agent of a task has its own. */
-function verifyOfReturn(signal: RecentSignal, ops: OpsSnapshot): RecentVerify | undefined {
-  const { taskId, agent } = signal;
-  const dispatch = dispatchBefore(ops, signal);
-  const copy = dispatch?.pin?.sandboxWorkspace;
-  return ops.recentVerifies.find(
-    ({ workspace, chainPosition, ...verify }) =>
-      verify.taskId === taskId &&
-      (typeof copy !== "string" || sameWorkspacePath(copy, workspace)) &&
-      dispatchBefore(ops, { taskId, agent, chainPosition })?.id === dispatch?.id,
-  );
 }
 
 function reportTick(report: RecentReportEvidence): TowerTick {

@@ -61,6 +61,30 @@ test("follows a task from its dispatch to its checks, and through a second round
   expect(said(await read())["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
 });
 
+test("a task isn't settled while the work of one of its agents is unchecked", async () => {
+  const copies = { claude: "/work/claude", codex: COPY };
+  for (const [agent, copy] of Object.entries(copies)) {
+    await board.dispatch(agent, { id: `d-${agent}`, pin: pinOf(copy) });
+  }
+  for (const agent of Object.keys(copies)) {
+    const at = new Date().toISOString();
+    await board.record({
+      ...{ id: `r-${agent}`, type: "agent_signal", taskId: TASK, agent, state: "RETURNED" },
+      ...{ verdict: "Done", sourceKind: "inbox", sourcePath: "/inbox", at },
+    });
+  }
+  await verified("v-codex");
+  expect(said(await read())).toMatchObject({
+    "Needs you": [expect.stringContaining("awaits your review")],
+    Settled: [],
+  });
+  await verified("v-claude", { workspace: copies.claude });
+  expect(said(await read())).toMatchObject({
+    "Needs you": [],
+    Settled: [expect.stringContaining("settled")],
+  });
+});
+
 test("reports a return that is only in the packet, but not its second copy", async () => {
   await dispatch("d-1");
   returnWork("verdict=Done\ndispatch_id=d-1");
