@@ -5,8 +5,17 @@ const LONG_FENCE = /(?<![^\n]) {0,3}(`{4,})([^`\n]*)\n/g;
 /** The maximum length of such a line. */
 const FENCE_LINE_MAX = 200;
 
+/** How much of the end of the output is kept. */
+const END_CHARS = 300;
+
+/** The return in a signal block, or null. `endsOutput` is true if the agent printed nothing after it. */
+type ReadReturn = (block: string, endsOutput?: boolean) => string | null;
+
 interface Scope {
   blocks: SignalBlockScanner;
+  /** The last signal block of any kind. */
+  lastBlock?: string;
+  /** The last return. */
   last?: string;
 }
 
@@ -15,15 +24,16 @@ interface Scope {
  * Blocks inside a longer fence are ignored, because agents quote their instructions in them.
  */
 export class PrintedReturn {
-  readonly #read: (block: string) => string | null;
+  readonly #read: ReadReturn;
   readonly #output: Scope = { blocks: new SignalBlockScanner() };
   #example: (Scope & { fence: string }) | undefined;
   /** The incomplete last line, as long as it may open or close a fence. */
   #line = "";
   #midLine = false;
 
-  /** `read` returns the return that a block contains, or null. */
-  constructor(read: (block: string) => string | null) {
+  #end = "";
+
+  constructor(read: ReadReturn) {
     this.#read = read;
   }
 
@@ -39,7 +49,16 @@ export class PrintedReturn {
   end(): string | undefined {
     this.#take(`${this.#line}\n`);
     // If a fence was never closed, its content wasn't a quotation.
-    return this.#example?.last ?? this.#output.last;
+    return this.#closingReturn() ?? this.#example?.last ?? this.#output.last;
+  }
+
+  /** The return with which the output ends. */
+  #closingReturn(): string | null {
+    const block = this.#output.lastBlock;
+    if (block === undefined || this.#example) return null;
+    const lastLine = block.slice(block.lastIndexOf("\n") + 1).slice(-END_CHARS / 2);
+    const isAtEnd = this.#end.replaceAll("\r", "").trimEnd().endsWith(`${lastLine}\n\`\`\``);
+    return isAtEnd ? this.#read(block, true) : null;
   }
 
   #take(text: string): void {
@@ -63,7 +82,11 @@ export class PrintedReturn {
 
   #look(text: string): void {
     const scope = this.#example ?? this.#output;
-    for (const block of scope.blocks.push(text)) scope.last = this.#read(block) ?? scope.last;
+    this.#end = (this.#end + text).slice(-END_CHARS);
+    for (const block of scope.blocks.push(text)) {
+      scope.lastBlock = block;
+      scope.last = this.#read(block) ?? scope.last;
+    }
   }
 }
 

@@ -98,7 +98,8 @@ test("a note of the operator isn't a return, and doesn't hide the printed one", 
 });
 
 test("a return that the packet had before the run isn't taken for a new one when it is printed", async () => {
-  const before = PACKET + fenced(...GOOD);
+  const sentBack = fenced("TAVRIN_SIGNAL:", "task=TASK-0007", "state=IN_PROGRESS");
+  const before = PACKET + fenced(...GOOD) + sentBack;
   const staged = join(folder, "staged.md");
   writeFileSync(packet, before);
   writeFileSync(staged, before);
@@ -109,8 +110,18 @@ test("a return that the packet had before the run isn't taken for a new one when
   // same.
   appendFileSync(staged, fenced(...GOOD));
   expect(await ingest(staged, before)).toBe("log-fallback");
-  expect(signalBlocks(readFileSync(packet, "utf8"))).toHaveLength(2);
+  expect(signalBlocks(readFileSync(packet, "utf8"))).toHaveLength(3);
   expect(await ingest(null, before)).toBe("agent-direct");
+});
+
+test("accepts a return with the words of the one that was sent back, at the end of the output", async () => {
+  const before = PACKET + fenced(...GOOD);
+  writeFileSync(packet, before);
+  output += `${fenced(...GOOD)}I only read this so far.\n`;
+  expect(await ingest(null, before)).toBeNull();
+  output += fenced(...GOOD);
+  expect(await ingest(null, before)).toBe("log-fallback");
+  expect(signalBlocks(readFileSync(packet, "utf8"))).toHaveLength(2);
 });
 
 test("the last block that is a return counts, and none that is shown as an example", () => {

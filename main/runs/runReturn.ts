@@ -21,17 +21,18 @@ type ReturningRun = Pick<RunRecord, "taskId" | "agent">;
 
 /**
  * Recognises returns among the signal blocks that an agent printed. Blocks that were already in the
- * packet at the start are ignored, because agents print what they read.
+ * packet at the start are ignored, because agents print what they read. Only the block at the end of
+ * the output counts in any case: the agent may return twice with the same text.
  */
 export function printedReturnReader(
   { taskId, agent }: ReturningRun,
   packetAtStart: string,
-): (block: string) => string | null {
+): (block: string, endsOutput?: boolean) => string | null {
   const read = (block: string) => canonicalRunReturn(block, taskId, agent);
   const earlier = new Set(signalBlocks(packetAtStart).map((block) => read(block) ?? block));
-  return (block) => {
+  return (block, endsOutput = false) => {
     const returned = read(block);
-    return returned === null || earlier.has(returned) ? null : returned;
+    return returned !== null && (endsOutput || !earlier.has(returned)) ? returned : null;
   };
 }
 
