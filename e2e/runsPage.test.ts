@@ -195,6 +195,7 @@ test("lists an agent that survived a crash, and frees its lane when it is stoppe
   await page.getByText("The agent was stopped. Its task can run now.").waitFor();
   expect((await machine.processes()).join()).not.toMatch(/sleep|codex/);
   await panel.getByText("Stopped", { exact: true }).waitFor();
+  await page.getByText(/from a previous session/).waitFor({ state: "detached" });
   await press(page, "2. Run agent");
   await panel.getByText("again").waitFor();
   await press(page, "Stop");

@@ -19,9 +19,11 @@ export function useLeftovers(
 ): Leftovers {
   const [processes, setProcesses] = useState<readonly OrphanRun[]>([]);
   // Some of them are also shown as runs, where the operator can stop them too. The list is read
-  // again when their number changes.
+  // again when their number changes. A run that is being stopped still has its processes.
   const keptRuns = useRuns(
-    ({ records }) => records.filter(({ status }) => status === "running-from-before").length,
+    ({ records }) =>
+      records.filter(({ status }) => status === "running-from-before" || status === "stopping")
+        .length,
   );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reads the list again when a run from before has ended
