@@ -38,7 +38,7 @@ import {
 import { superviseRun } from "./runSupervision.js";
 import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempLifecycle.js";
 import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
-import { lookAtUnwatchedRuns } from "./unwatchedRuns.js";
+import { lookAtUnwatchedRuns, takeUpRunsOfBoard } from "./unwatchedRuns.js";
 
 export const CANCELLED_BEFORE_START =
   "Cancelled before the agent was started; nothing was spawned.";
@@ -55,6 +55,7 @@ export async function startRun(input: RunStartInput): Promise<RunEventPayload> {
   assertBoardPathSafe(input.boardFolderPath);
   const agentName = await agentNameOnBoard(input.boardFolderPath, input.agent);
   await lookAtUnwatchedRuns();
+  await takeUpRunsOfBoard(input.boardFolderPath);
   const lane = reserveLane(input, agentName);
   try {
     return await startOnLane(input, lane);

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { createInterface } from "node:readline";
 import { expect, test, vi } from "vitest";
@@ -14,7 +14,7 @@ import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
 import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "./runsAtQuit.js";
-import { planRunTempSweep } from "./runTempLifecycle.js";
+import { planRunTempSweep, tempRoot } from "./runTempLifecycle.js";
 import { signalBlocks } from "./signalBlocks.js";
 import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 import { processesAt } from "./testing/runProcesses.js";
@@ -119,6 +119,20 @@ test("stopping at quit leaves no process, also of an agent that ignores it", asy
   expect(await stopLiveRuns()).toEqual({ stopped: runIds, unconfirmed: [], failed: [] });
   expect(listLiveRuns()).toEqual([]);
   expect(processesAt()).toEqual([]);
+});
+
+test("an agent of another application holds its lane, even if no marker names it", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  await agent("codex", "sleep 60");
+  const input = await dispatch();
+  const { app, lines } = startApp(input);
+  const { runId, pid }: RunRecord = JSON.parse((await lines.next()).value);
+  rmSync(tempRoot(), { recursive: true });
+  await expect(startRun(input)).rejects.toThrow(`is still running from before`);
+  expect(await stopRun(runId)).toBe(true);
+  expect(isProcessAlive(pid ?? 0)).toBe(false);
+  app.kill("SIGKILL");
+  await once(app, "close");
 });
 
 /** Must be the last test, because nothing can be started in this process afterwards. */

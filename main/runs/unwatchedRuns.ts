@@ -1,7 +1,10 @@
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { isProcessAlive } from "../platform/processFacts.js";
+import { readProcessTable } from "../platform/processTable.js";
 import { isOwnerAlive, type OwnChildRecord, ownProcessFinder } from "./ownChildren.js";
+import { readRunHistory } from "./runHistory.js";
 import { readRunLogTail } from "./runLogTail.js";
+import { runProcessFinder } from "./runProcesses.js";
 import {
   activeRuns,
   emitRun,
@@ -70,6 +73,32 @@ async function takeUp(
       const status = run.status === "unknown-after-quit" ? "running-from-before" : run.status;
       const tail = run.tail || (await readRunLogTail(run.logPath));
       const record: RunRecord = { ...known, pid: pid ?? first.pid, status, tail };
+      watch({ record, findProcesses, living });
+      emitRun(record);
+    }),
+  );
+}
+
+/**
+ * Restores runs of a board that no marker names: the disk for temporary files was full, or another
+ * start of the application with other settings supervises them. The board's history names the run,
+ * and its processes carry the run's id.
+ */
+export async function takeUpRunsOfBoard(boardFolderPath: string): Promise<void> {
+  const isOpen = ({ runId, status }: RunRecord) =>
+    status === "unknown-after-quit" && !activeRuns.has(runId) && !unwatchedRuns.has(runId);
+  const open = (await readRunHistory(boardFolderPath).catch(() => [])).filter(isOpen);
+  if (open.length === 0) return;
+  const table = (await readProcessTable().catch(() => null)) ?? [];
+  const labels = new Set(table.map(({ label }) => label));
+  await Promise.all(
+    open.map(async ({ historical: _, ...run }) => {
+      if (!labels.has(run.runId)) return;
+      const findProcesses = runProcessFinder(run.runId, () => false);
+      const living = await findProcesses().catch(() => []);
+      const [first] = living;
+      if (!first || !isOpen(run)) return;
+      const record: RunRecord = { ...run, pid: first.pid, status: "running-from-before" };
       watch({ record, findProcesses, living });
       emitRun(record);
     }),
