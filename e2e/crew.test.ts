@@ -122,6 +122,7 @@ test("lets two agents work on one task in separate copies, and merges their work
   await codex.getByText(/^Accepted\. /).waitFor();
   expect(await codex.getByText(`The work on ${taskId} was accepted.`).count()).toBe(0);
   await lane(page, "claude").getByText(`${taskId} was accepted with the work of Codex.`).waitFor();
+  expect(await page.getByText(/Run each lane’s committed checks/).count()).toBe(0);
   await press("Land this lane…");
   await press("Merge now");
   await codex.getByText(/^Landed cv\/codex/).waitFor();

@@ -12,20 +12,27 @@ import { HandoffViewer, type ViewedHandoff } from "./HandoffViewer.js";
 import { missingReturnInstructions } from "./returnContract.js";
 import "./crew.css";
 
-function crewText(crew: readonly CrewLaneStatus[]): string {
+function crewText(crew: readonly CrewLaneStatus[], isAccepted: boolean): string {
   const waiting = crewOut(crew);
   const notSent = notSentText(crew);
   if (waiting.length > 0) {
     return `Waiting on ${crewNames(waiting)}. ${notSent} Rail-connected agents pull the task and return on their own — returns land here automatically (checked every 8s). Manual copy/paste below is only for agents not on the rail.`;
   }
-  return (
-    notSent ||
-    "Every selected agent returned. Run each lane’s committed checks below to see whether the work actually passes."
-  );
+  if (notSent) return notSent;
+  const returned = "Every selected agent returned.";
+  return isAccepted
+    ? returned
+    : `${returned} Run each lane’s committed checks below to see whether the work actually passes.`;
+}
+
+interface Props {
+  project: ProjectRecord;
+  /** The operator accepted the task's work. */
+  isAccepted: boolean;
 }
 
 /** Shows the progress of each agent of a project, with all actions on its work. */
-export function CrewStatusPanel({ project }: { project: ProjectRecord }) {
+export function CrewStatusPanel({ project, isAccepted }: Props) {
   const read = useBoardRead(project);
   const isLaunching = useProjectWork(project.id, "launch");
   const [viewed, setViewed] = useState<ViewedHandoff | null>(null);
@@ -46,7 +53,7 @@ export function CrewStatusPanel({ project }: { project: ProjectRecord }) {
         </span>
       }
     >
-      <p className="muted">{crewText(crew)}</p>
+      <p className="muted">{crewText(crew, isAccepted)}</p>
       {waiting.some(({ taskId }) => taskId) && (
         <div>
           <Button

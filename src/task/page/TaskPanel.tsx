@@ -35,7 +35,7 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
         <TaskSourceEditor project={project} />
         <MissionStatusCard facts={facts} {...acts} />
         <AutonomyBoundariesCard projectId={project.id} projectTitle={project.title} />
-        <CrewStatusPanel project={project} />
+        <CrewStatusPanel project={project} isAccepted={facts.taken !== null} />
         <RecordedDecisionsPanel project={project} />
       </Cards>
     </Drawer>
