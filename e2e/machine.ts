@@ -143,8 +143,6 @@ export async function openMachine(): Promise<Machine> {
     start,
     async running() {
       const app = current ?? (await start());
-      // Disables animations, because here the processor has to draw each of their frames.
-      await app.page.emulateMedia({ reducedMotion: "reduce" });
       if (isLeftOver) await forgetPage(app);
       isLeftOver = false;
       onTestFinished(() => {
@@ -177,6 +175,8 @@ async function attach(program: StartedProgram, portFile: string): Promise<Runnin
     pages().find((candidate) => candidate.url().includes("/dist/index.html")),
   );
   page.context().setDefaultTimeout(PATIENCE_MS);
+  // Disables animations, because here the processor has to draw each of their frames.
+  await page.emulateMedia({ reducedMotion: "reduce" });
   // Without a listener, Playwright would answer the question about closing itself.
   page.on("dialog", () => {});
   await page.waitForFunction(() => document.getElementById("root")?.hasChildNodes());
