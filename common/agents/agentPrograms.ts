@@ -59,7 +59,8 @@ interface AgentProgram {
  * A new program needs its row, and then what the compiler asks for:
  * - in `main/agents/wakeCommands.ts` the statements that open it on the desktop;
  * - in `main/runs/headlessCommand.ts` the command of a supervised run, if it has `managedRun`;
- * - in `main/agents/agentAuthProbe.ts` where its sign-in can be seen.
+ * - in `main/agents/agentAuthProbe.ts` where its sign-in can be seen;
+ * - in `companions/connect/main.ts` the settings file to which the tool server is added.
  */
 const PROGRAMS = {
   claude: {

@@ -32,7 +32,7 @@ type ConsoleRecordType =
   | "operator_lane_control_repair"
   // A lane was steered or given to another agent, see `action` (board/acts).
   | "operator_lane_command"
-  // A changed decision goes to an agent with its next dispatch (board/lanes).
+  // An agent is reminded of a decision with its next dispatch (board/lanes).
   | "system_lane_command"
   // A referee compared a return with the recorded decisions (board/lanes).
   | "system_evidence"

@@ -10,7 +10,8 @@ import { Measured } from "../components/ui/Measured.js";
 import { Quote } from "../components/ui/Quote.js";
 import type { Tone } from "../components/ui/tone.js";
 import { deriveWitness, type Witness } from "./witness.js";
-import { positionLabel, type WitnessPremise } from "./witnessRecords.js";
+import type { WitnessPremise } from "./witnessPremises.js";
+import { positionLabel } from "./witnessRecords.js";
 import type { WitnessVerdict } from "./witnessVerdict.js";
 import "./witness.css";
 

@@ -2,7 +2,7 @@
  * Checks for any position in the record whether a lane's return, the verification that names it,
  * and the end of the record belong together. Stored results aren't used, and nothing is guessed.
  */
-import type { LatestLaneReturn, OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { sameWorkspacePath } from "../../common/verify/verifyPass.js";
 import {
   hasChainPosition,
@@ -13,31 +13,31 @@ import {
 } from "./laneRecords.js";
 import { latestVerifyOnPin, trustedDispatchPin, type VerifyState } from "./verifyState.js";
 import {
+  currentPremise,
+  factPremise,
+  type PinnedDispatch,
+  type PremiseFacts,
+  type ReturnView,
+  recordPremise,
+  unresolvedPremises,
+  type WitnessPremises,
+} from "./witnessPremises.js";
+import {
+  type ChainHead,
   type ChainRef,
   chainPositionLabel,
   laneReturnRef,
   safeVerifyState,
   snapshotAtPosition,
   toChainRef,
-  unavailablePremise,
   validatedChainHead,
-  type WitnessPremise,
 } from "./witnessRecords.js";
 import { type WitnessVerdict, witnessVerdict } from "./witnessVerdict.js";
-
-type Head = NonNullable<ReturnType<typeof validatedChainHead>>;
-
-interface PinnedDispatch {
-  id: string;
-  position: number;
-  workspacePath: string;
-  packetPath: string;
-}
 
 interface WitnessRange {
   min: number;
   max: number;
-  /** The positions at which one of the conditions becomes true. */
+  /** The positions at which one of the premises can change. */
   stops: readonly number[];
   /** The next such position after the selected one. */
   nextStop: number | null;
@@ -47,18 +47,20 @@ export interface Witness {
   taskId: string;
   agentId: string;
   selectedPosition: number | null;
-  head: Head | null;
+  head: ChainHead | null;
   dispatch: PinnedDispatch | null;
   /** The return visible at the selected position. */
   record: ChainRef | null;
   /** The verification visible at the selected position. */
   fact: ChainRef | null;
   range: WitnessRange | null;
-  premises: { record: WitnessPremise; fact: WitnessPremise; current: WitnessPremise };
+  premises: WitnessPremises;
+  /** How many of the premises hold. */
   boundCount: number;
   /** The state according to the whole record. */
   laneState: VerifyState;
   verdict: WitnessVerdict;
+  /** True only when all premises hold, which they can only at the end of the record. */
   derivedVerified: boolean;
 }
 
@@ -105,7 +107,15 @@ export function deriveWitness(question: WitnessQuestion): Witness {
   const cut = snapshotAtPosition(ops, selected, view.subject);
   const cutState = safeVerifyState(cut, taskId, agentId);
   const verify = latestVerifyOnPin(cut, taskId, agentId);
-  const facts: Facts = { ...view, dispatch, head, selected, laneState, cutState, verify: null };
+  const facts: PremiseFacts = {
+    ...view,
+    dispatch,
+    head,
+    selected,
+    laneState,
+    cutState,
+    verify: null,
+  };
   if (verify) facts.verify = { position: verify.chainPosition, ref: toChainRef(verify) };
 
   const record = recordPremise(facts);
@@ -146,16 +156,6 @@ function clampedPosition(position: number | undefined, min: number, max: number)
   return Math.min(max, Math.max(min, whole));
 }
 
-interface ReturnView {
-  refs: readonly ChainRef[];
-  latest: LatestLaneReturn | undefined;
-  /** Whether the lane's newest return is visible at the selected position. */
-  isCovering: boolean;
-  record: ChainRef | null;
-  /** The return that decides the lane's state at the selected position. */
-  subject: LatestLaneReturn | undefined;
-}
-
 function returnInView(
   ops: OpsSnapshot,
   taskId: string,
@@ -194,7 +194,7 @@ function witnessRange(
   taskId: string,
   refs: readonly ChainRef[],
   dispatch: PinnedDispatch,
-  head: Head,
+  head: ChainHead,
   selected: number,
 ): WitnessRange {
   const verifies = taskVerifies(ops, taskId)
@@ -209,214 +209,16 @@ function witnessRange(
   return { min: dispatch.position, max: head.position, stops, nextStop };
 }
 
-// The conditions
-
-interface Facts extends ReturnView {
-  dispatch: PinnedDispatch;
-  head: Head;
-  selected: number;
-  laneState: VerifyState;
-  cutState: VerifyState;
-  /** The newest visible verification of the lane's copy. */
-  verify: { position: number; ref: ChainRef | null } | null;
-}
-
-const RECORD = { key: "record", roman: "I", label: "Exact work fixed" } as const;
-const FACT = { key: "fact", roman: "II", label: "Naming fact bound" } as const;
-const CURRENT = { key: "current", roman: "III", label: "Current at chain head" } as const;
-
-const bound = (ref: ChainRef) =>
-  ({ state: "bound", position: ref.position, evidence: ref }) as const;
-
-function recordPremise({
-  subject,
-  record,
-  refs,
-  latest,
-  dispatch,
-  selected,
-}: Facts): WitnessPremise {
-  if (subject && record) {
-    return {
-      ...RECORD,
-      ...bound(record),
-      stateLabel: `bound at ${chainPositionLabel(record.position)}`,
-      title: `${record.id} is the exact lane return at this position.`,
-      detail: `sha256:${record.hash} · dispatch ${dispatch.id} · ${dispatch.workspacePath}`,
-    };
-  }
-  if (subject) {
-    return unavailablePremise({
-      ...RECORD,
-      title: "The return position is known, but its exact hash is not.",
-      detail:
-        "Older main-process snapshots cannot support an exact-row witness. No hash is inferred from the event id.",
-    });
-  }
-  const next =
-    refs.find(({ position }) => position > selected)?.position ?? latest?.chainPosition ?? null;
-  return {
-    ...RECORD,
-    state: "waiting",
-    position: next,
-    evidence: null,
-    stateLabel: `await ${next === null ? "exact return" : chainPositionLabel(next)}`,
-    title: "No exact lane return has entered this prefix.",
-    detail:
-      next === null
-        ? "No exact trusted lane-return row is available in this resolver range."
-        : `Advance to ${chainPositionLabel(next)} to bind a validated lane-return id and hash.`,
-  };
-}
-
-function factPremise(facts: Facts, premise: WitnessPremise): WitnessPremise {
-  const { verify, record, subject, latest, cutState, isCovering } = facts;
-  if (!verify) {
-    return {
-      ...FACT,
-      state: "waiting",
-      position: null,
-      evidence: null,
-      stateLabel: "await verification fact",
-      title: "The exact return in this prefix has no resolved fact in view.",
-      detail:
-        "A raw return, claimed verdict, or chain position without a passing resolver result is insufficient.",
-    };
-  }
-  const { position, ref } = verify;
-  if (premise.state !== "bound" || !record) {
-    return {
-      ...FACT,
-      state: subject ? "unavailable" : "waiting",
-      position,
-      evidence: ref,
-      stateLabel: subject
-        ? "exact return unavailable"
-        : `await ${chainPositionLabel(latest?.chainPosition ?? position)}`,
-      title: "The verification row cannot bind without its exact subject.",
-      detail: "Premise II requires the same selected return id and hash that Premise I fixes.",
-    };
-  }
-  if (!ref) {
-    return unavailablePremise({
-      ...FACT,
-      title: "The verification position is known, but its exact hash is not.",
-      detail:
-        "An exact naming fact requires the validated verification row hash. No hash is reconstructed in the renderer.",
-    });
-  }
-  const place = chainPositionLabel(position);
-  const names = `fact sha256:${ref.hash} · names ${record.id} / ${record.hash}`;
-  if (cutState.kind === "passed" && position > record.position) {
-    if (isCovering) {
-      return {
-        ...FACT,
-        ...bound(ref),
-        stateLabel: `bound at ${place}`,
-        title: `${ref.id} resolves the exact return in this prefix.`,
-        detail: `${names} by the lane resolver's validated position walk`,
-      };
-    }
-    const since = latest
-      ? ` The lane's full-chain latest return at ${chainPositionLabel(latest.chainPosition)} post-dates it.`
-      : "";
-    return {
-      ...FACT,
-      ...bound(ref),
-      stateLabel: `bound at ${place} · ${latest ? "superseded since" : "currency unproven"}`,
-      title: `${ref.id} resolved the newest return the capped feed can name at this position.`,
-      detail: `${names}. This prefix is rehearsed from the capped activity feed, which cannot prove that no later lane return precedes this position.${since}`,
-    };
-  }
-  const isStale = cutState.kind === "stale";
-  return {
-    ...FACT,
-    ...bound(ref),
-    state: "broken",
-    stateLabel: `does not bind at ${place}`,
-    title: isStale
-      ? "The fact describes an older lane return."
-      : "The verification fact does not resolve to a pass.",
-    detail: isStale
-      ? `${ref.id} precedes the selected exact return ${record.id}; the earlier fact remains history.`
-      : `The existing resolver reports ${cutState.kind}; Premise II cannot bind.`,
-  };
-}
-
-function currentPremise(
-  { head, record, verify, laneState }: Facts,
-  fact: WitnessPremise,
-  { isAtHead, derivedVerified }: { isAtHead: boolean; derivedVerified: boolean },
-): WitnessPremise {
-  const place = chainPositionLabel(head.position);
-  const premise = { ...CURRENT, position: head.position, evidence: head };
-  if (!isAtHead) {
-    return {
-      ...premise,
-      state: "waiting",
-      stateLabel: `await head ${place}`,
-      title: "Currentness has not been resolved.",
-      detail:
-        "Advance to the validated live head. Moving backward withholds the current judgment without changing committed gate state.",
-    };
-  }
-  if (derivedVerified) {
-    return {
-      ...premise,
-      state: "bound",
-      stateLabel: `resolved at ${place}`,
-      title: "The naming fact still covers the newest lane return.",
-      detail: `${verify?.ref?.id} follows ${record?.id}; no later lane return exists through head ${place} / ${head.hash}.`,
-    };
-  }
-  if (laneState.kind === "stale") {
-    return {
-      ...premise,
-      state: "broken",
-      stateLabel: "broken at current head",
-      title: "A newer lane return breaks prior currentness.",
-      detail:
-        "The earlier verification record remains intact history, but it does not cover the exact current return.",
-    };
-  }
-  return {
-    ...premise,
-    state: fact.state === "broken" ? "broken" : "unavailable",
-    stateLabel: "current judgment withheld",
-    title: "The full-head derivation does not support a current pass.",
-    detail: `The existing resolver reports ${laneState.kind}; the instrument cannot earn green.`,
-  };
-}
-
 type Unranged = Pick<Witness, "taskId" | "agentId" | "head" | "dispatch" | "laneState">;
 
 function withoutRange(facts: Unranged): Witness {
-  const unresolvable =
-    "A validated live head and chain-pinned dispatch are required before the instrument can name work.";
   return {
     ...facts,
     selectedPosition: null,
     record: null,
     fact: null,
     range: null,
-    premises: {
-      record: unavailablePremise({
-        ...RECORD,
-        title: "The exact returned row cannot be resolved.",
-        detail: unresolvable,
-      }),
-      fact: unavailablePremise({
-        ...FACT,
-        title: "A naming verification fact cannot be resolved.",
-        detail: "The resolver range is unavailable.",
-      }),
-      current: unavailablePremise({
-        ...CURRENT,
-        title: "Currentness cannot be resolved.",
-        detail:
-          "The validated live chain head is unavailable. A capped activity bucket is never used as a substitute.",
-      }),
-    },
+    premises: unresolvedPremises(),
     boundCount: 0,
     verdict: {
       kind: "blocked",
@@ -430,7 +232,7 @@ function withoutRange(facts: Unranged): Witness {
   };
 }
 
-function withheldBefore(head: Head): WitnessVerdict {
+function withheldBefore(head: ChainHead): WitnessVerdict {
   return {
     kind: "withheld",
     tone: "withheld",

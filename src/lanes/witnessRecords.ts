@@ -3,36 +3,11 @@ import type { LatestLaneReturn, OpsSnapshot } from "../../common/board/opsSnapsh
 import { hasChainPosition } from "./laneRecords.js";
 import { resolveLaneVerifyState, type VerifyState } from "./verifyState.js";
 
-/** The entry that a condition is based on. */
+/** An entry of the record, identified exactly. */
 export interface ChainRef {
   id: string;
   position: number;
   hash: string;
-}
-
-export interface WitnessPremise {
-  key: string;
-  /** The number of the condition, in Roman numerals. */
-  roman: string;
-  label: string;
-  state: "bound" | "waiting" | "broken" | "unavailable";
-  stateLabel: string;
-  title: string;
-  detail: string;
-  position: number | null;
-  evidence: Pick<ChainRef, "position" | "hash"> | null;
-}
-
-export function unavailablePremise(
-  premise: Pick<WitnessPremise, "key" | "roman" | "label" | "title" | "detail">,
-): WitnessPremise {
-  return {
-    ...premise,
-    state: "unavailable",
-    stateLabel: "evidence unavailable",
-    position: null,
-    evidence: null,
-  };
 }
 
 export function toChainRef(
@@ -47,12 +22,12 @@ export function laneReturnRef(laneReturn: LatestLaneReturn | null | undefined): 
   return laneReturn ? toChainRef({ ...laneReturn, id: laneReturn.eventId }) : null;
 }
 
+export type ChainHead = Pick<ChainRef, "position" | "hash">;
+
 /**
  * The end of the record. Null if any entry claims a later position, because then it proves nothing.
  */
-export function validatedChainHead(
-  ops: OpsSnapshot | null,
-): { position: number; hash: string } | null {
+export function validatedChainHead(ops: OpsSnapshot | null): ChainHead | null {
   const { chainHeadPosition = 0, chainHeadHash = "" } = ops ?? {};
   if (!ops || chainHeadPosition < 1 || !chainHeadHash.trim()) return null;
   const isAhead = placedLists(ops).some((list) =>
