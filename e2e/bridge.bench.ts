@@ -8,7 +8,7 @@ import { TASK_FILE_RE } from "../common/board/packet/packet.js";
 import { isJsonObject } from "../common/lib/json.js";
 import { scanQueueFolder } from "../main/board/queueScan.js";
 import { createDesktop } from "../main/platform/browser/createDesktop.js";
-import { benchLimit, medianMs } from "../main/platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../tools/benchLimits.js";
 import { openScreen } from "./machine.js";
 
 const REQUESTS = 200;

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll } from "vitest";
-import { benchLimit } from "../main/platform/testing/benchLimits.js";
+import { benchLimit } from "../tools/benchLimits.js";
 import type { Machine } from "./machine.js";
 import { openBoardWith } from "./workshop.js";
 

@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { afterAll } from "vitest";
-import { benchLimit } from "../main/platform/testing/benchLimits.js";
+import { benchLimit } from "../tools/benchLimits.js";
 import type { Machine } from "./machine.js";
 import { openBoardWith } from "./workshop.js";
 

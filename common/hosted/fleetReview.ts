@@ -1,4 +1,5 @@
 import { filledText, isJsonObject, type JsonValue, textsIn } from "../lib/json.js";
+import { askProviders, boundedFor, DEFAULT_PROVIDERS, missingText } from "./askProviders.js";
 import {
   type HostedDependencies,
   REJECTED_IN_DESKTOP,
@@ -7,7 +8,6 @@ import {
 } from "./callHosted.js";
 import type { HostedResult } from "./hosted.js";
 import type { FleetReview, ProviderResponse } from "./hostedReviews.js";
-import { askVeldrumLane, boundedFor, DEFAULT_PROVIDERS, missingText } from "./veldrumLane.js";
 
 const MAX_SOURCE_CONTEXT = 180_000;
 
@@ -29,7 +29,7 @@ export async function handleFleetReview(
   const request = reviewOf(input);
   if (typeof request === "string") return validationFailure(request);
   const { prompt, providers, sourceContext } = request;
-  return askVeldrumLane(
+  return askProviders(
     {
       name: "review",
       prompt,

@@ -1,6 +1,6 @@
 import { runProgram } from "../../main/platform/processes.js";
-import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { builtProgram } from "../testing/hookCalls.js";
 
 benchLimit("A command that the guard lets pass, beside Node.js alone", 1.5, async () => {

@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { privateOrigin } from "../../common/lib/parseUrl.js";
 import { DEFAULT_API_BASE } from "../../common/product.js";
+import { privateOrigin } from "../platform/parseUrl.js";
 import { sha256 } from "../platform/sha256.js";
 
 /**

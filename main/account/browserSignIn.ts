@@ -19,9 +19,9 @@ import {
 } from "../../common/account/accountFetch.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { JsonObject } from "../../common/lib/json.js";
-import { parseUrl } from "../../common/lib/parseUrl.js";
 import { serviceWords } from "../../common/lib/serviceWords.js";
 import { isSet, VERIFICATION_ORIGINS } from "../../common/product.js";
+import { parseUrl } from "../platform/parseUrl.js";
 import type { Account, PendingBrowserSignIn, SignInPlan } from "./accountState.js";
 import {
   abandonPendingSignIn,

@@ -10,8 +10,8 @@ import {
   jsonPost,
 } from "../../common/account/accountFetch.js";
 import { isJsonObject, type JsonObject, type JsonValue } from "../../common/lib/json.js";
-import { parseUrl } from "../../common/lib/parseUrl.js";
 import { serviceWords } from "../../common/lib/serviceWords.js";
+import { parseUrl } from "../platform/parseUrl.js";
 import type { SupabaseProject } from "./sessionRecord.js";
 import {
   decodeJwtClaims,

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, describe } from "vitest";
-import { benchLimit, medianMs } from "../platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { openBoardFolder } from "../record/boardPathSafety.js";
 import { sampleEvent, writeLongLog } from "../record/testing/longLog.js";
 import { readDependencyRelease } from "./acceptanceFacts.js";

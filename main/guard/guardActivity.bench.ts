@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll } from "vitest";
-import { benchLimit, medianMs } from "../platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { openBoardFolder } from "../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
 import { sampleEvent, writeLongLog } from "../record/testing/longLog.js";

@@ -1,16 +1,16 @@
 import {
+  askProviders,
+  boundedFor,
+  DEFAULT_PROVIDERS,
+  missingText,
+} from "../../common/hosted/askProviders.js";
+import {
   type HostedDependencies,
   REJECTED_IN_DESKTOP,
   validationFailure,
 } from "../../common/hosted/callHosted.js";
 import type { HostedResult } from "../../common/hosted/hosted.js";
 import type { FleetComparison } from "../../common/hosted/hostedReviews.js";
-import {
-  askVeldrumLane,
-  boundedFor,
-  DEFAULT_PROVIDERS,
-  missingText,
-} from "../../common/hosted/veldrumLane.js";
 import { isJsonObject } from "../../common/lib/json.js";
 
 const MAX_COMPARE_RETURN_BODY = 60_000;
@@ -38,7 +38,7 @@ export async function handleFleetCompare(
   if (!isJsonObject(input)) return validationFailure("input must be an object");
   const missing = missingText(input, ["projectId", "returnBody", "canonText"]);
   if (missing) return validationFailure(missing);
-  return askVeldrumLane(
+  return askProviders(
     {
       name: "compare",
       prompt: boundedFor(

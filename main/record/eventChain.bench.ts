@@ -3,7 +3,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, describe } from "vitest";
-import { benchLimit, median, medianMs } from "../platform/testing/benchLimits.js";
+import { benchLimit, median, medianMs } from "../../tools/benchLimits.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { openBoardFolder } from "./boardPathSafety.js";
 import { diagnoseCrashLeftovers } from "./crashDiagnosis.js";

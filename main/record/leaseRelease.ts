@@ -17,7 +17,8 @@ import { EventLockReleaseBlockedError, LeaseNotPutBackError } from "./errors.js"
 import { eventChainHeadAnchorPath } from "./headRecords.js";
 
 /**
- * Releasing a lock never deletes the lock file directly: after it was read, the operator may have
+ * Releases the two locks of a record: the append lock, and the one that is held while a stale append
+ * lock is cleared. The lock file is never deleted directly: after it was read, the operator may have
  * cleared it and another writer may have taken the lock. The file is first moved to a unique name
  * and read there. If it belongs to somebody else, it is put back.
  */
@@ -25,7 +26,7 @@ import { eventChainHeadAnchorPath } from "./headRecords.js";
 const RELEASE_BUDGET_MS = 2000;
 const RETRY_PAUSE_MS = 10;
 
-/** Removes the lock file if it still has this token. */
+/** Releases the append lock if its file still has this token. */
 export async function releaseLease(
   lockPath: string,
   purpose: string,
@@ -131,7 +132,7 @@ async function keepReleasingInBackground(
   } while (effects.elapsed() - start < BLOCKED_RELEASE_RETRY_MS);
 }
 
-/** Removes the lock file of a clear in the same way. Anybody else's file stays. */
+/** Releases the lock for clearing, from `takeClearMutex`. Anybody else's file stays. */
 export async function releaseOwnedFile(
   filePath: string,
   token: string,

@@ -10,6 +10,8 @@ import { type LiveUsage, measureRunLogs } from "./boardUsage.js";
 import { budgetCeilingFromEnv } from "./budgetCeiling.js";
 import { boardUsageKey } from "./runFolders.js";
 
+/** Refuses to start agents on a board whose measured usage has reached the start brake. */
+
 export interface BudgetVerdict {
   ceiling: number;
   measuredTokens: number;

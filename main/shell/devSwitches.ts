@@ -1,5 +1,5 @@
-import { privateOrigin } from "../../common/lib/parseUrl.js";
 import { UPDATE_FEED_URL, UPDATE_KEY } from "../../common/product.js";
+import { privateOrigin } from "../platform/parseUrl.js";
 
 /**
  * Environment variables that could send credentials or run a script in the page. They are for

@@ -14,6 +14,10 @@ import { topFolder } from "../repository/git/topFolder.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
 import { markWorktreeOwned, renewOwnership } from "./worktreeLifecycle.js";
 
+/**
+ * Prepares the isolated copies in which agents work, each a git worktree on a branch of its own.
+ */
+
 export interface PreparedWorkspace {
   /** The path of the copy, without resolving links. */
   workspace: string;

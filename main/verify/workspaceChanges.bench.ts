@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, describe } from "vitest";
-import { benchLimit, medianMs } from "../platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { readContentBeyond } from "./copyContent.js";

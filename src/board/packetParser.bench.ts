@@ -1,4 +1,4 @@
-import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { parsePacket } from "./packetParser.js";
 
 const TEXTS = {

@@ -1,4 +1,4 @@
-import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { testPacket } from "../board/testing/packets.js";
 import { detectFileConflicts, workspacesNeedingIdentity } from "../work/fileConflicts.js";

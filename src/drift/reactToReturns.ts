@@ -1,7 +1,7 @@
 /**
  * Compares new returns with a project's decisions. An agent that goes against a decision is
- * reminded of it in its next instructions. If that happens again, the operator is told. Tasks are
- * never changed here.
+ * reminded of it in its next instructions, which the record calls a reground. If that happens again,
+ * the operator is told: the drift escalates. Tasks are never changed here.
  */
 
 import type { OpsSnapshot, RecentSignal } from "../../common/board/opsSnapshot.js";

@@ -1,4 +1,4 @@
-import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { parsePacket } from "../board/packetParser.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { mergeRows, readTaskRows } from "./useChainRecords.js";

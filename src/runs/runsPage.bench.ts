@@ -5,7 +5,7 @@ import { createRoot } from "react-dom/client";
 import { MemoryRouter } from "react-router-dom";
 import { vi } from "vitest";
 import type { RunRecord } from "../../common/runs/runs.js";
-import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { testPacket } from "../board/testing/packets.js";
 import { AgentWorkspace } from "./AgentWorkspace.js";
 import { runRecord } from "./testing/runRecord.js";

@@ -1,19 +1,18 @@
 import { withoutOwnAgentId } from "../../common/agents/agents.js";
 import { agentDisplayName, isBuiltInAgentId, isValidAgentId } from "../agents/agentNames.js";
+import { missionTargets } from "./missionEvents.js";
 import type { CrewLaneStatus, ProjectRecord } from "./project/projectRecord.js";
 
 /** The agents of a project, and texts about them. */
 
 type Project = Pick<ProjectRecord, "agents" | "crewStatus">;
 
-const DEFAULT_CREW = ["claude", "codex", "cursor"] as const;
-
 /** A custom agent is part of the crew only while it is on the board. */
 export function projectCrew(
-  { agents }: Pick<Project, "agents">,
+  project: Pick<Project, "agents">,
   registryIds?: readonly string[],
 ): string[] {
-  return (agents?.length ? agents : DEFAULT_CREW).filter(
+  return missionTargets(project).filter(
     (id) =>
       isValidAgentId(id) &&
       (isBuiltInAgentId(id) || registryIds === undefined || registryIds.includes(id)),

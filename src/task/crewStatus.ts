@@ -1,6 +1,6 @@
-import { isNumber, objectOf, optional } from "../../common/lib/checks.js";
 import { isText, objectsIn } from "../../common/lib/json.js";
 import { isValidAgentId } from "../agents/agentNames.js";
+import { isNumber, objectOf, optional } from "../lib/typeChecks.js";
 import { hasCrewEvidence } from "./crew.js";
 import {
   CREW_LANE_STATUSES,

@@ -17,6 +17,7 @@ export function missionIdOf(project: Pick<Project, "id" | "missionId">): string 
   return project.missionId || `mission-${cleanedId(project)}`;
 }
 
+/** The agents that a project names, or those of a project that names none. */
 export function missionTargets({ agents }: Pick<Project, "agents">): readonly string[] {
   return agents?.length ? agents : DEFAULT_TARGETS;
 }

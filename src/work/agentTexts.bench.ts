@@ -1,7 +1,7 @@
 /**
  * Agents write these texts. Processing twice as much text may take little more than twice the time.
  */
-import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { testPacket } from "../board/testing/packets.js";
 import { detectDecisionDrift } from "../drift/textCheck/decisionDrift.js";
 import { sanitizeLogTail } from "../lib/redaction.js";

@@ -1,4 +1,4 @@
-import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { ledgerRowOf } from "../board/testing/ledgerRows.js";
 import { buildJobCards, groupJobCards } from "./jobCards.js";
 

@@ -218,6 +218,7 @@ function sameStringList(actual: unknown, expected: string[]): boolean {
   );
 }
 
+/** What the page gets of `evaluateLaneCommands`. All lists are empty once a record is invalid. */
 export function deriveLaneAuthority(records: readonly BoardEventRecord[]): LaneAuthority {
   const { valid, commands, assignments, former } = evaluateLaneCommands(records);
   const lists = valid ? [...assignments.values()] : [];

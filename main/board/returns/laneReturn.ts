@@ -1,9 +1,10 @@
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { type ActClaims, isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
+import type { RecordLine } from "../../../common/board/records.js";
 
 type Return = ActClaims & {
-  type?: unknown;
+  type?: RecordLine["type"];
   agent?: unknown;
   state?: unknown;
   assignmentStatus?: unknown;

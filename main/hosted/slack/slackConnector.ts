@@ -11,7 +11,6 @@ import type {
 } from "../../../common/hosted/slack.js";
 import { isJsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
-import { parseUrl } from "../../../common/lib/parseUrl.js";
 import {
   readSealed,
   removeOwnFile,
@@ -19,6 +18,7 @@ import {
   writeSealed,
 } from "../../account/sealedFiles.js";
 import type { Secrets } from "../../platform/desktop.js";
+import { parseUrl } from "../../platform/parseUrl.js";
 
 export interface SlackPlace {
   dataFolder: string;

@@ -1,4 +1,4 @@
-import { benchLimit, medianMs } from "../../../main/platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../../tools/benchLimits.js";
 import { testPacket } from "../testing/packets.js";
 import { groupLedgerRows } from "./ledger.js";
 

@@ -1,3 +1,4 @@
+import { isText } from "../../../common/lib/json.js";
 import {
   either,
   isFlag,
@@ -6,8 +7,7 @@ import {
   objectOf,
   oneOf,
   optional,
-} from "../../../common/lib/checks.js";
-import { isText } from "../../../common/lib/json.js";
+} from "../../lib/typeChecks.js";
 import { SEVERITIES, type Severity } from "../artifacts/artifact.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 

@@ -1,14 +1,7 @@
-import {
-  type Check,
-  isFlag,
-  listOf,
-  objectOf,
-  oneOf,
-  optional,
-} from "../../../common/lib/checks.js";
 import { isJsonObject, isText, isTextList, membersOf, textsIn } from "../../../common/lib/json.js";
 import { isStoredProject, type StoredProject } from "../../../common/shell/pageValues.js";
 import { isValidAgentId } from "../../agents/agentNames.js";
+import { type Check, isFlag, listOf, objectOf, oneOf, optional } from "../../lib/typeChecks.js";
 import { readStoredArtifact } from "../artifacts/artifact.js";
 import { validateContinuityCanon } from "../canon/canonChanges.js";
 import { restoreCrewStatus, restoreLanes } from "../crewStatus.js";

@@ -1,4 +1,4 @@
-import { benchLimit, medianMs } from "../../../main/platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../../tools/benchLimits.js";
 import type { ChatMessage } from "../project/projectRecord.js";
 import { buildProjectChainFeed } from "./projectChainFeed.js";
 

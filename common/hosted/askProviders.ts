@@ -6,7 +6,7 @@ import type { HostedResult } from "./hosted.js";
 export const DEFAULT_PROVIDERS = ["openai", "anthropic"];
 
 /** A question that the service puts to several model providers, and whose answers it combines. */
-interface LaneQuestion<Answer> {
+interface ProvidersQuestion<Answer> {
   /** The word for it in messages to the operator: "review" or "compare". */
   name: string;
   prompt: string;
@@ -18,8 +18,8 @@ interface LaneQuestion<Answer> {
   read(answer: JsonObject, joined: { synthesizedResponse: string; requestId: string }): Answer;
 }
 
-export function askVeldrumLane<Answer>(
-  question: LaneQuestion<Answer>,
+export function askProviders<Answer>(
+  question: ProvidersQuestion<Answer>,
   dependencies: HostedDependencies,
 ): Promise<HostedResult<{ response: Answer }>> {
   const { name, attachment, read } = question;

@@ -1,4 +1,4 @@
-import { isJsonObject } from "./json.js";
+import { isJsonObject } from "../../common/lib/json.js";
 
 /** Checks completely whether a stored value has a type. */
 export type Check<T> = (value: unknown) => value is T;
