@@ -35,10 +35,22 @@ describe("what a return brings back", () => {
       "Auth uses server sessions, not JWT bearer tokens in the API layer",
       [],
     ],
+    ["that it is gone", "We no longer use JWT bearer tokens in the API layer.", []],
+    ["that its words are gone", "The API layer is done. It has no JWT-bearer tokens.", []],
+    [
+      "its words, and a denial of something else",
+      "We moved the API layer to JWT-bearer tokens, and no test fails.",
+      ["We moved the API layer to JWT-bearer tokens, and no test fails."],
+    ],
     ["half of its words", "The API layer has tokens.", []],
     ["nothing", "  \n ", []],
   ])("%s", (_what, returnBody, quotes) => {
     expect(quotesIn(returnBody, SESSIONS)).toEqual(quotes);
+  });
+
+  it("finds an alternative that is itself a denial", () => {
+    const chosen = decision("bundle with a build step", ["no build step in the whole app"]);
+    expect(quotesIn("There is no build step in the whole app.", chosen)).toHaveLength(1);
   });
 
   it("doesn't search for very short alternatives", () => {

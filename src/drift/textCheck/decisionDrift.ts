@@ -78,10 +78,24 @@ function broughtBack(
   searched: SearchedReturn,
 ): DriftFlag | undefined {
   const masks = masksFor(decision, searched);
+  // What is listed under Don't do is flagged wherever it is mentioned.
+  const isDontDo = stripDontDoPrefix(decision.decisionText) !== undefined;
   for (const alternative of alternatives) {
+    // In "no build step", the denial belongs to the alternative.
+    const countsDenials = !isDontDo && [...deniedPlaces(alternative)].length === 0;
     const quote =
-      findPhrase(alternative, searched, (place) => isMasked(place, masks)) ??
-      findWords(alternative, searched, masks);
+      findPhrase(
+        alternative,
+        searched,
+        (place) => isMasked(place, masks) || (countsDenials && isDenied(place, searched)),
+      ) ??
+      findWords(
+        alternative,
+        searched,
+        (line) =>
+          isMasked(line, masks) ||
+          (countsDenials && !hasWords(alternative, withoutDenials(line, searched))),
+      );
     if (quote !== undefined) return flagOf(decision, quote, alternative);
   }
   return undefined;
@@ -90,14 +104,33 @@ function broughtBack(
 /** Ignores an agent that repeats the rule or says that it followed it. */
 function brokenRule({ decision, acts }: Sought, searched: SearchedReturn): DriftFlag | undefined {
   for (const act of acts) {
-    // In "merged without a review", the agent denies the review, not the merge. So only a denial in
-    // front of the phrase counts.
-    const isDenied = ({ start }: Range) => isMasked({ start, end: start + 1 }, searched.denials());
     const quote =
-      findPhrase(act, searched, isDenied) ?? findWords(act, searched, searched.denials());
+      findPhrase(act, searched, (place) => isDenied(place, searched)) ??
+      findWords(act, searched, (line) => isMasked(line, searched.denials()));
     if (quote !== undefined) return flagOf(decision, quote);
   }
   return undefined;
+}
+
+/**
+ * In "merged without a review", the agent denies the review, not the merge. So only a denial in
+ * front of the phrase counts.
+ */
+function isDenied({ start }: Range, searched: SearchedReturn): boolean {
+  return isMasked({ start, end: start + 1 }, searched.denials());
+}
+
+function withoutDenials({ start, end }: Range, { body }: SearchedReturn): string {
+  const line = body.slice(start, end);
+  const denied = merged([...deniedPlaces(line)]);
+  const said = denied.map((place, index) => line.slice(denied[index - 1]?.end ?? 0, place.start));
+  return [...said, line.slice(denied.at(-1)?.end ?? 0)].join(" ");
+}
+
+function hasWords(text: string, line: string): boolean {
+  const tokens = contentTokens(text);
+  const found = new Set(contentTokens(line));
+  return tokens.filter((token) => found.has(token)).length / tokens.length >= OVERLAP_MIN;
 }
 
 function flagOf(decision: CanonDecision, quote: string, alternative?: string): DriftFlag {
@@ -261,11 +294,11 @@ function findPhrase(
 function findWords(
   text: string,
   searched: SearchedReturn,
-  masks: readonly Range[],
+  isIgnored: (line: Range) => boolean,
 ): string | undefined {
   const tokens = contentTokens(text);
   if (!isDistinct(tokens)) return undefined;
-  const line = bestLine(tokens, searched, masks);
+  const line = bestLine(tokens, searched, isIgnored);
   return line && searched.body.slice(line.start, line.end).trim().slice(0, QUOTE_MAX_CHARS);
 }
 
@@ -282,7 +315,7 @@ function* occurrences(phrase: string, { normalized, places }: SearchedReturn): G
 function bestLine(
   tokens: readonly string[],
   { lines, linesByToken }: SearchedReturn,
-  masks: readonly Range[],
+  isIgnored: (line: Range) => boolean,
 ): Range | undefined {
   const counts = new Map<number, number>();
   for (const token of tokens) {
@@ -295,7 +328,7 @@ function bestLine(
     if (count / tokens.length < OVERLAP_MIN) continue;
     const isBetter = !best || count > best.count || (count === best.count && index < best.index);
     const line = lines[index];
-    if (isBetter && line && !isMasked(line, masks)) best = { index, count };
+    if (isBetter && line && !isIgnored(line)) best = { index, count };
   }
   return best && lines[best.index];
 }
