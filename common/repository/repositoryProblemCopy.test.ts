@@ -1,11 +1,7 @@
 import { describe, expect, it } from "vitest";
+import { madeRepositoryNotice, makeRepositoryProblem } from "./makeRepositoryCopy.js";
 import type { FailedRepository, MakeRepositoryResult, RefusedRepository } from "./repository.js";
-import {
-  madeRepositoryNotice,
-  makeRepositoryProblem,
-  REPOSITORY_TIMEOUT_MESSAGE,
-  repositoryProblem,
-} from "./repositoryProblemCopy.js";
+import { REPOSITORY_TIMEOUT_MESSAGE, repositoryProblem } from "./repositoryProblemCopy.js";
 
 const refused = (fields: Omit<RefusedRepository, "state" | "path">): MakeRepositoryResult => ({
   state: "refused",

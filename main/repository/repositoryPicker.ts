@@ -1,12 +1,14 @@
+import {
+  madeRepositoryNotice,
+  makeRepositoryProblem,
+  type RepositoryNotice,
+} from "../../common/repository/makeRepositoryCopy.js";
 import type {
   MakeRepositoryResult,
   RepositoryInspection,
 } from "../../common/repository/repository.js";
 import {
   MAKE_REPOSITORY_ACTION,
-  madeRepositoryNotice,
-  makeRepositoryProblem,
-  type RepositoryNotice,
   type RepositoryProblem,
   repositoryProblem,
 } from "../../common/repository/repositoryProblemCopy.js";

@@ -2,8 +2,8 @@ import type { Refusal } from "../../common/lib/refusals.js";
 import {
   madeRepositoryNotice,
   makeRepositoryProblem,
-  repositoryProblem,
-} from "../../common/repository/repositoryProblemCopy.js";
+} from "../../common/repository/makeRepositoryCopy.js";
+import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
