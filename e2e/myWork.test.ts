@@ -108,11 +108,11 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
 });
 
 test("names and focuses each step of a task with many problems", async () => {
+  const returns = `git commit -qam Sort
+printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It is %s\\n\`\`\`\\n' "$(basename "$PWD" | grep -o 'TASK-.*')" "$(cat list.txt)"`;
   await machine.installProgram(
     "codex",
-    `grep -q wrong list.txt && echo sorted > list.txt || echo wrong > list.txt
-git commit -qam Sort
-printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It is %s\\n\`\`\`\\n' "$(basename "$PWD" | grep -o 'TASK-.*')" "$(cat list.txt)"`,
+    `grep -q wrong list.txt && echo sorted > list.txt || echo wrong > list.txt\n${returns}`,
   );
   const { page, drawer, press } = await runInDrawer();
   const stands = (text: string) => drawer.getByText(text).waitFor();
@@ -152,6 +152,15 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   await pressNext(page, "Request changes");
   await press("Request changes");
   await stands("You sent this back — its agent hasn’t run again yet.");
+
+  // It returns with the same words as before, and nothing is left of the conflict.
+  await machine.installProgram("codex", `git merge main\necho sorted > list.txt\n${returns}`);
+  await pressNext(page, /^Run Codex now/);
+  await pressNext(page, "Run checks");
+  await pressNext(page, "Accept");
+  await pressNext(page, "Land this lane…");
+  await pressNext(page, "Merge now");
+  await drawer.getByText(/^Landed cv\/codex/).waitFor();
 });
 
 test("runs a custom agent at the first attempt, and shows its name instead of its id", async () => {

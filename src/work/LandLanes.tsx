@@ -69,8 +69,13 @@ export function LandLane({ label, ...lane }: LaneProps) {
 function Merge({ ops, label, ...lane }: LaneProps) {
   const { boardFolderPath, taskId, agentId } = lane;
   const { value: diff } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
+  const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
+  const [promotion] = useLaneAct("promotion", place);
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
+  if (!promotion && diff?.files.length === 0) {
+    return <p className="muted">Nothing to merge — your branch has all of this work.</p>;
+  }
   // The default repository may have changed since the copy was made.
   const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();
   return (
@@ -78,7 +83,7 @@ function Merge({ ops, label, ...lane }: LaneProps) {
       {label && <p className="measured muted">{label}</p>}
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
       <PromoteLane {...lane} repoPath={repoPath} />
-      <SendBackToMerge {...{ boardFolderPath, taskId, lane: laneControlId(taskId, agentId) }} />
+      <SendBackToMerge {...place} />
     </div>
   );
 }

@@ -82,8 +82,10 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
     agents[0] ??
     null;
   const hasCopy = agentId !== null && trustedDispatchPin(ops, taskId, agentId).ok;
-  const lane = { ops, boardFolderPath, taskId, agentId: reviewable ? agentId : null };
+  const canMerge = isMergeable(state);
+  const lane = { ops, boardFolderPath, taskId, agentId: reviewable || canMerge ? agentId : null };
   const diff = useLaneDiff(lane);
+  const isAllMerged = agents.length < 2 && diff.value?.files.length === 0;
 
   const resume = resumeRunChoice({ ops, taskId, state, runs });
   const guidance = whereItStands(
@@ -95,7 +97,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         : undefined,
       awaitsRun: awaitedRun(ops, taskId, resume),
       merge:
-        ops && isMergeable(state) && hasWorkToMerge(ops, taskId, packetPath)
+        ops && canMerge && !isAllMerged && hasWorkToMerge(ops, taskId, packetPath)
           ? acts.some((act) => act.name === "promotion" && isMergeConflict(act.phase))
             ? "conflict"
             : "open"
@@ -150,7 +152,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             <p className="pending">{uncommittedReturnNote}</p>
           )}
           <LaneOperatorControls
-            layout={reviewable || isMergeable(state) ? "review" : "stack"}
+            layout={reviewable || canMerge ? "review" : "stack"}
             ops={present}
             boardFolderPath={boardFolderPath}
             taskId={taskId}
@@ -163,7 +165,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             screenVerdict={dispatchVerdict}
             onRefresh={refresh}
             afterVerdict={
-              isMergeable(state) &&
+              canMerge &&
               ops &&
               boardFolderPath && (
                 <LandLanes
