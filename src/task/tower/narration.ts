@@ -5,6 +5,10 @@ import type {
   RecentWake,
   TrustedPlace,
 } from "../../../common/board/opsSnapshot.js";
+import {
+  normalizeStateForRead,
+  RETURN_ON_TABLE_STATES,
+} from "../../../common/board/packet/states.js";
 import { singleLine } from "../../../common/board/signalText.js";
 import { isPassingVerify } from "../../../common/verify/verifyPass.js";
 import { clipOneLine } from "../../lib/shortTexts.js";
@@ -61,7 +65,7 @@ export interface TowerItem {
 
 export function isReturnSignal(signal: { action?: string | null; state?: string | null }): boolean {
   return (
-    signal.action === "return" || signal.state === "RETURNED" || signal.state === "REVIEW_READY"
+    signal.action === "return" || RETURN_ON_TABLE_STATES.has(normalizeStateForRead(signal.state))
   );
 }
 

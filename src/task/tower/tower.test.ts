@@ -61,6 +61,22 @@ test("follows a task from its dispatch to its checks, and through a second round
   expect(said(await read())["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
 });
 
+test("a return without a signal of its own waits for the operator too", async () => {
+  await dispatch("d-1");
+  await board.record({
+    ...{ id: "r-1", type: "agent_signal", taskId: TASK, agent: "codex", action: "manual_return" },
+    ...{
+      state: "RETURNED_UNREVIEWED",
+      verdict: "I sorted the list.",
+      at: new Date().toISOString(),
+    },
+    ...{ sourceKind: "report", sourcePath: "/report" },
+  });
+  const ops = await read();
+  expect(said(ops)["Needs you"]).toEqual([expect.stringContaining("awaits your review")]);
+  expect(buildTowerTicker(ops).ticks[0]?.text).toBe(`codex returned ${TASK} — not checked yet`);
+});
+
 test("a task isn't settled while the work of one of its agents is unchecked", async () => {
   const copies = { claude: "/work/claude", codex: COPY };
   for (const [agent, copy] of Object.entries(copies)) {
