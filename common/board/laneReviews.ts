@@ -1,5 +1,11 @@
 import type { ChainPlace, LaneTarget, ProjectionIntegrity } from "./lanes.js";
 
+/**
+ * The records of adversarial reviews. A lane is armed once a dispatch records that its work needs a
+ * review. In each round the operator names the commit, the second agent (the adversary) gives its
+ * verdict, and the operator confirms it. A stand-down calls the review off.
+ */
+
 /** The `reviewPolicy` of a dispatch whose lane needs an adversarial review. */
 export const GAUNTLET_REVIEW_POLICY = "adversarial";
 /**

@@ -1,5 +1,10 @@
 import type { ProjectPlan, ProofGate } from "./project/projectRecord.js";
 
+/**
+ * The proof gates of a project's plan: what the record must show of the crew's work before it counts
+ * as proven.
+ */
+
 type LaneBasis = "lane-verification" | "lane-acceptance" | "lane-promotion" | "lane-reconciliation";
 
 const LANE_GATES: readonly (ProofGate & { basis: LaneBasis })[] = [
@@ -37,12 +42,12 @@ export const LANE_PROOF_BASES: ReadonlySet<ProofGate["basis"]> = new Set(
   LANE_GATES.map(({ basis }) => basis),
 );
 
-/** The conditions that every plan contains. */
+/** The gates that every plan contains. */
 export function laneProofGates(): ProofGate[] {
   return LANE_GATES.map((gate) => ({ ...gate }));
 }
 
-/** Whether the condition can verify work. An acceptance or a comparison with the changes can't. */
+/** Whether the gate can verify work. An acceptance or a comparison with the changes can't. */
 export function isPromotionOrVerificationBasis({ basis }: ProofGate): boolean {
   return basis === undefined || basis === "lane-verification" || basis === "lane-promotion";
 }
@@ -70,7 +75,7 @@ export interface CrewProofFacts {
   promotionAvailable: boolean;
 }
 
-/** Updates the plan's conditions from the current work of the crew. The result isn't stored. */
+/** Updates the plan's gates from the current work of the crew. The result isn't stored. */
 export function deriveProofGates(plan: ProjectPlan, facts: CrewProofFacts): ProjectPlan {
   const counts = countFacts(facts);
   const laneGates = LANE_GATES.filter(
