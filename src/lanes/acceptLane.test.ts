@@ -51,7 +51,7 @@ test("says that nothing was recorded after a refusal, but not after other failur
   };
   const effects = { ...realEffects, now: () => now, elapsed: () => now, pause };
   const write = () => withEventLogLock(board.eventPath, async () => {}, { effects });
-  expect(await accept(board, write)).toEqual(refused(/event append lock is busy/));
+  expect(await accept(board, write)).toEqual(refused(/Another program is writing/));
   await rm(lockPath);
 
   await writeFile(board.filePath, `# ${TASK} - Mend\nState: RETURNED\n`);

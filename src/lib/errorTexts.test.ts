@@ -14,6 +14,10 @@ test.each([
   [new Error(""), ""],
   [thrown(new Error("ENOSPC: no space left on device, write")), "The disk is full."],
   [
+    "event append lock is busy at /b/x; y/events.jsonl.append.lock; refusing to race another writer",
+    "Another program is writing to the board’s record.",
+  ],
+  [
     thrown(new Error("EPERM: operation not permitted, rename '/b/a.tmp' -> '/b/a.md'")),
     "Ostrand has no access to /b/a.tmp.",
   ],

@@ -18,6 +18,8 @@ export function cleanIpcError<Text extends string | null | undefined>(text: Text
 /** Matches `launchAgent: `. The name of the function that threw means nothing to the operator. */
 const OPERATION_RE = /^[a-z]+(?:[A-Z][a-z]+)+: /;
 
+const RECORD_BUSY_RE = /event append lock is busy at .+\.lock; refusing to race another writer/;
+
 /** Matches `EACCES: permission denied, open '/board/queue'`. */
 const SYSTEM_ERROR_RE =
   /\b(ENOSPC|EDQUOT|EROFS|EACCES|EPERM): [^,']+, \w+(?: '([^']+)')?(?: -> '[^']+')?/g;
@@ -37,6 +39,7 @@ export function plainErrorText(error: unknown): string {
     .replace(/^Error:\s*/, "")
     .replace(OPERATION_RE, "")
     .replace(SYSTEM_ERROR_RE, plainSystemError)
+    .replace(RECORD_BUSY_RE, "Another program is writing to the board’s record.")
     .trim();
 }
 
