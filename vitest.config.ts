@@ -12,8 +12,6 @@ const shared = {
 
 export default defineConfig({
   test: {
-    // Each test spends half of its time waiting for other programs.
-    maxWorkers: "100%",
     // Projects run in the order of their names. The journeys take longest, so they come first.
     projects: [
       {
