@@ -44,7 +44,9 @@ export function buildTowerTicker(ops: OpsSnapshot, taskIds?: ReadonlySet<string>
     ...ops.recentReportEvidence.map(reportTick),
     ...ops.recentVerifies.map(verifyTick),
     ...ops.recentAuthorityEvents.map(authorityTick),
-    ...(isLaneVerified ? ops.recentLaneControls.map(laneControlTick) : []),
+    ...(isLaneVerified
+      ? ops.recentLaneControls.map((control) => laneControlTick(control, ops))
+      : []),
     ...(isLaneVerified ? ops.recentLaneCommands.map(laneCommandTick) : []),
     ...(ops.gauntletIntegrity === "verified" ? ops.recentGauntletRecords.map(gauntletTick) : []),
   ]
@@ -200,12 +202,14 @@ function placeOf({ id, at, taskId, packetPath, action, chainPosition }: LaneReco
   return { id, at, taskId, packetPath, controlAction: action, chainPosition };
 }
 
-function laneControlTick(control: HeldLane | LaneRelease): TowerTick {
-  const { agent, laneId, level, reason, action } = control;
-  const said =
+function laneControlTick(control: HeldLane | LaneRelease, ops: OpsSnapshot): TowerTick {
+  const { id, agent, laneId, level, reason, action } = control;
+  const text =
     action === "operator_hold"
-      ? amber("operator_hold", `Operator HELD ${laneId} at ${level} — ${reason}`)
-      : advisory(`Operator RELEASED ${laneId} from ${level} — ${reason}`);
+      ? `Operator HELD ${laneId} at ${level} — ${reason}`
+      : `Operator RELEASED ${laneId} from ${level} — ${reason}`;
+  const isHeld = ops.heldLanes.some((hold) => hold.id === id);
+  const said = isHeld ? amber("operator_hold", text) : advisory(text);
   return { ...placeOf(control), ...{ agent, laneId, kind: "lane_control" }, ...said };
 }
 

@@ -152,6 +152,11 @@ test("reports holds with the operator's reason, and only if the record proves th
   expect(said(broken)["Needs you"]).toEqual([expect.stringMatching(/^Lane holds: UNVERIFIABLE/)]);
   expect(buildTowerTicker(broken).ticks.map(({ kind }) => kind)).not.toContain("lane_control");
   expect(towerWatchModel(broken, buildTowerTicker(broken)).integrity.label).toBe("Fail closed");
+  await board.act("operator_release", { operatorReason: "The audit is done" });
+  expect(buildTowerTicker(await read())).toMatchObject({
+    amberCount: 0,
+    ticks: [{ text: expect.stringContaining("RELEASED") }, {}, {}],
+  });
 });
 
 test("describes an empty board as empty", async () => {
