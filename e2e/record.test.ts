@@ -91,7 +91,9 @@ test("checks the record without false alarms while others write, and distinguish
   await page.getByText(/Checked 5,04\d entries/).waitFor();
 
   const copy = `${board}-copy`;
-  await cp(board, copy, { recursive: true });
+  // The app may take and release its lock at the same time.
+  const filter = (file: string) => !file.includes(".append.lock");
+  await cp(board, copy, { recursive: true, filter });
   await rm(log);
   expect(await verify(page)).toContain("restore the record from a backup");
   await cp(copy, board, { recursive: true });
@@ -101,15 +103,19 @@ test("checks the record without false alarms while others write, and distinguish
     await rm(join(board, name), { recursive: true, force: true, maxRetries: 5 });
   }
   await page.getByText("Entries that were on this board's record are missing.").waitFor(soon);
+  // An alarm ends with its cause, or the operator would learn to ignore it.
+  const isWhole = page.getByText("the entries still line up");
   await cp(copy, board, { recursive: true });
-  expect(await verify(page)).toContain("the entries still line up");
+  await isWhole.waitFor(soon);
   await rename(board, `${board}-away`);
-  expect(await verify(page)).toContain("its log couldn't be read");
+  await page.getByText("its log couldn't be read").waitFor(soon);
+  await rename(`${board}-away`, board);
+  await isWhole.waitFor(soon);
 });
 
 test("lists tasks and the latest project together, with filters and links between the entries", async () => {
   const app = await machine.running();
-  await createTask(app, board, "claude");
+  const { filePath } = await createTask(app, board, "claude");
   const missionId = await app.ask("missionGenerateId");
   const mission = { missionId, at: "2026-03-01T08:00:00.000Z" } as const;
   const init = {
@@ -170,4 +176,8 @@ test("lists tasks and the latest project together, with filters and links betwee
   await filters.getByRole("button", { name: "Clear all" }).click();
   await filters.getByRole("textbox", { name: "Hash search" }).fill(` ${hash?.toUpperCase()}`);
   expect(await rows.allTextContents()).toEqual([second]);
+
+  // The task was started on another board and copied here.
+  await appendFile(filePath, "\n## TAVRIN_SIGNAL\n\n```text\naction=dispatch\n```\n");
+  await page.getByText("If you copied them from another board").waitFor();
 });

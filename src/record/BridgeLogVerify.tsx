@@ -29,6 +29,7 @@ const TONES: Partial<Record<State["kind"], Tone>> = {
   valid: "verified",
   broken: "alarm",
   missing: "alarm",
+  unrecorded: "pending",
 };
 
 function VerifyButton({ boardFolderPath }: Props) {

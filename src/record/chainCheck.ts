@@ -18,8 +18,13 @@ export type ChainCheckOutcome =
   | { kind: "unanchored" }
   /** A program was killed while writing an entry. The entries before it verify. */
   | { kind: "cut-off" }
-  /** Entries are gone: the end marker, the tasks or an earlier check knew more of them. */
+  /** Entries are gone: the end marker or an earlier check knew more of them. */
   | { kind: "missing" }
+  /**
+   * Tasks were started, but not on this record. They were copied here from another board, or the
+   * whole record was removed; the files don't tell which.
+   */
+  | { kind: "unrecorded" }
   | { kind: "broken"; brokenAt: number | null };
 
 /** `diagnosis` tells a crash from a manual change. Request it when the records don't verify. */
@@ -67,6 +72,8 @@ export function chainCheckOutcomeText(outcome: ChainCheckOutcome): string {
       return "the last write was cut off";
     case "missing":
       return "entries are missing";
+    case "unrecorded":
+      return "started tasks aren't on this record";
     case "broken":
       return `✗ chain broken at line ${(outcome.brokenAt ?? 0) + 1}`;
   }

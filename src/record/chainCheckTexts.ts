@@ -81,6 +81,8 @@ function breaksOf(outcome: ChainCheckOutcome, { checked }: EventChainCheck): Cha
       return { value: "—", hint: "the last write was cut off", tone: "pending" };
     case "missing":
       return { value: "—", hint: "entries are missing", tone: "alarm" };
+    case "unrecorded":
+      return { value: "—", hint: "started tasks aren't on this record", tone: "pending" };
     case "broken":
       return {
         value: outcome.brokenAt === null ? "—" : "1",
@@ -107,6 +109,8 @@ export function chainCheckSentence(
       return "The last write to this board's record was cut off, as by a crash. The entries before it still line up.";
     case "missing":
       return "Entries that were on this board's record are missing. This check changed nothing. If you didn't remove them yourself, restore the record from a backup.";
+    case "unrecorded":
+      return "This board's record has no entry about the tasks that were started. If you copied them from another board, their entries are on that board's record. If not, this board's record is missing; restore it from a backup.";
     case "broken":
       return `Line ${((outcome.brokenAt ?? 0) + 1).toLocaleString()} of this board's record doesn't match what was written, so an entry was changed, reordered or removed after it was recorded. This check changed nothing. Review the entries from that point on before relying on them.`;
   }

@@ -13,7 +13,8 @@ import { checkRecord, type RecordCheck } from "./checkRecord.js";
 
 /**
  * Checks the board's record at once, on request, and when the board's data contradicts the last
- * result, so that "all is well" isn't shown for a record that has changed. Only for components that
+ * result, so that "all is well" isn't shown for a record that has changed, nor an alarm for one that
+ * was restored. Only for components that
  * are created again for each board.
  */
 export function useChainCheck(boardFolderPath: string | null): {
@@ -23,32 +24,38 @@ export function useChainCheck(boardFolderPath: string | null): {
   const bridge = getTavrinBridge();
   const ops = useBoard((board) => board.opsSnapshot);
   const opsError = useBoard((board) => board.opsError);
+  const boardError = useBoard((board) => board.error);
   const packets = useBoard((board) => board.packets);
   const [wasAsked, setWasAsked] = useState(false);
   const mostEntries = useRef(0);
   const { value, reading, error, refresh } = useKeyedBridgeRead(
     bridge ? boardFolderPath : null,
-    async (folderPath) => {
+    async (folderPath): Promise<RecordCheck | null> => {
       if (!bridge) return null;
       const known = Math.max(mostEntries.current, ops?.chainHeadPosition ?? 0);
       const found = await checkRecord(bridge, folderPath);
       const { checked, recordsValid } = found.check;
       mostEntries.current = Math.max(mostEntries.current, known, checked);
-      return recordsValid && checked < known ? withMissingEntries(found) : found;
+      return recordsValid && checked < known ? { ...found, outcome: { kind: "missing" } } : found;
     },
   );
   // The folder's watcher doesn't report changes to the log alone, so the board is read more often.
   useEffect(() => boardClient.followClosely(), []);
 
-  const checked = value?.check.checked ?? 0;
-  const saysAllIsWell = value?.outcome.kind === "valid" || value?.outcome.kind === "nothing";
-  const isInDoubt = ops
-    ? eventChainProblem(ops) !== null || (ops.chainHeadPosition ?? 0) < checked
-    : opsError !== null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new snapshot of the board, but not after a check
+  const saysAllIsWell =
+    error === null && (value?.outcome.kind === "valid" || value?.outcome.kind === "nothing");
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new state of the board, but not after a check
   useEffect(() => {
-    if (isInDoubt && saysAllIsWell) refresh();
-  }, [ops, opsError, saysAllIsWell, checked]);
+    if (!value && error === null) return;
+    const hasFailed = boardError !== null || opsError !== null;
+    const isWhole =
+      ops !== null &&
+      eventChainProblem(ops) === null &&
+      (ops.chainHeadPosition ?? 0) >= mostEntries.current;
+    // While others write, the last snapshot stays in place and says nothing about a new problem.
+    const isInDoubt = boardError !== null || (ops ? !isWhole : hasFailed);
+    if (saysAllIsWell ? isInDoubt : isWhole && !hasFailed) refresh();
+  }, [ops, opsError, boardError, saysAllIsWell]);
 
   function verdict(): ChainCheckVerdict {
     if (!bridge || (boardFolderPath === null && wasAsked)) {
@@ -58,9 +65,10 @@ export function useChainCheck(boardFolderPath: string | null): {
     if (error !== null) return { state: "unavailable", sentence: chainCheckFailed };
     if (!value) return { state: "not-run" };
     // Older entries that aren't part of the chain could also be about these tasks.
-    const isAllChained = value.check.length === checked;
-    const isMissing = saysAllIsWell && isAllChained && ops && lacksStartedTasks(packets, ops);
-    return { state: "checked", ...(isMissing ? withMissingEntries(value) : value) };
+    const isAllChained = value.check.length === value.check.checked;
+    const isUnrecorded = saysAllIsWell && isAllChained && ops && lacksStartedTasks(packets, ops);
+    const outcome = isUnrecorded ? { kind: "unrecorded" as const } : value.outcome;
+    return { state: "checked", check: value.check, outcome };
   }
   return {
     verdict: verdict(),
@@ -69,8 +77,4 @@ export function useChainCheck(boardFolderPath: string | null): {
       refresh();
     },
   };
-}
-
-function withMissingEntries({ check }: RecordCheck): RecordCheck {
-  return { check, outcome: { kind: "missing" } };
 }
