@@ -158,7 +158,7 @@ test("continues an interrupted launch, and gets new work after sending it back",
   await release();
   const codex = lane(page, "codex");
   const press = (name: string | RegExp) => codex.getByRole("button", { name }).click();
-  await page.getByRole("button", { name: "No agent started" }).click();
+  await page.getByRole("button", { name: "No agent is working" }).click();
   await press(/^Run Codex now/);
 
   const decided = ["Keep the table", "Keep the old names"];

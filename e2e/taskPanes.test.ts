@@ -212,7 +212,7 @@ test("lets the operator choose one of two returns, and runs no code from either"
   });
   const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
 
-  await press("No agent started");
+  await press("No agent is working");
   for (const body of [`Sorted.\n${DIFF}`, markupFor(server.origin)]) {
     await press("Paste return (fallback)");
     await page.getByPlaceholder(/^Paste .* response or TAVRIN_SIGNAL here/).fill(body);

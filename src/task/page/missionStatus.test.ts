@@ -38,7 +38,7 @@ test.each([
   ],
   [
     facts({ crewStatus: [lane("codex", "sent"), lane("claude", "not-configured")] }),
-    "Handed over - no agent was started",
+    "Handed over - no agent is working",
     "Launch already sent",
   ],
   [

@@ -112,7 +112,7 @@ function waitingStatus({ project, endedRuns }: MissionFacts): MissionStatus {
   const { crew, opened, selected } = crewStatusSummary(project);
   if (isCrewIdle(crew)) {
     return {
-      headline: "Handed over - no agent was started",
+      headline: "Handed over - no agent is working",
       explanation:
         `Handed to ${crewNames(crewOut(crew))}, and not started since. ${notSentText(crew)}`.trim(),
       next: "Run it in Crew status, or start it in its own window and paste what it returns.",

@@ -33,8 +33,9 @@ export function panelStatus({
     return { label, mark: "working" };
   }
   if (isLaunching) return { label: "Starting agents...", mark: "working" };
-  if (endedRuns.length > 0) return { label: "No agent is working", mark: "caution" };
-  if (isCrewIdle(crewEntriesOf(project))) return { label: "No agent started", mark: "caution" };
+  if (endedRuns.length > 0 || isCrewIdle(crewEntriesOf(project))) {
+    return { label: "No agent is working", mark: "caution" };
+  }
   if (hasLaunchedCrew(project)) return { label: "Waiting on agents", mark: "working" };
   if (needsSource(project) && !hasAttachedSource(project)) {
     return { label: "Source needed", mark: "caution" };
