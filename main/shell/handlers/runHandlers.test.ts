@@ -73,7 +73,7 @@ test("opening an agent is subject to boundaries, holds and the start brake", asy
   const runs = at(".tavrin", "runs");
   await mkdir(runs);
   await writeFile(path.join(runs, "old.log"), "tokens used\n12\n");
-  await expect(wake()).rejects.toThrow("Ostrand didn't start codex on (no task): this board");
+  await expect(wake()).rejects.toThrow("Ostrand didn't start Codex on (no task): this board");
   const hold = holdRecord(laneTarget("TASK-0007", "codex", input.packetPath), "Wait.");
   await appendBoardEventLine(board, hold);
   await expect(wake("TASK-0007")).rejects.toThrow("agent wake refused: lane codex::TASK-0007");
