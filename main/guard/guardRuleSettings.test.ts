@@ -68,7 +68,7 @@ it("keeps a change that the record can't take, and says so", async () => {
   expect(await saveGuardRuleSettings(request(board))).toMatchObject({
     ok: true,
     chainPosition: null,
-    notRecorded: expect.stringContaining("unverifiable"),
+    notRecorded: expect.stringContaining("nothing can be added to it"),
     read: { recordedRules: null, settings: { "git.clean": "deny" } },
   });
 });
