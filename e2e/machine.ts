@@ -278,7 +278,7 @@ async function forgetPage({ ask, page }: RunningApp): Promise<void> {
 export async function choose(list: Locator, option: string | RegExp): Promise<void> {
   const wanted = list.page().getByRole("option", { name: option });
   await waitFor(`the option ${option}`, async () => {
-    if (!(await wanted.isVisible())) await list.click({ timeout: 1000 }).catch(() => {});
+    if (!(await wanted.isVisible())) await list.click({ timeout: 5000 }).catch(() => {});
     return wanted.click({ timeout: 5000 }).then(
       () => true,
       () => undefined,

@@ -228,11 +228,15 @@ test("lets the operator choose one of two returns, and runs no code from either"
   await cards.last().press("Enter");
   const frame = page.getByTitle("Sandboxed artifact preview");
   await frame.click();
-  await frame.click({ position: { x: 40, y: 40 } });
-  await page.keyboard.press("F6");
+  // A key that is pressed before the frame has taken the focus has no effect.
   await waitFor("the focus in the rail", async () => {
-    const isThere = () => document.activeElement?.closest("[data-focus-region=rail]") !== null;
-    return (await page.evaluate(isThere)) || undefined;
+    await frame.click({ position: { x: 40, y: 40 } });
+    await page.keyboard.press("F6");
+    const rail = page.locator("[data-focus-region=rail] :focus");
+    return rail.waitFor({ state: "attached", timeout: 5000 }).then(
+      () => true,
+      () => undefined,
+    );
   });
   expect(heard).toEqual([]);
 
