@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
@@ -180,6 +181,14 @@ test("lists an agent that survived a crash, and frees its lane when it is stoppe
   await installCodex(`setsid sleep 601 & (trap '' TERM; while :; do sleep 0.2; done) & sleep 600`);
   const app = await openRuns();
   await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
+  // Killed while it holds the record's lock, it would leave one that the operator has to clear.
+  const lock = join(board, ".tavrin", "events.jsonl.append.lock");
+  await waitFor("a moment without the record's lock", async () => {
+    process.kill(app.pid, "SIGSTOP");
+    if (!existsSync(lock)) return true;
+    process.kill(app.pid, "SIGCONT");
+    return undefined;
+  });
   process.kill(app.pid, "SIGKILL");
   await app.exited;
 
