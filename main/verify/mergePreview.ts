@@ -9,6 +9,7 @@ import {
   indexInfo,
   type NameStatusEntry,
   nameStatusEntries,
+  namesIn,
   rawEntries,
   type TrackedEntry,
 } from "../repository/git/lists.js";
@@ -160,7 +161,7 @@ async function namesOtherwiseIn(
   await git(["update-index", "-z", "--index-info"], { variables, input });
   await markLeftOut(view, (await git(["write-tree"], { variables })).trim(), variables);
   const compare = ["diff", "--name-only", "-z", "--ignore-submodules=dirty"];
-  const changed = (await git(compare, { variables })).split("\0").filter((name) => name !== "");
+  const changed = namesIn(await git(compare, { variables }));
   const kept = entries
     .filter(({ mode, name }) => mode === ABSENT && existsSync(path.join(folder, name)))
     .map(({ name }) => name);

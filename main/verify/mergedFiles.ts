@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
 import { lstat, unlink } from "node:fs/promises";
 import path from "node:path";
+import { nameStatusEntries, namesIn } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { type CommitView, gitAt } from "./copyView.js";
 
@@ -17,15 +18,12 @@ export async function filesWritten(
   onto: string,
   after: string,
 ): Promise<WrittenFiles> {
-  const names = async (filter: string) => {
-    const list = ["diff", "--name-only", "-z", "--no-renames", `--diff-filter=${filter}`];
-    return namesIn(await gitAt(view, view.top)([...list, onto, after]));
-  };
-  return { added: await names("A"), changed: await names("a") };
-}
-
-function namesIn(list: string): string[] {
-  return list.split("\0").filter((name) => name !== "");
+  const list = ["diff", "--name-status", "-z", "--no-renames", onto, after];
+  const written: WrittenFiles = { added: [], changed: [] };
+  for (const { code, paths } of nameStatusEntries(await gitAt(view, view.top)(list))) {
+    written[code === "A" ? "added" : "changed"].push(...paths);
+  }
+  return written;
 }
 
 const LITERALLY = { GIT_LITERAL_PATHSPECS: "1" };

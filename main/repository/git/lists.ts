@@ -3,6 +3,11 @@ import type { GitOptions } from "./runner.js";
 
 /** Parsers for git's lists of files in the `-z` format, in which names are never quoted. */
 
+/** The names in a list that contains nothing else. */
+export function namesIn(text: string): string[] {
+  return text.split("\0").filter((name) => name !== "");
+}
+
 export interface NameStatusEntry {
   code: string;
   /** One name, or the old and the new name of a renamed or copied file. */

@@ -1,4 +1,5 @@
 import type { GitAnswer } from "./answers.js";
+import { namesIn } from "./lists.js";
 import { askGit, type GitOptions, OBSERVE_MAX_BUFFER } from "./runner.js";
 
 interface TrialMerge {
@@ -24,7 +25,7 @@ export async function trialMerge(
   }
   if (!answer.ok && answer.code !== HAS_CONFLICTS) return answer;
   const text = answer.ok ? answer.value : (answer.stdout ?? "");
-  const [tree = "", ...conflicts] = text.split("\0").filter((field) => field !== "");
+  const [tree = "", ...conflicts] = namesIn(text);
   return { ok: true, value: { tree, conflicts } };
 }
 
