@@ -4,8 +4,9 @@
  */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
-import { isJsonObject, isText, membersOf, parseJson } from "../../common/lib/json.js";
+import { isText, membersOf, parseJson } from "../../common/lib/json.js";
 import { readStored, whenStoredValuesOpen, writeStored } from "../lib/storedValues.js";
+import { listOf, objectOf } from "../lib/typeChecks.js";
 import { normalizePathKey } from "./laneRecords.js";
 
 /** The output has already been made safe for display. */
@@ -26,6 +27,11 @@ const MOST_COPIES = 20;
 /** By isolated copy. The one checked last is at the end. */
 const kept = createStore<ReadonlyMap<string, KeptOutputs>>()(() => new Map());
 
+const isKept = objectOf<KeptOutputs>({
+  summary: isText,
+  outputs: listOf(objectOf<CheckOutput>({ name: isText, output: isText })),
+});
+
 whenStoredValuesOpen(() => {
   const stored = Object.entries(membersOf(parseJson(readStored(STORAGE_KEY) ?? "")));
   const readable = stored.flatMap(([copy, value]) =>
@@ -33,15 +39,6 @@ whenStoredValuesOpen(() => {
   );
   kept.setState(new Map(readable), true);
 });
-
-function isKept(value: unknown): value is KeptOutputs {
-  return (
-    isJsonObject(value) &&
-    isText(value.summary) &&
-    Array.isArray(value.outputs) &&
-    value.outputs.every((each) => isJsonObject(each) && isText(each.name) && isText(each.output))
-  );
-}
 
 export function keepCheckOutputs(workspacePath: string, checked: KeptOutputs): void {
   const copy = normalizePathKey(workspacePath);
