@@ -37,11 +37,7 @@ async function tasksOnPage({ page }: RunningApp): Promise<Record<string, string>
 }
 
 async function waitForTasks(app: RunningApp, expected: Record<string, string>): Promise<void> {
-  let seen = {};
-  await waitFor("the tasks", async () => {
-    seen = await tasksOnPage(app);
-    return JSON.stringify(seen) === JSON.stringify(expected) || undefined;
-  }).catch(() => expect(seen).toEqual(expected));
+  await expect.poll(() => tasksOnPage(app), { timeout: 60_000 }).toEqual(expected);
 }
 
 const returnBlock = (taskId: string) =>
