@@ -16,7 +16,6 @@ const binOf = ({ home }: Machine) => join(home, "bin");
 /** Opens a machine without any other programs. */
 async function openBareMachine(): Promise<Machine> {
   const bare = await openMachine();
-  await mkdir(binOf(bare));
   const PATH = `${binOf(bare)}:/usr/bin:/bin`;
   Object.assign(bare.environment, { PATH, TMPDIR: bare.home });
   return bare;

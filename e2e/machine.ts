@@ -12,13 +12,15 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { availableParallelism, tmpdir } from "node:os";
 import { delimiter, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
 import { inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
+import { findBrowser } from "../main/platform/browser/findBrowser.js";
 
 export interface Machine {
   home: string;
@@ -65,6 +67,16 @@ export interface RunningApp extends StartedProgram {
 
 /** The limit for each step. Only a failure or a busy computer takes that long. */
 const PATIENCE_MS = 60_000;
+/**
+ * Debian's `chromium` is a script that starts twenty programs to find its settings, at each start
+ * and for each window.
+ */
+const DEBIANS_BROWSER = "/usr/lib/chromium/chromium";
+/**
+ * The browser's processes run on one processor. Otherwise they interrupt those of the journeys
+ * beside them, and everything takes longer.
+ */
+const PROCESSOR = Number(process.env.VITEST_POOL_ID) % availableParallelism();
 /** The size of the window when it first opens. */
 const WINDOW = { width: 1400, height: 900 };
 
@@ -80,6 +92,8 @@ export async function openMachine(): Promise<Machine> {
   };
   const windowManager = spawn("openbox", [], { env: environment, stdio: "ignore" });
   const main = resolve(inject("applicationFolder"), "main", "main.js");
+  const browser = existsSync(DEBIANS_BROWSER) ? DEBIANS_BROWSER : findBrowser();
+  await installProgram("chromium", `exec taskset -c ${PROCESSOR} ${browser} "$@"`);
   let current: RunningApp | undefined;
   /** Whether the page's stored values come from an earlier test. */
   let isLeftOver = false;
@@ -101,6 +115,12 @@ export async function openMachine(): Promise<Machine> {
       output: () => output,
       exited: once(program, "exit").then(([code]) => code),
     };
+  }
+
+  async function installProgram(name: string, script: string): Promise<void> {
+    const file = join(home, "bin", name);
+    await mkdir(join(home, "bin"), { recursive: true });
+    await writeFile(file, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   }
 
   async function processes(): Promise<string[]> {
@@ -154,11 +174,7 @@ export async function openMachine(): Promise<Machine> {
       });
       return app;
     },
-    async installProgram(name, script) {
-      const file = join(home, "bin", name);
-      await mkdir(join(home, "bin"), { recursive: true });
-      await writeFile(file, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
-    },
+    installProgram,
     async close() {
       await endAll();
       windowManager.kill();

@@ -62,7 +62,9 @@ test("creates a task with only the keyboard, even if the form is requested again
   expect(await focused(page)).toBe("Task title");
   await page.keyboard.press("Control+k");
   const palette = page.getByRole("dialog", { name: "Command palette" });
-  await palette.waitFor();
+  await palette.locator(":focus").waitFor();
+  // The palette listens for Escape from its first frame on.
+  await page.evaluate(() => new Promise(requestAnimationFrame));
   await page.keyboard.press("Escape");
   await palette.waitFor({ state: "detached" });
   expect(await sheet.isVisible()).toBe(true);
