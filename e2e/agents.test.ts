@@ -1,9 +1,8 @@
 import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, symlink, writeFile } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { makeProgram, makeStandIn } from "../main/agents/testing/standIn.js";
-import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { startHolder } from "../main/record/testing/secondWriter.js";
 import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
 import { createTask } from "./workshop.js";
@@ -142,8 +141,6 @@ test("finds installed agents without running them, and whether they are signed i
   const bin = binOf(own);
   // The real computer may have agents installed, so its search path isn't used.
   own.environment.PATH = bin;
-  const browser = findBrowser();
-  if (browser) await symlink(browser, join(bin, basename(browser)));
   const app = await own.start();
   const states = async () =>
     (await app.ask("probeAgentAuth")).map(({ id, state }) => `${id} ${state}`);

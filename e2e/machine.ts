@@ -21,6 +21,7 @@ import { type Browser, chromium, type Locator, type Page } from "playwright-core
 import { inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
+import { findProgram } from "../main/platform/findProgram.js";
 
 export interface Machine {
   home: string;
@@ -93,7 +94,10 @@ export async function openMachine(): Promise<Machine> {
   const windowManager = spawn("openbox", [], { env: environment, stdio: "ignore" });
   const main = resolve(inject("applicationFolder"), "main", "main.js");
   const browser = existsSync(DEBIANS_BROWSER) ? DEBIANS_BROWSER : findBrowser();
-  await installProgram("chromium", `exec taskset -c ${PROCESSOR} ${browser} "$@"`);
+  await installProgram(
+    "chromium",
+    `exec ${findProgram("taskset")} -c ${PROCESSOR} ${browser} "$@"`,
+  );
   let current: RunningApp | undefined;
   /** Whether the page's stored values come from an earlier test. */
   let isLeftOver = false;
