@@ -128,17 +128,31 @@ function useFocusOnNextStep(
 ): void {
   const shown = useRef({ taskId, button });
   useEffect(() => {
-    const { current: before } = shown;
-    if (before.button === button && before.taskId === taskId) return;
-    const { activeElement } = document;
-    const isHere = activeElement === document.body || acts.current?.contains(activeElement);
-    const follows =
-      before.taskId === taskId && isHere && !activeElement?.matches("input, textarea");
-    const next = follows && button && acts.current ? nextStepIn(acts.current, button) : null;
-    // The next button isn't there yet while the last action is still running.
-    if (follows && button && !next) return;
-    shown.current = { taskId, button };
-    next?.focus();
+    /** False while the next button is missing, because the last action is still running. */
+    const moveOn = (): boolean => {
+      const { current: before } = shown;
+      if (before.button === button && before.taskId === taskId) return true;
+      const { activeElement } = document;
+      const isHere = activeElement === document.body || acts.current?.contains(activeElement);
+      const follows =
+        before.taskId === taskId && isHere && !activeElement?.matches("input, textarea");
+      const next = follows && button && acts.current ? nextStepIn(acts.current, button) : null;
+      if (follows && button && !next) return false;
+      shown.current = { taskId, button };
+      next?.focus();
+      return true;
+    };
+    if (moveOn() || !acts.current) return;
+    // The actions keep their own state, so the button can appear without a new drawer.
+    const observer = new MutationObserver(() => {
+      if (moveOn()) observer.disconnect();
+    });
+    observer.observe(acts.current, {
+      subtree: true,
+      childList: true,
+      attributeFilter: ["disabled"],
+    });
+    return () => observer.disconnect();
   });
 }
 

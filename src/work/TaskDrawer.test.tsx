@@ -1,0 +1,54 @@
+import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { useState } from "react";
+import { expect, test } from "vitest";
+import { TaskDrawer } from "./TaskDrawer.js";
+import type { StepButton } from "./whereItStands.js";
+
+let finish: () => void;
+
+/** Its checks finish without a new state of the board, and only then can the work be accepted. */
+function Verdict() {
+  const [busy, setBusy] = useState(false);
+  finish = () => setBusy(false);
+  return (
+    <>
+      <div data-testid="verify-strip">
+        <button type="button" className="button primary" onClick={() => setBusy(true)}>
+          Run checks
+        </button>
+      </div>
+      <div data-testid="lane-accept">
+        <button type="button" className="button primary" disabled={busy}>
+          Accept
+        </button>
+      </div>
+    </>
+  );
+}
+
+test("moves the focus to the next step as soon as its button can be pressed", async () => {
+  const drawer = (button: StepButton) => (
+    <TaskDrawer
+      taskId="TASK-0001"
+      title="Sort"
+      story={[]}
+      guidance={{ button, stands: "", steps: [], action: "review", actionLabel: "" }}
+      watch={null}
+      review={null}
+      actions={<Verdict />}
+      onClose={() => {}}
+      placeInList={() => null}
+      onOpenNotes={undefined}
+      onOpenBoard={() => {}}
+    />
+  );
+  const { rerender } = render(drawer("checks"));
+  const checks = screen.getByRole("button", { name: "Run checks" });
+  await waitFor(() => expect(document.activeElement).toBe(checks));
+  fireEvent.click(checks);
+  rerender(drawer("accept"));
+  expect(document.activeElement).toBe(checks);
+  act(() => finish());
+  const accept = screen.getByRole("button", { name: "Accept" });
+  await waitFor(() => expect(document.activeElement).toBe(accept));
+});
