@@ -4,8 +4,7 @@ import type { RepositoryInspection } from "../../common/repository/repository.js
 import { bounded, TIMED_OUT } from "../platform/deadlines.js";
 import { normalizedPath } from "../platform/paths.js";
 import { type GitFailure, saysNoRepository } from "./git/answers.js";
-import { headCommit } from "./git/headCommit.js";
-import { isWorkTree } from "./git/isWorkTree.js";
+import { checkedOut } from "./git/checkedOut.js";
 import { topFolder } from "./git/topFolder.js";
 
 /** The time limit for each file access, because a drive may not respond. */
@@ -27,13 +26,10 @@ async function stateOf(folder: string): Promise<Verdict> {
   if (status === TIMED_OUT) return { state: "timeout" };
   if (!status?.isDirectory()) return { state: "missing" };
 
-  const inside = await isWorkTree(folder, GIT_QUESTION);
-  if (!inside.ok) return saysNoRepository(inside) ? { state: "not-git" } : stateOfFailure(inside);
-  if (!inside.value) return { state: "not-git" };
-
-  const commit = await headCommit(folder, GIT_QUESTION);
-  if (commit.ok) return { state: "ok" };
-  return commit.code === undefined ? stateOfFailure(commit) : await withoutCommits(folder);
+  const head = await checkedOut(folder, GIT_QUESTION);
+  if (!head.ok) return saysNoRepository(head) ? { state: "not-git" } : stateOfFailure(head);
+  if (!head.value.isWorkTree) return { state: "not-git" };
+  return head.value.commit === null ? await withoutCommits(folder) : { state: "ok" };
 }
 
 /**

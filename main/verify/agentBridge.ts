@@ -7,10 +7,9 @@ import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { copyFolder } from "../repository/copyPlaces.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { commitAt } from "../repository/git/headCommit.js";
-import { isWorkTree } from "../repository/git/isWorkTree.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
 import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
-import { topFolder } from "../repository/git/topFolder.js";
+import { workTreeOf } from "../repository/git/topFolder.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
 import { markWorktreeOwned, renewOwnership } from "./worktreeLifecycle.js";
 
@@ -126,10 +125,9 @@ async function resolveRepo(repositoryPath: string): Promise<string> {
   if (!(await isThere(repositoryPath))) {
     throw new AgentBridgeError(`repo path does not exist: ${repositoryPath}`);
   }
-  if (!required(await isWorkTree(repositoryPath))) {
-    throw new AgentBridgeError(`not inside a git work tree: ${repositoryPath}`);
-  }
-  return required(await topFolder(repositoryPath));
+  const top = required(await workTreeOf(repositoryPath));
+  if (top !== null) return top;
+  throw new AgentBridgeError(`not inside a git work tree: ${repositoryPath}`);
 }
 
 const SAFE_COMPONENT_RE = /^[A-Za-z0-9][A-Za-z0-9._-]*$/;

@@ -4,9 +4,7 @@ import { isJsonObject } from "../../common/lib/json.js";
 import type { LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
-import { currentBranch } from "../repository/git/currentBranch.js";
-import { headCommit } from "../repository/git/headCommit.js";
-import { isWorkTree } from "../repository/git/isWorkTree.js";
+import { checkedOut, requiredCommit } from "../repository/git/checkedOut.js";
 import type { NameStatusEntry, StatusEntry } from "../repository/git/lists.js";
 import { compareWithHead } from "./copyContent.js";
 import { type LaneOrigin, withCopyView } from "./copyView.js";
@@ -33,11 +31,9 @@ export async function computeLaneDiff(
   if (!existsSync(workspace)) {
     throw new AgentBridgeError(`workspace does not exist: ${workspace}`);
   }
-  if (!required(await isWorkTree(workspace))) {
-    throw new AgentBridgeError(`not a git worktree: ${workspace}`);
-  }
-  const branch = required(await currentBranch(workspace));
-  const commit = required(await headCommit(workspace));
+  const head = required(await checkedOut(workspace));
+  if (!head.isWorkTree) throw new AgentBridgeError(`not a git worktree: ${workspace}`);
+  const commit = requiredCommit(head, workspace);
   return await withCopyView({ folder: workspace, commit, origin }, async (view) => {
     const { git } = view;
     const merge = await previewMerge(view);
@@ -64,7 +60,7 @@ export async function computeLaneDiff(
     return {
       schemaVersion: "corvane-lane-diff.v1",
       workspace,
-      branch,
+      branch: head.branch,
       into,
       base: onto,
       stat: stats.join("").trimEnd(),

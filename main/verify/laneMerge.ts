@@ -1,7 +1,7 @@
 import path from "node:path";
 import { orNull, required } from "../repository/git/answers.js";
-import { commitAt, headCommit, treeAt } from "../repository/git/headCommit.js";
-import { mergeBase } from "../repository/git/mergeBase.js";
+import { commitAt, headCommit } from "../repository/git/headCommit.js";
+import { objectIds } from "../repository/git/objectIds.js";
 import { askGit, type GitOptions } from "../repository/git/runner.js";
 import { hasTrackedChanges } from "./copyContent.js";
 import { type CommitView, type LaneOrigin, withCommitView } from "./copyView.js";
@@ -34,13 +34,12 @@ export async function planMerge(
   const own = { folder: repository, commit, origin, isOperators: true } as const;
   return await withCommitView(own, async (view) => {
     const preview = await previewMerge(view);
-    const { into, onto } = preview;
+    const { into, onto, shared } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
       return { ...preview, isMerged: false, obstacle, written: { added: [], changed: [] } };
     }
     const written = await filesWritten(view, onto, preview.after);
-    const shared = orNull(await mergeBase(repository, onto, commit));
     const obstacle =
       shared === null
         ? `the lane and ${into} have no commit in common, and git merges no such branches`
@@ -128,10 +127,11 @@ export async function mergeLane(
     // Git was stopped before it could remove its notes about the merge.
     await askGit(repository, ["merge", "--quit"], options);
   }
-  const after = required(await headCommit(repository));
-  if (after === before) return null;
-  const isAsPlanned = orNull(await treeAt(repository, after)) === plan.after;
-  return { commit: after, isAsPlanned };
+  const contents = ["HEAD^{tree}", `${plan.after}^{tree}`];
+  const ids = required(await objectIds(repository, ["HEAD^{commit}", ...contents]));
+  const [after, content, planned] = ids;
+  if (!after) throw new Error(`there is no commit HEAD in ${repository}`);
+  return after === before ? null : { commit: after, isAsPlanned: content === planned };
 }
 
 export async function isMerging(repository: string): Promise<boolean> {
@@ -163,6 +163,6 @@ async function restoredNote(repository: string): Promise<string> {
 
 /** Whether HEAD is a merge of the lane's commit into the previous one. */
 async function isMergeOf(repository: string, before: string, commit: string): Promise<boolean> {
-  const parentOf = async (place: 1 | 2) => orNull(await commitAt(repository, `HEAD^${place}`));
-  return (await parentOf(1)) === before && (await parentOf(2)) === commit;
+  const parents = orNull(await objectIds(repository, ["HEAD^1", "HEAD^2"]));
+  return parents?.[0] === before && parents[1] === commit;
 }

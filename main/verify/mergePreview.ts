@@ -3,8 +3,7 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { orNull, required } from "../repository/git/answers.js";
-import { currentBranch } from "../repository/git/currentBranch.js";
-import { headCommit } from "../repository/git/headCommit.js";
+import { checkedOut } from "../repository/git/checkedOut.js";
 import {
   indexInfo,
   type NameStatusEntry,
@@ -14,7 +13,7 @@ import {
   type TrackedEntry,
 } from "../repository/git/lists.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
-import { trialMerge } from "../repository/git/trialMerge.js";
+import { type TrialMerge, trialMerge } from "../repository/git/trialMerge.js";
 import { ignoredNames } from "./commitRules.js";
 import { type CommitView, gitAt, markLeftOut, withCommitView } from "./copyView.js";
 
@@ -30,7 +29,9 @@ export interface MergePreview {
    * changed.
    */
   onto: string | null;
-  /** The content of the branch before and after the merge. */
+  /** The newest commit that both sides have in common, if any. */
+  shared: string | null;
+  /** The content of the branch before and after the merge: a commit or a tree. */
   before: string;
   after: string;
   changes: NameStatusEntry[];
@@ -45,13 +46,36 @@ export interface MergePreview {
 
 export async function previewMerge(view: CommitView): Promise<MergePreview> {
   const { commit, repository } = view;
-  const into = repository && required(await currentBranch(repository));
-  const onto = repository && (await lastCommitOf(repository));
-  if (!into || !onto) {
-    const before = EMPTY_TREES[commit.length] ?? "";
+  const head = repository === null ? null : required(await checkedOut(repository));
+  if (repository === null || head === null || head.commit === null) {
+    const [into, before] = [head?.branch ?? null, EMPTY_TREES[commit.length] ?? ""];
     const changes = await changesBetween(view, before, commit);
-    return { into, onto, before, after: commit, changes, conflicts: [], differing: [] };
+    const nothing = { onto: null, shared: null, conflicts: [], differing: [] };
+    return { ...nothing, into, before, after: commit, changes };
   }
+  const { branch: into, commit: onto } = head;
+  const shared = orNull(await mergeBase(repository, onto, commit));
+  // A branch without commits of its own gets exactly what the lane's commit contains.
+  const { tree, conflicts } =
+    shared === onto
+      ? { tree: commit, conflicts: [] }
+      : await tryMerge(view, repository, into, onto);
+  const { before, differing } = await withoutUnseenWork(view, repository, onto, shared);
+  const changes = await changesBetween(view, before, tree);
+  const names = new Set(changes.flatMap(({ paths }) => paths));
+  // For a binary file with a conflict, the merged tree contains the operator's version.
+  const kept = conflicts.filter((name) => !names.has(name));
+  changes.push(...kept.map((name): NameStatusEntry => ({ code: "M", paths: [name] })));
+  return { into, onto, shared, before, after: tree, changes, conflicts, differing };
+}
+
+async function tryMerge(
+  view: CommitView,
+  repository: string,
+  into: string,
+  onto: string,
+): Promise<TrialMerge> {
+  const { commit } = view;
   const settings = { ...view.checkout.merging, ...view.checkout.mergeDrivers };
   // Git reads merge attributes from the current folder.
   const options = { ...view.optionsAt(repository), settings };
@@ -66,14 +90,7 @@ export async function previewMerge(view: CommitView): Promise<MergePreview> {
       `the repository lacks a file that this merge needs. If it was cloned in part, run “${fetching}” in it once, which fetches the file, then try again.`,
     );
   }
-  const { tree, conflicts } = required(trial);
-  const { before, differing } = await withoutUnseenWork(view, repository, onto);
-  const changes = await changesBetween(view, before, tree);
-  const names = new Set(changes.flatMap(({ paths }) => paths));
-  // For a binary file with a conflict, the merged tree contains the operator's version.
-  const kept = conflicts.filter((name) => !names.has(name));
-  changes.push(...kept.map((name): NameStatusEntry => ({ code: "M", paths: [name] })));
-  return { into, onto, before, after: tree, changes, conflicts, differing };
+  return required(trial);
 }
 
 export interface MergeConflict {
@@ -82,10 +99,11 @@ export interface MergeConflict {
   files: string[];
 }
 
-/** Null when a copy's work can be merged, as far as git can tell. */
-export async function conflictOfCopy(folder: string): Promise<MergeConflict | null> {
-  const commit = orNull(await headCommit(folder));
-  if (commit === null) return null;
+/** Null when a copy's commit can be merged, as far as git can tell. */
+export async function conflictOfCopy(
+  folder: string,
+  commit: string,
+): Promise<MergeConflict | null> {
   const preview = await withCommitView({ folder, commit }, previewMerge).catch(() => null);
   if (!preview?.into || !preview.onto || preview.conflicts.length === 0) return null;
   const into = preview.into === "HEAD" ? preview.onto : preview.into;
@@ -97,12 +115,6 @@ const EMPTY_TREES: Partial<Record<number, string>> = {
   40: "4b825dc642cb6eb9a060e54bf8d69288fbee4904",
   64: "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321",
 };
-
-/** Null when there is no commit yet. */
-async function lastCommitOf(repository: string): Promise<string | null> {
-  const head = await headCommit(repository);
-  return !head.ok && head.code === 1 ? null : required(head);
-}
 
 async function changesBetween(
   view: CommitView,
@@ -123,18 +135,22 @@ async function withoutUnseenWork(
   view: CommitView,
   repository: string,
   onto: string,
+  shared: string | null,
 ): Promise<Pick<MergePreview, "before" | "differing">> {
   const { commit, origin, own } = view;
   const unchanged = { before: onto, differing: [] };
   if (!origin?.commit) return unchanged;
+  const beginning =
+    origin.commit === onto ? shared : orNull(await mergeBase(repository, commit, origin.commit));
+  // The branch hasn't moved since.
+  if (beginning === onto) return unchanged;
+  const start = beginning ?? EMPTY_TREES[commit.length] ?? "";
   const git = gitAt(view, view.top);
   const differences = async (from: string, to: string) =>
     rawEntries(await git(["diff", "--raw", "-z", "--no-renames", "--no-abbrev", from, to]));
-  const start =
-    orNull(await mergeBase(repository, commit, origin.commit)) ?? EMPTY_TREES[commit.length] ?? "";
   const apart = new Set((await differences(onto, commit)).map(({ name }) => name));
-  const shared = (await differences(start, commit)).filter(({ name }) => !apart.has(name));
-  const differing = await namesOtherwiseIn(repository, shared, view);
+  const alike = (await differences(start, commit)).filter(({ name }) => !apart.has(name));
+  const differing = await namesOtherwiseIn(repository, alike, view);
   if (differing.length === 0) return unchanged;
 
   const names = new Set(differing);

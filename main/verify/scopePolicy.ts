@@ -12,8 +12,7 @@ import { errorCodeOf } from "../platform/heldFiles.js";
 import { cutIntoSlices, type Slices } from "../platform/slices.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
-import { currentBranch } from "../repository/git/currentBranch.js";
-import { headCommit } from "../repository/git/headCommit.js";
+import { type CheckedOut, checkedOut, requiredCommit } from "../repository/git/checkedOut.js";
 import { requireWorkspace } from "./agentBridge.js";
 import type { CopyAtCommit, LaneOrigin } from "./copyView.js";
 import { type Exam, examFilePath, examOf } from "./examFiles.js";
@@ -41,10 +40,10 @@ export async function enforceWorkspacePolicy(
   exam = examOf(workspace),
 ): Promise<PolicyOutcome> {
   await requireWorkspace(workspace);
-  const branch = required(await currentBranch(workspace));
+  const head = required(await checkedOut(workspace));
   const policy = await loadPolicy(workspace, exam);
   const { violations, count } = policy
-    ? await judgeCopy(policy, branch, { folder: workspace, origin })
+    ? await judgeCopy(policy, head, { folder: workspace, origin })
     : { violations: [], count: 0 };
   return {
     schemaVersion: POLICY_SCHEMA_VERSION,
@@ -52,17 +51,18 @@ export async function enforceWorkspacePolicy(
     allowed: violations.length === 0,
     violations,
     changedFileCount: count,
-    branch,
+    branch: head.branch,
     policyPresent: policy !== null,
   };
 }
 
 async function judgeCopy(
   policy: ScopePolicy,
-  branch: string,
+  head: CheckedOut,
   { folder, origin }: Pick<CopyAtCommit, "folder" | "origin">,
 ): Promise<{ violations: PolicyViolation[]; count: number }> {
-  const commit = required(await headCommit(folder));
+  const { branch } = head;
+  const commit = requiredCommit(head, folder);
   const { files, count, merge } = await observeChanges({ folder, commit, origin });
   const { into, changes } = merge;
   const merged = new Set(changes.flatMap(({ paths }) => paths.map(normalizeName)));

@@ -1,8 +1,7 @@
 import { lstat } from "node:fs/promises";
 import type { VerifyCommitStatus } from "../../common/verify/verifyProposal.js";
 import { saysNoRepository } from "../repository/git/answers.js";
-import { headCommit } from "../repository/git/headCommit.js";
-import { isWorkTree } from "../repository/git/isWorkTree.js";
+import { checkedOut } from "../repository/git/checkedOut.js";
 import { askGit } from "../repository/git/runner.js";
 import { examFilePath } from "./examFiles.js";
 
@@ -22,16 +21,15 @@ export async function readVerifyCommitStatus(root: string): Promise<VerifyCommit
 
 async function commitStatus(root: string): Promise<VerifyCommitStatus> {
   const ask = (...question: string[]) => askGit(root, question, BRIEF_GIT);
-  const inside = await isWorkTree(root, BRIEF_GIT);
-  if (!inside.ok) return saysNoRepository(inside) ? "not_a_repository" : "unknown";
-  if (!inside.value) return "not_a_repository";
-
+  const head = await checkedOut(root, BRIEF_GIT);
+  if (!head.ok) return saysNoRepository(head) ? "not_a_repository" : "unknown";
   // All later questions refer to this commit, so that a new commit in between can't mix up the
   // answers.
-  const head = await headCommit(root, BRIEF_GIT);
-  if (!head.ok) return head.code === 1 ? "no_commit" : "unknown";
+  const { isWorkTree, commit } = head.value;
+  if (!isWorkTree) return "not_a_repository";
+  if (commit === null) return "no_commit";
 
-  const tree = await ask("ls-tree", head.value, "--", VERIFY_REL_GIT);
+  const tree = await ask("ls-tree", commit, "--", VERIFY_REL_GIT);
   const entry = tree.ok && /^(\d{6}) (\w+) ([0-9a-f]+)\t/.exec(tree.value);
   if (!tree.ok || (tree.value !== "" && !entry)) return "unknown";
   const status = await ask(

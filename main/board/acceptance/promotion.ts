@@ -18,8 +18,7 @@ import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js
 import { orNull, required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
 import { commitAt } from "../../repository/git/headCommit.js";
-import { isWorkTree } from "../../repository/git/isWorkTree.js";
-import { topFolder } from "../../repository/git/topFolder.js";
+import { workTreeOf } from "../../repository/git/topFolder.js";
 import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import { hasTrackedChanges } from "../../verify/copyContent.js";
 import type { CheckoutSettings } from "../../verify/dispatchPin.js";
@@ -87,9 +86,9 @@ async function promoteLocked(
   const { boardFolderPath, repoPath, taskId, agentId, eventPath, effects } = promotion;
   assertSeparate(repoPath, boardFolderPath);
   assertLaneFree("promotion", await heldLanesFromEventPath(eventPath), taskId, agentId);
-  if (!required(await isWorkTree(repoPath))) throw new Error(`not a git work tree: ${repoPath}`);
   // A merge writes to the whole repository, even if the operator chose a folder within it.
-  const repository = required(await topFolder(repoPath));
+  const repository = required(await workTreeOf(repoPath));
+  if (repository === null) throw new Error(`not a git work tree: ${repoPath}`);
   assertSeparate(repository, boardFolderPath);
   const { laneBranch, checkout } = await readLanePin(promotion);
   // The full name, so that git can't confuse the branch with a tag or an option.

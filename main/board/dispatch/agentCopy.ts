@@ -75,7 +75,9 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     });
     const { workspace, branch } = prepared;
     const found = await captureConfigPin(workspace, branch, { ahead: checkInputs });
-    const conflict = prepared.created ? null : await conflictOfCopy(workspace);
+    const { sandboxHeadCommit: commit } = found;
+    const conflict =
+      prepared.created || commit === null ? null : await conflictOfCopy(workspace, commit);
     return { copy: { prepared, found, conflict }, revisionRepo };
   });
 }

@@ -3,12 +3,13 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { makeTestFolder, repositoryAt, type TestFolder } from "../testing/testRepository.js";
 import { saysNoRepository } from "./answers.js";
+import { checkedOut } from "./checkedOut.js";
 import { currentBranch } from "./currentBranch.js";
 import { gitFilePaths, ownGitFolder, sharedGitFolder } from "./gitFolder.js";
 import { commitAt, headCommit } from "./headCommit.js";
-import { isWorkTree } from "./isWorkTree.js";
 import { mergeBase } from "./mergeBase.js";
-import { topFolder } from "./topFolder.js";
+import { objectIds } from "./objectIds.js";
+import { topFolder, workTreeOf } from "./topFolder.js";
 
 let folder: TestFolder;
 beforeEach(() => {
@@ -26,14 +27,21 @@ function emptyRepository(name = "repository") {
 
 const answers = <T>(value: T) => ({ ok: true, value });
 
-it("knows the branch before the first commit, beside a tag of its name, and when there is none", async () => {
+it("knows the branch before the first commit, beside references of its name, and when there is none", async () => {
   const { top, git } = emptyRepository();
-  expect(await currentBranch(top)).toEqual(answers("main"));
+  const expectHead = async (branch: string, commit: string | null) => {
+    expect(await currentBranch(top)).toEqual(answers(branch));
+    expect(await checkedOut(top)).toEqual(answers({ isWorkTree: true, branch, commit }));
+  };
+  await expectHead("main", null);
   git("commit", "--allow-empty", "-m", "first");
+  const commit = git("rev-parse", "HEAD");
   git("tag", "main");
-  expect(await currentBranch(top)).toEqual(answers("main"));
-  git("checkout", "--detach");
-  expect(await currentBranch(top)).toEqual(answers("HEAD"));
+  await expectHead("main", commit);
+  git("update-ref", "refs/heads/HEAD", "HEAD");
+  await expectHead("main", commit);
+  git("checkout", "--detach", "main");
+  await expectHead("HEAD", commit);
 });
 
 it("tells a missing commit from a git that can't answer", async () => {
@@ -45,7 +53,11 @@ it("tells a missing commit from a git that can't answer", async () => {
   expect(await headCommit(folder.path)).toMatchObject({ code: 128 });
   git("commit", "--allow-empty", "-m", "first");
   git("tag", "-a", "v1", "-m", "v1");
-  expect(await commitAt(top, "v1")).toEqual(answers(git("rev-parse", "HEAD")));
+  const commit = git("rev-parse", "HEAD");
+  expect(await commitAt(top, "v1")).toEqual(answers(commit));
+  const asked = ["HEAD^1", "no\nHEAD", "v1^{commit}", "HEAD^{tree}"];
+  const found = [null, null, commit, git("rev-parse", "HEAD^{tree}")];
+  expect(await objectIds(top, asked)).toEqual(answers(found));
 });
 
 it("finds the common commit by the commits alone", async () => {
@@ -73,8 +85,11 @@ it("names folders and files whole, whatever their names end in", async () => {
 
 it("tells files of a repository from git's own and from folders outside", async () => {
   const { top } = emptyRepository();
-  expect(await isWorkTree(top)).toEqual(answers(true));
-  expect(await isWorkTree(path.join(top, ".git"))).toEqual(answers(false));
-  const outside = await isWorkTree(folder.path);
-  expect(!outside.ok && saysNoRepository(outside)).toBe(true);
+  const own = path.join(top, ".git");
+  expect(await workTreeOf(path.join(top, "inside"))).toEqual(answers(top));
+  expect(await workTreeOf(own)).toEqual(answers(null));
+  expect(await checkedOut(own)).toMatchObject(answers({ isWorkTree: false }));
+  for (const outside of [await workTreeOf(folder.path), await checkedOut(folder.path)]) {
+    expect(!outside.ok && saysNoRepository(outside)).toBe(true);
+  }
 });

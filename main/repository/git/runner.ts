@@ -27,6 +27,8 @@ export interface GitOptions {
    * output.
    */
   keepPart?: boolean;
+  /** The arguments that error messages name. Default: all. */
+  called?: readonly string[];
   /** Receives the standard output, which isn't kept then. */
   onStdout?: (chunk: Buffer) => void;
   /** Written to git's standard input. */
@@ -52,9 +54,9 @@ export async function askGit(
   gitArguments: readonly string[],
   options: GitOptions = {},
 ): Promise<GitAnswer> {
-  const { atMost = GIT_MAX_BUFFER } = options;
+  const { atMost = GIT_MAX_BUFFER, called = gitArguments } = options;
   const result = await startGit(folder, gitArguments, { ...options, atMost });
-  return answerOf(result, { folder, command: `git ${gitArguments.join(" ")}`, atMost });
+  return answerOf(result, { folder, command: `git ${called.join(" ")}`, atMost });
 }
 
 /** Git's standard output. Throws git's error message. */

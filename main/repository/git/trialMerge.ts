@@ -2,7 +2,7 @@ import type { GitAnswer } from "./answers.js";
 import { namesIn } from "./lists.js";
 import { askGit, type GitOptions, OBSERVE_MAX_BUFFER } from "./runner.js";
 
-interface TrialMerge {
+export interface TrialMerge {
   /** The tree that the merge would commit. A file with conflicts contains both versions. */
   tree: string;
   /** Files that git can't merge automatically. */
