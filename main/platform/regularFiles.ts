@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { closeSync, constants, fstatSync, openSync, readFileSync, type Stats } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
 
@@ -74,6 +75,32 @@ export async function readOpenFileUpTo(
   if (bytes.length <= maxBytes) return bytes;
   const reason = `${file} is larger than ${Math.round(maxBytes / 1024 / 1024)} MB`;
   throw Object.assign(new Error(reason), { code: "EFBIG" });
+}
+
+/**
+ * The SHA-256 of the file's content. Null when the file is longer than `atMost`, even if it only
+ * grows while it is read.
+ */
+export async function hashRegularFile(
+  file: string,
+  { atMost = Number.POSITIVE_INFINITY, flags }: { atMost?: number; flags?: number } = {},
+): Promise<{ size: number; sha256: string | null }> {
+  const handle = await openRegularFile(file, flags);
+  try {
+    let { size } = await handle.stat();
+    if (size > atMost) return { size, sha256: null };
+    const hash = createHash("sha256");
+    const part = Buffer.allocUnsafe(Math.min(size + 1, 1024 * 1024));
+    for (size = 0; size <= atMost; ) {
+      const { bytesRead } = await handle.read(part, 0, part.length);
+      if (bytesRead === 0) return { size, sha256: hash.digest("hex") };
+      size += bytesRead;
+      hash.update(part.subarray(0, bytesRead));
+    }
+    return { size, sha256: null };
+  } finally {
+    await handle.close();
+  }
 }
 
 /** Creates the file if it doesn't exist. */

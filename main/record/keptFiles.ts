@@ -1,8 +1,7 @@
-import { createHash } from "node:crypto";
 import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import { isJsonObject } from "../../common/lib/json.js";
-import { openRegularFile } from "../platform/regularFiles.js";
+import { hashRegularFile } from "../platform/regularFiles.js";
 import type { BoardEffects } from "./effects.js";
 
 /**
@@ -35,8 +34,9 @@ export async function unrecordedQuarantines(
   const kept: KeptFile[] = [];
   for (const name of names.sort()) {
     if (!TORN_FILE.test(name) || recorded.has(name)) continue;
-    const hashed = await hashKeptFile(path.join(folder, name)).catch(() => null);
-    if (hashed) kept.push({ file: name, ...hashed });
+    const limit = { atMost: TORN_HASH_MAX_BYTES };
+    const hashed = await hashRegularFile(path.join(folder, name), limit).catch(() => null);
+    if (hashed) kept.push({ file: name, bytes: hashed.size, sha256: hashed.sha256 });
   }
   return kept;
 }
@@ -55,23 +55,6 @@ function recordedQuarantineNames(chained: readonly BoardEventRecord[]): Set<unkn
         ),
       ]),
   );
-}
-
-async function hashKeptFile(file: string): Promise<Pick<KeptFile, "bytes" | "sha256">> {
-  const handle = await openRegularFile(file);
-  try {
-    const { size } = await handle.stat();
-    if (size > TORN_HASH_MAX_BYTES) return { bytes: size, sha256: null };
-    const hash = createHash("sha256");
-    const chunk = Buffer.alloc(1024 * 1024);
-    for (;;) {
-      const { bytesRead } = await handle.read(chunk, 0, chunk.length);
-      if (bytesRead === 0) return { bytes: size, sha256: hash.digest("hex") };
-      hash.update(chunk.subarray(0, bytesRead));
-    }
-  } finally {
-    await handle.close();
-  }
 }
 
 /**

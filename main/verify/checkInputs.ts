@@ -6,7 +6,7 @@ import type { CheckInputRecord, CheckInputState } from "../../common/verify/chec
 import { CHECK_INPUTS_VERSION } from "../../common/verify/checkInputs.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { isMissing } from "../platform/heldFiles.js";
-import { openRegularFile } from "../platform/regularFiles.js";
+import { hashRegularFile } from "../platform/regularFiles.js";
 import {
   captureInputKeys,
   foldersAbove,
@@ -156,35 +156,20 @@ async function readFileState(
   { maxBytes = CHECK_INPUT_MAX_BYTES }: ReadingLimits,
 ): Promise<CheckInputState> {
   if (status.size > maxBytes) throw new TooLarge();
-  const { sha256 } = await hashRegularFile(file, maxBytes);
+  const { sha256 } = await hashInput(file, maxBytes);
   return { at, state: "file", sha256, ...(mayBeRun(status) && { exec: true }) };
 }
 
 /** Prevents following a link that has replaced the file since it was examined. */
 const OPEN_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0);
 
-async function hashRegularFile(
+async function hashInput(
   file: string,
   maxBytes: number,
 ): Promise<{ sha256: string; size: number }> {
-  const handle = await openRegularFile(file, OPEN_FLAGS);
-  try {
-    const status = await handle.stat();
-    if (status.size > maxBytes) throw new TooLarge();
-    const hash = createHash("sha256");
-    const buffer = Buffer.allocUnsafe(Math.min(status.size + 1, 1024 * 1024));
-    let size = 0;
-    for (;;) {
-      const { bytesRead } = await handle.read(buffer, 0, buffer.length);
-      if (bytesRead === 0) break;
-      size += bytesRead;
-      if (size > maxBytes) throw new TooLarge();
-      hash.update(buffer.subarray(0, bytesRead));
-    }
-    return { sha256: hash.digest("hex"), size };
-  } finally {
-    await handle.close();
-  }
+  const { sha256, size } = await hashRegularFile(file, { atMost: maxBytes, flags: OPEN_FLAGS });
+  if (sha256 === null) throw new TooLarge();
+  return { sha256, size };
 }
 
 // Folders
@@ -230,7 +215,7 @@ async function readFolder(
     if (!status.isFile())
       return { name, type: status.isDirectory() ? "folder" : "other", value: "" };
     count(status.size);
-    const { sha256, size } = await hashRegularFile(entry, maxBytes);
+    const { sha256, size } = await hashInput(entry, maxBytes);
     count(size - status.size);
     return { name, type: mayBeRun(status) ? "exec" : "file", value: sha256 };
   };

@@ -1,8 +1,6 @@
-import { createHash } from "node:crypto";
 import { lstat, readdir, readlink, realpath } from "node:fs/promises";
 import path from "node:path";
-import { pipeline } from "node:stream/promises";
-import { openRegularFile } from "../platform/regularFiles.js";
+import { hashRegularFile } from "../platform/regularFiles.js";
 
 /** The names in a folder for which the other folder doesn't have identical content. */
 export async function onlyCopies(
@@ -32,12 +30,5 @@ async function isSame(here: string, there: string): Promise<boolean> {
     return (await readlink(here)) === (await readlink(there));
   }
   if (!own.isFile() || !other?.isFile() || own.size !== other.size) return false;
-  return (await digestOf(here)) === (await digestOf(there));
-}
-
-async function digestOf(file: string): Promise<string> {
-  const handle = await openRegularFile(file);
-  const hash = createHash("sha256");
-  await pipeline(handle.createReadStream(), hash);
-  return hash.digest("hex");
+  return (await hashRegularFile(here)).sha256 === (await hashRegularFile(there)).sha256;
 }

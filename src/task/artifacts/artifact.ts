@@ -1,5 +1,6 @@
 import type { ContextProof } from "../../../common/hosted/contextProof.js";
 import { isJsonObject, isText, isTextList } from "../../../common/lib/json.js";
+import { type Check, isNumber, listOf, objectOf, oneOf, optional } from "../../lib/typeChecks.js";
 
 /** Something returned by an agent or by the hosted review. Its kind determines its content. */
 export type Artifact = ArtifactFacts & ArtifactContent;
@@ -68,70 +69,57 @@ export function readStoredArtifact(stored: unknown): Artifact | undefined {
 }
 
 function isArtifact(value: unknown): value is Artifact {
-  if (!isJsonObject(value) || !isJsonObject(value.payload)) return false;
-  const { kind, payload, proof } = value;
-  const hasContent = Object.entries(IS_WHOLE).some(([known, isWhole]) => {
-    return known === kind && isWhole(payload);
-  });
-  return (
-    hasContent &&
-    [value.id, value.author, value.summary, value.createdAt].every(isText) &&
-    isAbsentOr(isText, value.rest) &&
-    (proof === undefined || isContextProof(proof))
-  );
+  if (!isJsonObject(value) || !hasFacts(value)) return false;
+  const { kind, payload } = value;
+  return Object.entries(HAS_PAYLOAD).some(([known, isRight]) => known === kind && isRight(payload));
 }
 
-function isContextProof(value: unknown): value is ContextProof {
-  return (
-    isJsonObject(value) &&
-    [value.bundleHash, value.injectionId, value.verifyUrl].every(isText) &&
-    typeof value.recordCount === "number"
-  );
-}
+const hasFacts = objectOf<Omit<ArtifactFacts, "provenance">>({
+  id: isText,
+  author: isText,
+  summary: isText,
+  createdAt: isText,
+  rest: optional(isText),
+  proof: optional(
+    objectOf<ContextProof>({
+      bundleHash: isText,
+      injectionId: isText,
+      verifyUrl: isText,
+      recordCount: isNumber,
+    }),
+  ),
+});
 
-type Payload = Readonly<Record<string, unknown>>;
+const isDesign = objectOf<DesignPayload>({
+  svg: optional(isText),
+  html: optional(isText),
+  imageUrl: optional(isText),
+  url: optional(isText),
+  label: optional(isText),
+});
 
-const IS_WHOLE: Readonly<Record<ArtifactKind, (payload: Payload) => boolean>> = {
+type PayloadOf<Kind extends ArtifactKind> = Extract<ArtifactContent, { kind: Kind }>["payload"];
+
+const HAS_PAYLOAD: { readonly [Kind in ArtifactKind]: Check<PayloadOf<Kind>> } = {
   design: isDesign,
   rendering: isDesign,
-  code: ({ diff, files }) => isAbsentOr(isText, diff) && isAbsentOr(isTextList, files),
-  report: ({ markdown, findings, severityCounts }) =>
-    isAbsentOr(isText, markdown) &&
-    Array.isArray(findings) &&
-    findings.every(isFinding) &&
-    isAbsentOr(isCounts, severityCounts),
-  data: ({ table }) => isAbsentOr(isTable, table),
-  decision: ({ prompt, options }) => isText(prompt) && isAbsentOr(isTextList, options),
-  document: ({ markdown, title }) => isText(markdown) && isAbsentOr(isText, title),
-  prose: ({ text }) => isText(text),
+  code: objectOf({ diff: optional(isText), files: optional(isTextList) }),
+  report: objectOf<ReportPayload>({
+    markdown: optional(isText),
+    findings: listOf(
+      objectOf<Finding>({ severity: oneOf(...SEVERITIES), title: isText, ref: optional(isText) }),
+    ),
+    severityCounts: optional(isCounts),
+  }),
+  data: objectOf({
+    json: (_value): _value is unknown => true,
+    table: optional(objectOf<DataTable>({ columns: isTextList, rows: listOf(isTextList) })),
+  }),
+  decision: objectOf({ prompt: isText, options: optional(isTextList) }),
+  document: objectOf({ markdown: isText, title: optional(isText) }),
+  prose: objectOf({ text: isText }),
 };
 
-function isDesign({ svg, html, imageUrl, url, label }: Payload): boolean {
-  return [svg, html, imageUrl, url, label].every((text) => isAbsentOr(isText, text));
-}
-
-function isFinding(value: unknown): boolean {
-  return (
-    isJsonObject(value) &&
-    SEVERITIES.some((severity) => severity === value.severity) &&
-    isText(value.title) &&
-    isAbsentOr(isText, value.ref)
-  );
-}
-
-function isCounts(value: unknown): boolean {
-  return isJsonObject(value) && Object.values(value).every((count) => typeof count === "number");
-}
-
-function isTable(value: unknown): boolean {
-  return (
-    isJsonObject(value) &&
-    isTextList(value.columns) &&
-    Array.isArray(value.rows) &&
-    value.rows.every(isTextList)
-  );
-}
-
-function isAbsentOr(isRight: (value: unknown) => boolean, value: unknown): boolean {
-  return value === undefined || isRight(value);
+function isCounts(value: unknown): value is Partial<Record<Severity, number>> {
+  return isJsonObject(value) && Object.values(value).every(isNumber);
 }
