@@ -8,6 +8,7 @@ import { Log } from "../components/ui/Log.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
 import { TextInput } from "../components/ui/TextInput.js";
 import { getTavrinBridge } from "../lib/bridge.js";
+import { type DraftForm, dropSentDraft, readDraft, useDraft, writeDraft } from "../lib/drafts.js";
 import { sendAct } from "../lib/sendAct.js";
 import {
   ADD_AGENT,
@@ -39,6 +40,7 @@ const NO_AGENT = {
   executable: "",
   argumentsText: '["{prompt}"]',
 };
+const NEW_AGENT: DraftForm<typeof NO_AGENT> = { name: "new-agent", empty: NO_AGENT };
 
 const CONNECTIONS: readonly { value: AgentConnection; name: string }[] = [
   { value: "handoff", name: "Handoff — use in its own app" },
@@ -47,8 +49,9 @@ const CONNECTIONS: readonly { value: AgentConnection; name: string }[] = [
 
 /** Adds a custom agent to the board. This doesn't start anything. */
 export function AddAgentForm({ folder, agents, onSaved, prefillName }: Props) {
-  const [agent, setAgent] = useState(NO_AGENT);
-  const [isOpen, setOpen] = useState(false);
+  const board = folder ?? "";
+  const [agent, setAgent] = useDraft(NEW_AGENT, board);
+  const [isOpen, setOpen] = useState(agent !== NO_AGENT);
   const [isSaving, setSaving] = useState(false);
   const [note, setNote] = useState<{ text: string; failed?: boolean }>();
   const bridge = getTavrinBridge();
@@ -57,16 +60,18 @@ export function AddAgentForm({ folder, agents, onSaved, prefillName }: Props) {
   const [seenPrefill, setSeenPrefill] = useState<string | null>(null);
   if (prefillName !== seenPrefill) {
     setSeenPrefill(prefillName);
-    if (prefillName !== null) {
-      setOpen(true);
-      if (agent.name.trim() === "") change({ name: prefillName.trim() });
-    }
+    if (prefillName !== null) setOpen(true);
   }
 
   const nameField = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    if (prefillName !== null) nameField.current?.focus();
-  }, [prefillName]);
+    if (prefillName === null) return;
+    const written = readDraft(NEW_AGENT, board);
+    if (written.name.trim() === "") {
+      writeDraft(NEW_AGENT, board, { ...written, name: prefillName.trim() });
+    }
+    nameField.current?.focus();
+  }, [prefillName, board]);
 
   async function save(event: FormEvent): Promise<void> {
     event.preventDefault();
@@ -99,7 +104,7 @@ export function AddAgentForm({ folder, agents, onSaved, prefillName }: Props) {
     }
     const saved = `${outcome.answer.agent.name} saved. Installation and login have not been checked. Nothing was started.`;
     setNote({ text: outcome.warning ? `${saved} ${outcome.warning}` : saved });
-    setAgent(NO_AGENT);
+    dropSentDraft(NEW_AGENT, board, agent);
     onSaved();
   }
 
