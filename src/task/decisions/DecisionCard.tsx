@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { Button } from "../../components/ui/Button.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
@@ -24,20 +23,22 @@ interface Props {
   isFixed: boolean;
   isFirst: boolean;
   isLast: boolean;
-  isEdited: boolean;
+  /** What the operator has made of the text so far, or null while he doesn't edit it. */
+  editedText: string | null;
   /** The operator was asked to confirm its removal. */
   isLeaving: boolean;
-  onEdit: (isEdited: boolean) => void;
+  /** Null ends the editing. */
+  onEdit: (text: string | null) => void;
   onLeave: (isLeaving: boolean) => void;
 }
 
 export function DecisionCard(props: Props) {
-  const { projectId, decision, isFixed, isEdited } = props;
+  const { projectId, decision, isFixed, editedText, onEdit } = props;
   const { decisionText, alternatives, decidedAt, verifyUrl, origin } = decision;
   return (
     <li className="decision">
-      {isEdited ? (
-        <RuleEditor projectId={projectId} decision={decision} onEnd={() => props.onEdit(false)} />
+      {editedText !== null ? (
+        <RuleEditor projectId={projectId} decision={decision} draft={editedText} onEdit={onEdit} />
       ) : (
         <>
           <Quote>{decisionText}</Quote>
@@ -60,7 +61,7 @@ export function DecisionCard(props: Props) {
             waiting="Checking the signature…"
           />
         )}
-        {!isFixed && !isEdited && <Acts {...props} />}
+        {!isFixed && editedText === null && <Acts {...props} />}
       </div>
     </li>
   );
@@ -84,33 +85,35 @@ function sourceOf({ verifyUrl, origin }: CanonDecision): string {
 function RuleEditor({
   projectId,
   decision: { id, decisionText },
-  onEnd,
+  draft,
+  onEdit,
 }: {
   projectId: string;
   decision: CanonDecision;
-  onEnd: () => void;
+  draft: string;
+  onEdit: Props["onEdit"];
 }) {
-  const [draft, setDraft] = useState(decisionText);
   const save = () => {
     const { curateCanon } = projectsStore.getState();
     curateCanon(projectId, (canon) => editCanonDecisionText(canon, id, draft));
-    onEnd();
+    onEdit(null);
   };
   return (
     <div className="stack">
       <TextArea
-        autoFocus
+        // Somebody who comes back to a changed text hasn't asked for the focus.
+        autoFocus={draft === decisionText}
         aria-label="Rule"
         rows={3}
         maxLength={DECISION_CHARS}
         value={draft}
-        onChange={({ target }) => setDraft(target.value)}
+        onChange={({ target }) => onEdit(target.value)}
       />
       <div className="line">
         <Button small disabled={draft.trim() === ""} onClick={save}>
           Save rule
         </Button>
-        <Button small kind="quiet" onClick={onEnd}>
+        <Button small kind="quiet" onClick={() => onEdit(null)}>
           Cancel
         </Button>
         <span className="hint">Stored verbatim — your words are the rule.</span>
@@ -140,7 +143,7 @@ function Acts({ projectId, decision, isFirst, isLast, isLeaving, onEdit, onLeave
   }
   return (
     <span className="acts">
-      <LinkButton onClick={() => onEdit(true)}>Edit</LinkButton>
+      <LinkButton onClick={() => onEdit(decision.decisionText)}>Edit</LinkButton>
       <LinkButton
         disabled={isFirst}
         aria-label="Raise priority"

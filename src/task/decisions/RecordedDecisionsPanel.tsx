@@ -99,6 +99,11 @@ function CurrentState({ canon: { currentState } }: { canon: ContinuityCanon }) {
   );
 }
 
+const EDITED_RULE: DraftForm<{ decisionId: string; text: string }> = {
+  name: "edited-rule",
+  empty: { decisionId: "", text: "" },
+};
+
 /** The first decision is the newest, unless the operator has moved another one to the top. */
 function Decisions({
   canon,
@@ -109,7 +114,7 @@ function Decisions({
   projectId: string;
   isSample: boolean;
 }) {
-  const [edited, setEdited] = useState<string | null>(null);
+  const [edited, setEdited] = useDraft(EDITED_RULE, projectId);
   const [leaving, setLeaving] = useState<string | null>(null);
   const list = useRef<HTMLUListElement>(null);
   useKeptFocus(list);
@@ -125,10 +130,10 @@ function Decisions({
             isFixed={isSample}
             isFirst={at === 0}
             isLast={at === decisions.length - 1}
-            isEdited={edited === decision.id}
+            editedText={edited.decisionId === decision.id ? edited.text : null}
             isLeaving={leaving === decision.id}
-            onEdit={(isEdited) => {
-              setEdited(isEdited ? decision.id : null);
+            onEdit={(text) => {
+              setEdited(text === null ? EDITED_RULE.empty : { decisionId: decision.id, text });
               setLeaving(null);
             }}
             onLeave={(isLeaving) => setLeaving(isLeaving ? decision.id : null)}
