@@ -35,6 +35,7 @@ describe("the isolated copy", () => {
         repo: shop.top,
         baseRef: "HEAD",
         created: true,
+        hasEarlierBranch: false,
       });
     } finally {
       delete process.env.GIT_DIR;

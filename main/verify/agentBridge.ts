@@ -6,8 +6,9 @@ import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { copyFolder } from "../repository/copyPlaces.js";
 import { orNull, required } from "../repository/git/answers.js";
-import { commitAt } from "../repository/git/headCommit.js";
+import { linkedWorktrees } from "../repository/git/folders.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
+import { objectIds } from "../repository/git/objectIds.js";
 import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { workTreeOf } from "../repository/git/topFolder.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
@@ -27,6 +28,8 @@ export interface PreparedWorkspace {
   baseRef: string;
   /** False when the copy already existed. */
   created: boolean;
+  /** The branch already existed, so it may hold earlier work. */
+  hasEarlierBranch: boolean;
   /** The error of the repository's own hook. The new copy is complete nevertheless. */
   hookFailure?: string;
 }
@@ -52,7 +55,7 @@ export async function prepareWorkspace(
     if (await canBeUsed(registration, workspace)) {
       const branch = registration.branch ?? laneBranch;
       await renewOwnership(workspace);
-      return { workspace, branch, repo, baseRef, created: false };
+      return { workspace, branch, repo, baseRef, created: false, hasEarlierBranch: true };
     }
     await runGit(repo, ["worktree", "unlock", workspace]);
     await runGit(repo, ["worktree", "remove", workspace]);
@@ -70,35 +73,39 @@ export async function prepareWorkspace(
     );
   }
   await mkdir(path.dirname(workspace), { recursive: true });
-  const hookFailure = await addWorktree(repo, workspace, laneBranch, baseRef);
-  // If the branch already existed, it holds earlier work of the lane.
-  const start = await mergeBase(repo, `refs/heads/${laneBranch}`, baseRef);
-  await markWorktreeOwned(workspace, laneBranch, repo, orNull(start));
-  const made = { workspace, branch: laneBranch, repo, baseRef, created: true };
-  return hookFailure === null ? made : { ...made, hookFailure };
-}
-
-/** Null, or the error of a hook that failed after git had completed the copy. */
-async function addWorktree(
-  repo: string,
-  workspace: string,
-  laneBranch: string,
-  baseRef: string,
-): Promise<string | null> {
   const reference = `refs/heads/${laneBranch}`;
-  const known = await tryGit(repo, ["show-ref", "--verify", "--quiet", reference]);
-  const base = known === null ? orNull(await commitAt(repo, baseRef)) : null;
-  if (known === null && base === null) {
+  const commits = [`${reference}^{commit}`, `${baseRef}^{commit}`];
+  const [earlier = null, base = null] = required(await objectIds(repo, commits));
+  if (earlier === null && base === null) {
     throw new AgentBridgeError(
       `${repo} has no commit yet that a copy could be made from. Commit something there, then start again.`,
     );
   }
+  const newFrom = earlier === null ? base : null;
+  const hookFailure = await addWorktree(repo, workspace, laneBranch, newFrom);
+  const start = earlier && base ? orNull(await mergeBase(repo, earlier, base)) : base;
+  await markWorktreeOwned(workspace, laneBranch, repo, start);
+  const hasEarlierBranch = earlier !== null;
+  const made = { workspace, branch: laneBranch, repo, baseRef, created: true, hasEarlierBranch };
+  return hookFailure === null ? made : { ...made, hookFailure };
+}
+
+/**
+ * Creates the copy on a new branch from a commit, or on the existing branch if that is null. The
+ * answer is null, or the error of a hook that failed after git had completed the copy.
+ */
+async function addWorktree(
+  repo: string,
+  workspace: string,
+  laneBranch: string,
+  newFrom: string | null,
+): Promise<string | null> {
   try {
     await runGit(
       repo,
-      known === null
-        ? ["worktree", "add", "--quiet", "-b", laneBranch, workspace, baseRef]
-        : ["worktree", "add", "--quiet", workspace, laneBranch],
+      newFrom === null
+        ? ["worktree", "add", "--quiet", workspace, laneBranch]
+        : ["worktree", "add", "--quiet", "-b", laneBranch, workspace, newFrom],
     );
     return null;
   } catch (error) {
@@ -110,8 +117,8 @@ async function addWorktree(
     }
     // Otherwise the next attempt would reuse the branch at this old commit. It is deleted only if
     // it hasn't moved.
-    if (base !== null && !registration) {
-      await tryGit(repo, ["update-ref", "-d", reference, base]);
+    if (newFrom !== null && !registration) {
+      await tryGit(repo, ["update-ref", "-d", `refs/heads/${laneBranch}`, newFrom]);
     }
     throw error;
   }
@@ -153,17 +160,18 @@ export async function findRegistration(
   workspace: string,
   options?: GitOptions,
 ): Promise<WorktreeRegistration | undefined> {
-  const registrations = await readWorktrees(repo, options);
   const realPath = (folder: string) => normalizedPath(realPathOfExistingPart(folder));
   const wanted = realPath(workspace);
   const name = path.basename(workspace).toLowerCase();
-  return registrations.find(
-    ({ path: listed }) =>
-      normalizedPath(listed) === wanted ||
-      // Resolves only paths with the same name, because other copies may lie on a drive that
-      // doesn't respond.
-      (path.basename(listed).toLowerCase() === name && realPath(listed) === wanted),
-  );
+  const isWanted = ({ path: listed }: { path: string }) =>
+    normalizedPath(listed) === wanted ||
+    // Resolves only paths with the same name, because other copies may lie on a drive that doesn't
+    // respond.
+    (path.basename(listed).toLowerCase() === name && realPath(listed) === wanted);
+  // Git is asked only about a copy that it has, because most copies are new.
+  const linked = await linkedWorktrees(repo).catch(() => null);
+  if (linked && !linked.some(isWanted)) return undefined;
+  return (await readWorktrees(repo, options)).find(isWanted);
 }
 
 /**

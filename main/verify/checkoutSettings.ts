@@ -3,9 +3,9 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { isJsonObject, type JsonValue } from "../../common/lib/json.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
+import { gitFoldersOf } from "../repository/git/folders.js";
 import { runGit } from "../repository/git/runner.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
-import { gitFoldersOf } from "./worktreeLifecycle.js";
 
 /**
  * Everything that decides what a commit's files look like in a copy: line ends, filters, attributes

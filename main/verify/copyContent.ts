@@ -43,6 +43,8 @@ const STATUS = [
   "--ignore-submodules=dirty",
 ];
 
+const ATTRIBUTES = /(?:^|\/)\.gitattributes$/;
+
 /** For callers that ask the same view further questions. */
 export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const entries = statusEntries(await view.git(STATUS));
@@ -73,7 +75,9 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   };
   add(CHANGED_SUBMODULE, await changedSubmodules(view, tracked));
   add("??", await hiddenGitFolders(view, tracked));
-  add(" M", await newlyConverted(view));
+  // Without such a list, no attribute of the commit can hide a file.
+  const hasAttributes = [...tracked, ...entries].some(({ name }) => ATTRIBUTES.test(name));
+  if (hasAttributes) add(" M", await newlyConverted(view, tracked));
   return content;
 }
 

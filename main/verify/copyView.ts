@@ -1,15 +1,14 @@
-import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
+import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import { type BoundGit, indexInfo, rawEntries } from "../repository/git/lists.js";
 import { type GitOptions, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
-import { gitFoldersOf } from "./worktreeLifecycle.js";
 
 /** A folder and the commit with which it is compared. */
 export interface CopyAtCommit {
@@ -86,7 +85,8 @@ async function openView(
   own: string,
   { folder, commit, origin = null, isOperators }: CopyAtCommit,
 ): Promise<CommitView> {
-  const top = topOf(await realpath(folder));
+  const place = await realpath(folder);
+  const top = workTreeAround(place) ?? place;
   const repository = isOperators ? top : await repositoryOfCopy(top);
   const { common } = await gitFoldersOf(repository);
   const now = await readCheckout(top);
@@ -154,14 +154,6 @@ async function layOutGitFolder(
     none: "",
   };
   for (const [name, text] of Object.entries(files)) await writeFile(path.join(own, name), text);
-}
-
-/** Git isn't asked, because a setting can make it name another folder. */
-function topOf(folder: string): string {
-  for (let top = folder; ; top = path.dirname(top)) {
-    if (existsSync(path.join(top, ".git"))) return top;
-    if (top === path.dirname(top)) return folder;
-  }
 }
 
 function settingsText(

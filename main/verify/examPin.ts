@@ -7,9 +7,8 @@ import { errorCodeOf } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { copyFolder } from "../repository/copyPlaces.js";
 import { orNull } from "../repository/git/answers.js";
-import { ownGitFolder } from "../repository/git/gitFolder.js";
+import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import { headCommit } from "../repository/git/headCommit.js";
-import { topFolder } from "../repository/git/topFolder.js";
 import { isSafeComponent } from "./agentBridge.js";
 import {
   captureInputKeys,
@@ -78,7 +77,7 @@ export async function noteCheckInputsAhead(
   if (!isSafeComponent(agentId) || !isSafeComponent(taskId)) return null;
   if (!path.isAbsolute(repositoryPath)) return null;
   try {
-    const top = orNull(await topFolder(repositoryPath, AHEAD_GIT));
+    const top = workTreeAround(await realpath(repositoryPath));
     if (top === null) return null;
     const folder = copyFolder(top, agentId.trim(), taskId.trim());
     const there = await stat(folder).then(
@@ -98,7 +97,7 @@ async function noteExistingCopy(copyPath: string, boundMs: number): Promise<Chec
   const checks = await loadVerifyConfig(copyPath).catch(() => []);
   const [head, gitDir] = await Promise.all([
     headCommit(copyPath, AHEAD_GIT).then(orNull),
-    ownGitFolder(copyPath, AHEAD_GIT).then(orNull),
+    ownGitFolder(copyPath),
   ]);
   const { inputs } = await captureCheckInputs(
     copyPath,
@@ -183,9 +182,18 @@ async function isSameCopy(
   head: string | null,
   deadline: number,
 ): Promise<boolean> {
-  const timeLimitMs = deadline - performance.now();
-  if (!copy?.head || !copy.gitDir || copy.head !== head || timeLimitMs <= 0) return false;
-  const asked = () => ownGitFolder(copyPath, { timeLimitMs }).then(orNull);
-  const gitDir = await byDeadline(asked, deadline, () => null);
+  if (!copy?.head || !copy.gitDir || copy.head !== head) return false;
+  const gitDir = await byDeadline(
+    () => ownGitFolder(copyPath),
+    deadline,
+    () => null,
+  );
   return gitDir !== null && normalizedPath(gitDir) === normalizedPath(copy.gitDir);
+}
+
+function ownGitFolder(copyPath: string): Promise<string | null> {
+  return gitFoldersOf(copyPath).then(
+    ({ own }) => own,
+    () => null,
+  );
 }

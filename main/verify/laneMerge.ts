@@ -1,6 +1,8 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import { orNull, required } from "../repository/git/answers.js";
-import { commitAt, headCommit } from "../repository/git/headCommit.js";
+import { gitFoldersOf } from "../repository/git/folders.js";
+import { headCommit } from "../repository/git/headCommit.js";
 import { objectIds } from "../repository/git/objectIds.js";
 import { askGit, type GitOptions } from "../repository/git/runner.js";
 import { hasTrackedChanges } from "./copyContent.js";
@@ -135,7 +137,7 @@ export async function mergeLane(
 }
 
 export async function isMerging(repository: string): Promise<boolean> {
-  return (await commitAt(repository, "MERGE_HEAD")).ok;
+  return existsSync(path.join((await gitFoldersOf(repository)).own, "MERGE_HEAD"));
 }
 
 /**

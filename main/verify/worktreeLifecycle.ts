@@ -1,39 +1,16 @@
-import { stat, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { isPathInside } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
-import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
+import { readRegularFile } from "../platform/regularFiles.js";
+import { gitFoldersOf } from "../repository/git/folders.js";
 
 /** How Ostrand marks the isolated copies that it made. */
 
 /** Whether a path is a folder or lies inside it. Compares the paths only. */
 export function isInsideDir(candidate: string, folder: string): boolean {
   return isPathInside(path.resolve(candidate), path.resolve(folder), { dottedNames: false });
-}
-
-/** The git folder of one work tree, and the one that all work trees of the repository share. */
-interface GitFolders {
-  own: string;
-  common: string;
-}
-
-/**
- * Read from the files, because a setting can make git name other folders. Rejects when there are
- * none.
- */
-export async function gitFoldersOf(top: string): Promise<GitFolders> {
-  const entry = path.join(top, ".git");
-  if ((await stat(entry)).isDirectory()) return { own: entry, common: entry };
-  const named = /^gitdir: (.*[^\n])\n*$/s.exec(await readPointer(entry))?.[1];
-  if (named === undefined) throw new Error(`${entry} names no git folder`);
-  const own = path.resolve(top, named);
-  const shared = await readPointer(path.join(own, "commondir")).catch(() => ".");
-  return { own, common: path.resolve(own, shared.replace(/\n$/, "")) };
-}
-
-async function readPointer(file: string): Promise<string> {
-  return (await readRegularFileUpTo(file, 64 * 1024)).toString();
 }
 
 // The marker

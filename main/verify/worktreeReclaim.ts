@@ -1,4 +1,4 @@
-import { readdir, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import type {
   WorktreeReclaimEntry,
@@ -9,10 +9,9 @@ import type {
 import { normalizedPath } from "../platform/paths.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
 import { isWorkedIn } from "../platform/processFolders.js";
-import { readRegularFile } from "../platform/regularFiles.js";
 import { worktreesRoot } from "../repository/copyPlaces.js";
-import { orNull, printedPath, required } from "../repository/git/answers.js";
-import { sharedGitFolder } from "../repository/git/gitFolder.js";
+import { orNull, required } from "../repository/git/answers.js";
+import { linkedWorktrees } from "../repository/git/folders.js";
 import { headCommit } from "../repository/git/headCommit.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
 import { askGit, tryGit } from "../repository/git/runner.js";
@@ -77,7 +76,8 @@ export async function planWorktreeReclaim(
   }
   const repo = path.resolve(top);
   const root = worktreesRoot(repo);
-  const adminFolders = await adminDirsByWorktreePath(repo);
+  const linked = await linkedWorktrees(repo).catch(() => []);
+  const adminFolders = new Map(linked.map(({ path: tree, own }) => [normalizedPath(tree), own]));
   const entries: WorktreeReclaimEntry[] = [];
   for (const registration of await readWorktrees(repo).catch(() => [])) {
     const adminFolder = adminFolders.get(normalizedPath(registration.path));
@@ -346,23 +346,4 @@ async function committedAt(worktree: string): Promise<number> {
   const answer = await tryGit(worktree, question);
   const time = Date.parse(answer?.trim() ?? "");
   return Number.isNaN(time) ? 0 : time;
-}
-
-/**
- * Finds git's own folder for each worktree from the side of the repository, because a worktree's
- * folder may be gone while git still lists it.
- */
-async function adminDirsByWorktreePath(repo: string): Promise<Map<string, string>> {
-  const found = new Map<string, string>();
-  const common = orNull(await sharedGitFolder(repo));
-  if (common === null) return found;
-  const records = path.join(common, "worktrees");
-  for (const name of await readdir(records).catch(() => [])) {
-    const folder = path.join(records, name);
-    const text = await readRegularFile(path.join(folder, "gitdir"), "utf8").catch(() => "");
-    const gitFile = printedPath(text);
-    // Newer versions of git may write a path relative to this folder.
-    if (gitFile) found.set(normalizedPath(path.dirname(path.resolve(folder, gitFile))), folder);
-  }
-  return found;
 }

@@ -2,8 +2,8 @@ import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { orNull, required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
-import { commitAt, headCommit } from "../../repository/git/headCommit.js";
 import { mergeBase } from "../../repository/git/mergeBase.js";
+import { objectIds } from "../../repository/git/objectIds.js";
 import { runGit } from "../../repository/git/runner.js";
 import { ignoredNames, newlyIgnored } from "../../verify/commitRules.js";
 import { changeTimesOf, compareWithHead } from "../../verify/copyContent.js";
@@ -52,14 +52,16 @@ async function readFoundCommit(
   lookup: PinnedDispatchLookup,
   isAfterwards: boolean,
 ): Promise<FoundCommit> {
-  const head = required(await headCommit(folder));
+  const laneBranch = lookup.kind === "match" ? lookup.branch : null;
+  const commits = ["HEAD^{commit}", `refs/heads/${laneBranch ?? ""}^{commit}`];
+  const [head, laneHead = null] = required(await objectIds(folder, commits));
+  if (!head) throw new Error(`there is no commit HEAD in ${folder}`);
   const copy = { folder, commit: head, origin: originOf(lookup) };
   return await withCopyView(copy, async (view) => {
     const { beyond, ignored, tracked } = await compareWithHead(view);
     const names = beyond.map(({ name }) => name);
     const leftOutByGit = await ignoredNames((...ask) => runGit(folder, ...ask), names);
     const merge = isAfterwards && (await previewMerge(view).catch(() => null));
-    const branch = isAfterwards && lookup.kind === "match" ? lookup.branch : null;
     return {
       head,
       beyond: names,
@@ -67,7 +69,10 @@ async function readFoundCommit(
       leftOut: await newlyIgnored(view, ignored),
       changeTimes: await changeTimesOf(view, tracked),
       merge: merge ? noteOfMerge(merge) : undefined,
-      offBranch: branch === null ? undefined : await offBranchText(folder, head, branch),
+      offBranch:
+        isAfterwards && laneBranch !== null
+          ? await offBranchText(folder, head, laneBranch, laneHead)
+          : undefined,
     };
   });
 }
@@ -77,8 +82,8 @@ async function offBranchText(
   folder: string,
   head: string,
   laneBranch: string,
+  laneHead: string | null,
 ): Promise<string | undefined> {
-  const laneHead = orNull(await commitAt(folder, `refs/heads/${laneBranch}`));
   if (laneHead === head) return undefined;
   const branch = orNull(await currentBranch(folder)) ?? "HEAD";
   const place = branch === "HEAD" ? "no branch" : branch;

@@ -64,9 +64,10 @@ async function lastStart(
 
 /** Refuses a copy that already contains work if this board never gave the task to the agent. */
 async function refuseForeignWork(
-  { repo, workspace, branch, created }: PreparedWorkspace,
+  { repo, workspace, branch, created, hasEarlierBranch }: PreparedWorkspace,
   taskId: string,
 ): Promise<void> {
+  if (created && !hasEarlierBranch) return;
   const commit = required(await headCommit(workspace));
   const elsewhere = ["HEAD", `--exclude=${branch}`, "--branches", `--exclude=*/${branch}`];
   const ofItsOwn = ["rev-list", "--max-count=1", commit, "--not", ...elsewhere, "--remotes"];

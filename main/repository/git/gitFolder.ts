@@ -2,11 +2,6 @@ import path from "node:path";
 import { type GitAnswer, printedPath, readAs } from "./answers.js";
 import { askGit, type GitOptions } from "./runner.js";
 
-/** The git folder that belongs to one work tree only. */
-export async function ownGitFolder(folder: string, options?: GitOptions): Promise<GitAnswer> {
-  return readAs(await askGit(folder, ["rev-parse", "--absolute-git-dir"], options), printedPath);
-}
-
 /** The git folder that all work trees of a repository share. */
 export async function sharedGitFolder(folder: string, options?: GitOptions): Promise<GitAnswer> {
   const question = ["rev-parse", "--path-format=absolute", "--git-common-dir"];

@@ -5,7 +5,8 @@ import { makeTestFolder, repositoryAt, type TestFolder } from "../testing/testRe
 import { saysNoRepository } from "./answers.js";
 import { checkedOut } from "./checkedOut.js";
 import { currentBranch } from "./currentBranch.js";
-import { gitFilePaths, ownGitFolder, sharedGitFolder } from "./gitFolder.js";
+import { gitFoldersOf, workTreeAround } from "./folders.js";
+import { gitFilePaths, sharedGitFolder } from "./gitFolder.js";
 import { commitAt, headCommit } from "./headCommit.js";
 import { mergeBase } from "./mergeBase.js";
 import { objectIds } from "./objectIds.js";
@@ -76,8 +77,10 @@ it("names folders and files whole, whatever their names end in", async () => {
   const { top } = emptyRepository("a\nb ");
   const inside = path.join(top, "inside");
   expect(await topFolder(inside)).toEqual(answers(top));
-  expect(await ownGitFolder(inside)).toEqual(answers(path.join(top, ".git")));
-  expect(await sharedGitFolder(inside)).toEqual(answers(path.join(top, ".git")));
+  expect(workTreeAround(inside)).toBe(top);
+  const own = path.join(top, ".git");
+  expect(await gitFoldersOf(top)).toEqual({ own, common: own });
+  expect(await sharedGitFolder(inside)).toEqual(answers(own));
   const names = ["info/exclude", "index.lock"];
   const files = names.map((name) => path.join(top, ".git", name));
   expect(await gitFilePaths(top, names)).toEqual(answers(files));

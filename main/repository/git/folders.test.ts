@@ -1,8 +1,8 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { makeFolder } from "../platform/testing/folders.js";
-import { gitFoldersOf } from "./worktreeLifecycle.js";
+import { makeFolder } from "../../platform/testing/folders.js";
+import { gitFoldersOf } from "./folders.js";
 
 it("isn't blocked by a named pipe in place of a copy's .git file", async () => {
   const copy = await makeFolder("ostrand-copy-");

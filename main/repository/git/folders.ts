@@ -1,0 +1,67 @@
+import { existsSync } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
+import path from "node:path";
+import { isMissing } from "../../platform/heldFiles.js";
+import { readRegularFile, readRegularFileUpTo } from "../../platform/regularFiles.js";
+import { printedPath } from "./answers.js";
+
+/**
+ * Git's folders, found through its files. Git itself isn't asked, because that takes longer, and
+ * because a setting can make it name other folders.
+ */
+
+/** The top folder of the work tree that contains a folder. Null if there is none. */
+export function workTreeAround(folder: string): string | null {
+  for (let top = folder; ; top = path.dirname(top)) {
+    if (existsSync(path.join(top, ".git"))) return top;
+    if (top === path.dirname(top)) return null;
+  }
+}
+
+/** The git folder of one work tree, and the one that all work trees of the repository share. */
+interface GitFolders {
+  own: string;
+  common: string;
+}
+
+/** Rejects when there are none. */
+export async function gitFoldersOf(top: string): Promise<GitFolders> {
+  const entry = path.join(top, ".git");
+  if ((await stat(entry)).isDirectory()) return { own: entry, common: entry };
+  const named = /^gitdir: (.*[^\n])\n*$/s.exec(await readPointer(entry))?.[1];
+  if (named === undefined) throw new Error(`${entry} names no git folder`);
+  const own = path.resolve(top, named);
+  const shared = await readPointer(path.join(own, "commondir")).catch(() => ".");
+  return { own, common: path.resolve(own, shared.replace(/\n$/, "")) };
+}
+
+async function readPointer(file: string): Promise<string> {
+  return (await readRegularFileUpTo(file, 64 * 1024)).toString();
+}
+
+export interface LinkedWorktree {
+  path: string;
+  /** Git's own folder for it. */
+  own: string;
+}
+
+/**
+ * The worktrees that a repository has beside its main one. The folder of a worktree may be gone
+ * while git still lists it.
+ */
+export async function linkedWorktrees(repository: string): Promise<LinkedWorktree[]> {
+  const records = path.join((await gitFoldersOf(repository)).common, "worktrees");
+  const names = await readdir(records).catch((error) => {
+    if (isMissing(error)) return [];
+    throw error;
+  });
+  const found: LinkedWorktree[] = [];
+  for (const name of names) {
+    const own = path.join(records, name);
+    const text = await readRegularFile(path.join(own, "gitdir"), "utf8").catch(() => "");
+    const gitFile = printedPath(text);
+    // Newer versions of git may write a path relative to this folder.
+    if (gitFile) found.push({ path: path.dirname(path.resolve(own, gitFile)), own });
+  }
+  return found;
+}
