@@ -6,6 +6,7 @@ import { defineConfig } from "vitest/config";
  */
 const shared = {
   isolate: false,
+  setupFiles: ["tools/ownProcessor.ts", "tools/freshTestFile.ts"],
   testTimeout: 60_000,
   expect: { poll: { timeout: 10_000 } },
 };
@@ -20,7 +21,6 @@ export default defineConfig({
           name: "units",
           include: ["{common,main,tools}/**/*.test.ts"],
           globalSetup: "tools/testPrograms.ts",
-          setupFiles: ["tools/freshTestFile.ts"],
         },
       },
       {
@@ -29,7 +29,7 @@ export default defineConfig({
           name: "page",
           include: ["src/**/*.test.{ts,tsx}"],
           environment: "jsdom",
-          setupFiles: ["tools/freshTestFile.ts", "src/testing/freshPage.ts"],
+          setupFiles: [...shared.setupFiles, "src/testing/freshPage.ts"],
         },
       },
       {
@@ -38,7 +38,6 @@ export default defineConfig({
           name: "journeys",
           include: ["{e2e,companions}/**/*.test.ts"],
           globalSetup: ["e2e/buildOnce.ts", "tools/testPrograms.ts"],
-          setupFiles: ["tools/freshTestFile.ts"],
           testTimeout: 300_000,
           hookTimeout: 120_000,
         },

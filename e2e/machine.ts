@@ -14,7 +14,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { availableParallelism, tmpdir } from "node:os";
+import { tmpdir } from "node:os";
 import { delimiter, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
@@ -22,6 +22,7 @@ import { inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { findProgram } from "../main/platform/findProgram.js";
+import { allProcessors, ownProcessor } from "../tools/ownProcessor.js";
 
 export interface Machine {
   home: string;
@@ -73,11 +74,6 @@ const PATIENCE_MS = 60_000;
  * and for each window.
  */
 const DEBIANS_BROWSER = "/usr/lib/chromium/chromium";
-/**
- * The browser's processes run on one processor. Otherwise they interrupt those of the journeys
- * beside them, and everything takes longer.
- */
-const PROCESSOR = Number(process.env.VITEST_POOL_ID) % availableParallelism();
 /** The size of the window when it first opens. */
 const WINDOW = { width: 1400, height: 900 };
 
@@ -94,16 +90,15 @@ export async function openMachine(): Promise<Machine> {
   const windowManager = spawn("openbox", [], { env: environment, stdio: "ignore" });
   const main = resolve(inject("applicationFolder"), "main", "main.js");
   const browser = existsSync(DEBIANS_BROWSER) ? DEBIANS_BROWSER : findBrowser();
-  await installProgram(
-    "chromium",
-    `exec ${findProgram("taskset")} -c ${PROCESSOR} ${browser} "$@"`,
-  );
+  const taskset = findProgram("taskset") ?? "";
+  await installProgram("chromium", `exec ${taskset} -c ${ownProcessor} ${browser} "$@"`);
   let current: RunningApp | undefined;
   /** Whether the page's stored values come from an earlier test. */
   let isLeftOver = false;
 
   function launch(args: readonly string[] = [], extra: NodeJS.ProcessEnv = {}): StartedProgram {
-    const program = spawn(process.execPath, [main, ...args], {
+    // The application counts its processors before it starts several agents.
+    const program = spawn(taskset, ["-c", allProcessors, process.execPath, main, ...args], {
       env: { ...environment, ...extra },
       cwd: home,
       stdio: ["ignore", "pipe", "pipe"],
