@@ -17,6 +17,8 @@ test.each([
   ['{\\"api-key\\":\\"abcdefgh\\"}', '{\\"api-key\\":\\"[REDACTED]\\"}'],
   ["see https://x/?next=1&token=abcdefgh12", "see https://x/?next=1&token=[REDACTED]"],
   ["SECRET = abcdefgh-ij.klm,", "SECRET = [REDACTED],"],
+  ["curl -H 'Authorization: Bearer 0a1b-2c3d.4e'", "curl -H 'Authorization: Bearer [REDACTED]'"],
+  ['{"authorization":"Basic YW5hOnB3MTIz"}', '{"authorization":"Basic [REDACTED]"}'],
   ["git clone https://ana:pw@host/app", "git clone https://ana:[REDACTED]@host/app"],
 ])("%j leaves this computer as %j", (text, redacted) => {
   const count = redacted.split("[REDACTED").length - 1;
@@ -29,6 +31,8 @@ test.each([
   "const token = readToken(file);",
   "token: process.env.TOKEN",
   "the password is long",
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: code that reads a credential
+  "Authorization: `Bearer ${await readKey()}`",
 ])("%j holds no credential", (text) => {
   expect(redactContextSecrets(text)).toEqual({ text, count: 0 });
 });

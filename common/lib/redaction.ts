@@ -42,6 +42,10 @@ export function redactContextSecrets(original: string): RedactedText {
       if (password.startsWith(`${address}[REDACTED`)) return password;
       count += 1;
       return address + REDACTED;
+    })
+    .replace(AUTHORIZATION_RE, (_header, beginning: string) => {
+      count += 1;
+      return beginning + REDACTED;
     });
   return { text, count };
 }
@@ -58,6 +62,11 @@ const CREDENTIAL_VALUE =
   /\\?"[^"\r\n]{8,}"|\\?'[^'\r\n]{8,}'|[^\s"'`,;[\]{}().]{8,}(?![\w(.[])[^\s"'`,;[\]{}()]*/.source;
 /** The password in `https://user:password@host`. */
 const URL_PASSWORD_RE = /(:\/\/[^\s:/@]*:)[^\s/@]+(?=@)/g;
+/** The credential in the header `Authorization: Bearer …`, whatever its form. */
+const AUTHORIZATION_RE = new RegExp(
+  `(\\bauthorization${SIGN}\\\\?["']?(?:bearer|basic|token)[ \\t]+)(?!\\[REDACTED)[\\w.~+/=-]{8,}`,
+  "gi",
+);
 const ASSIGNMENT_RE = new RegExp(`(${CREDENTIAL_NAME}${SIGN})(${CREDENTIAL_VALUE})`, "gi");
 
 /** Removes the beginnings of keys that were cut off earlier, and keys of shorter forms. */
