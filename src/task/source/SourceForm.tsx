@@ -5,6 +5,7 @@ import { Field } from "../../components/ui/Field.js";
 import { SelectControl } from "../../components/ui/SelectControl.js";
 import { TextArea, TextInput } from "../../components/ui/TextInput.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
+import { type DraftForm, useDraft } from "../../lib/drafts.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import type { ProjectSource } from "../project/projectRecord.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
@@ -24,18 +25,34 @@ const SOURCE_KINDS = [
 
 type OfferedKind = (typeof SOURCE_KINDS)[number]["value"];
 
+interface WrittenSource {
+  /** Empty while the operator hasn't changed anything. */
+  kind: OfferedKind | "";
+  target: string;
+  notes: string;
+}
+
+const WRITTEN: DraftForm<WrittenSource> = {
+  name: "source",
+  empty: { kind: "", target: "", notes: "" },
+};
+
 interface Props {
+  projectId: string;
   source: ProjectSource | undefined;
   onCancel: () => void;
   /** Undefined removes the source. */
   onSave: (source: ProjectSource | undefined) => void;
 }
 
-export function SourceForm({ source, onCancel, onSave }: Props) {
-  const stored = SOURCE_KINDS.find(({ value }) => value === source?.kind)?.value;
-  const [kind, setKind] = useState<OfferedKind>(stored ?? "repo");
-  const [target, setTarget] = useState(source?.target ?? "");
-  const [notes, setNotes] = useState(source?.notes ?? "");
+export function SourceForm({ projectId, source, onCancel, onSave }: Props) {
+  const [written, setWritten] = useDraft(WRITTEN, projectId);
+  const stored = SOURCE_KINDS.find(({ value }) => value === source?.kind)?.value ?? "repo";
+  const { target, notes } =
+    written.kind === "" ? { target: source?.target ?? "", notes: source?.notes ?? "" } : written;
+  const kind = written.kind || stored;
+  const change = (changes: Partial<WrittenSource>) =>
+    setWritten({ kind, target, notes, ...changes });
   const [problem, setProblem] = useState<string>();
   const targetField = useRef<HTMLInputElement>(null);
   useEffect(() => targetField.current?.focus(), []);
@@ -45,22 +62,30 @@ export function SourceForm({ source, onCancel, onSave }: Props) {
     setProblem(undefined);
     try {
       const path = await bridge?.pickSourceTarget({ kind });
-      if (path) setTarget(path);
+      if (path) change({ target: path });
     } catch (error) {
       setProblem(plainErrorText(error));
     }
   }
+  function end(source: ProjectSource | undefined): void {
+    setWritten(WRITTEN.empty);
+    onSave(source);
+  }
   function save(event: FormEvent): void {
     event.preventDefault();
     const words = notes.trim();
-    onSave(target.trim() ? { kind, target, ...(words && { notes: words }) } : undefined);
+    end(target.trim() ? { kind, target, ...(words && { notes: words }) } : undefined);
   }
   return (
     <Block heading={taskPanelCopy.sourceHeading}>
       <form className="source-form" onSubmit={save}>
         <p className="muted">Tell Ostrand what the agents should inspect or build against.</p>
         <Field label="Source type">
-          <SelectControl value={kind} options={SOURCE_KINDS} onChange={setKind} />
+          <SelectControl
+            value={kind}
+            options={SOURCE_KINDS}
+            onChange={(next) => change({ kind: next })}
+          />
         </Field>
         <Field
           label="Path, URL, or export name"
@@ -75,7 +100,7 @@ export function SourceForm({ source, onCancel, onSave }: Props) {
             ref={targetField}
             value={target}
             placeholder="C:\Projects\shop, https://vendor.example/app, or Orders flow (n8n)"
-            onChange={({ currentTarget }) => setTarget(currentTarget.value)}
+            onChange={({ currentTarget }) => change({ target: currentTarget.value })}
           />
         </Field>
         {bridge && kind !== "url" && (
@@ -88,16 +113,22 @@ export function SourceForm({ source, onCancel, onSave }: Props) {
             rows={2}
             value={notes}
             placeholder="What should the agents focus on?"
-            onChange={({ currentTarget }) => setNotes(currentTarget.value)}
+            onChange={({ currentTarget }) => change({ notes: currentTarget.value })}
           />
         </Field>
         <p className="line">
           <Button type="submit">Save source</Button>
-          <Button kind="quiet" onClick={onCancel}>
+          <Button
+            kind="quiet"
+            onClick={() => {
+              setWritten(WRITTEN.empty);
+              onCancel();
+            }}
+          >
             Cancel
           </Button>
           {source && (
-            <Button kind="quiet" className="end" onClick={() => onSave(undefined)}>
+            <Button kind="quiet" className="end" onClick={() => end(undefined)}>
               Clear source
             </Button>
           )}

@@ -24,6 +24,7 @@ export function TaskSourceEditor({ project }: { project: ProjectRecord }) {
   if (isEditing) {
     return (
       <SourceForm
+        projectId={id}
         source={source}
         onCancel={() => edit(false)}
         onSave={(next) => {
