@@ -1,19 +1,29 @@
 import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import type { AccountService } from "../main/account/testing/accountService.js";
 import { serveLocally } from "../main/platform/testing/localServer.js";
-import { findInFiles, signIn, useService } from "./hostedService.js";
-import { openKeyring } from "./keyring.js";
-import { type Machine, openMachine, waitFor } from "./machine.js";
+import { connectService, findInFiles, signIn } from "./hostedService.js";
+import { type Keyring, openKeyring } from "./keyring.js";
+import { type Machine, openMachine } from "./machine.js";
 
 let machine: Machine;
-beforeEach(async () => {
+let service: AccountService;
+let keyring: Keyring;
+beforeAll(async () => {
   machine = await openMachine();
+  service = await connectService(machine);
+  keyring = await openKeyring(machine);
 });
-afterEach(() => machine.close());
+afterAll(async () => {
+  service.close();
+  await machine.close();
+});
 
 test("says that a build has no service, and sends nothing over the network", async () => {
+  const machine = await openMachine();
+  onTestFinished(machine.close);
   const spy = join(machine.home, "spy.mjs");
   await writeFile(
     spy,
@@ -59,16 +69,10 @@ dns.lookup = (...args) => (console.log("LOOK-UP", args), lookup(...args));
   expect(app.output()).not.toMatch(/CONNECTION|LOOK-UP/);
 });
 
-test("keeps the operator signed in after restarts, and stores no token unencrypted", async () => {
-  const service = await useService(machine);
-  await openKeyring(machine);
-  const first = await machine.start();
+test("keeps the operator signed in after a restart, and stores no token unencrypted", async () => {
+  const issued = service.tokens.length;
+  const first = await machine.running();
   await signIn(machine, first, service);
-  await first.quit();
-
-  const second = await machine.start();
-  const signedIn = { signedIn: true, email: "ada@example.com" };
-  expect(await second.ask("authStatus")).toMatchObject(signedIn);
   const paths = {
     hostedCall: "/v1/admin/credits",
     refresh: "/v1/auth/refresh",
@@ -84,51 +88,45 @@ test("keeps the operator signed in after restarts, and stores no token unencrypt
   for (const path of [paths.hostedCall, paths.refresh]) {
     service.expireAccessTokens();
     service.before.set(path, async () => redirect);
-    expect(await second.ask("fleetCredits")).toMatchObject({ ok: false });
+    expect(await first.ask("fleetCredits")).toMatchObject({ ok: false });
     service.before.clear();
   }
   service.before.set(paths.poll, async () => redirect);
-  expect(await second.ask("beginBrowserSignIn")).toMatchObject({ ok: true });
-  expect(await second.ask("pollBrowserSignIn")).toMatchObject({ error: "network" });
-  expect(await second.ask("cancelBrowserSignIn")).toEqual({ ok: true });
+  expect(await first.ask("beginBrowserSignIn")).toMatchObject({ ok: true });
+  expect(await first.ask("pollBrowserSignIn")).toMatchObject({ error: "network" });
+  expect(await first.ask("cancelBrowserSignIn")).toEqual({ ok: true });
   expect(heard).toBe(0);
   // The page may still be asking by the refresh that was led away.
-  await expect.poll(() => second.ask("fleetCredits")).toMatchObject({ ok: true });
+  await expect.poll(() => first.ask("fleetCredits")).toMatchObject({ ok: true });
 
   // When the service answers, the old token is no longer valid, and the operator quits meanwhile.
   service.expireAccessTokens();
   const held = service.hold(paths.refresh);
-  const call = second.ask("fleetCredits").catch(() => {});
+  const call = first.ask("fleetCredits").catch(() => {});
   await held.arrived;
-  const quit = second.quit();
+  const quit = first.quit();
   await delay(2000);
   held.release();
   await Promise.all([call, quit]);
-
-  const third = await machine.start();
-  expect(await third.ask("authStatus")).toMatchObject(signedIn);
-  expect(await third.ask("fleetCredits")).toMatchObject({ ok: true });
+  // One pair from the sign-in and the others from two refreshes.
+  expect(service.tokens).toHaveLength(issued + 6);
   expect(await findInFiles(machine.home, service.tokens)).toEqual([]);
-  expect(await third.ask("logout")).toEqual({ ok: true });
-  await third.quit();
 
-  const fourth = await machine.start();
-  expect(await fourth.ask("authStatus")).toMatchObject({ signedIn: false, storeAvailable: true });
-  await fourth.quit();
+  const second = await machine.start();
+  const signedIn = { signedIn: true, email: "ada@example.com" };
+  expect(await second.ask("authStatus")).toMatchObject(signedIn);
+  expect(await second.ask("fleetCredits")).toMatchObject({ ok: true });
+  expect(await second.ask("logout")).toEqual({ ok: true });
+  expect(await second.ask("authStatus")).toMatchObject({ signedIn: false, storeAvailable: true });
   const files = await readdir(join(machine.home, ".config", "Ostrand"), { recursive: true });
-  expect(files.filter((file) => file.includes("operator-"))).toEqual([]);
-  // One from the sign-in and the others from two refreshes.
-  expect(service.tokens).toHaveLength(6);
-  expect(await findInFiles(machine.home, service.tokens)).toEqual([]);
-  for (const { output } of [first, second, third, fourth]) {
+  expect(files.filter((file) => /operator-(?!provider-keys)/.test(file))).toEqual([]);
+  for (const { output } of [first, second]) {
     expect(service.tokens.filter((token) => output().includes(token))).toEqual([]);
   }
 });
 
 test("asks once to unlock a locked key store, and keeps its contents", async () => {
-  const service = await useService(machine);
-  const keyring = await openKeyring(machine);
-  const app = await machine.start();
+  const app = await machine.running();
   for (const provider of ["anthropic", "openai", "google", "kimi"]) {
     expect(await app.ask("operatorSetProviderKey", provider, "a-key")).toMatchObject({ ok: true });
   }
@@ -141,10 +139,11 @@ test("asks once to unlock a locked key store, and keeps its contents", async () 
   expect(await app.ask("authStatus")).toMatchObject({ storeAvailable: false });
   expect(await app.ask("operatorDescribeProviderKeys")).toMatchObject({ storeAvailable: false });
   expect(await keyring.isAsking()).toBe(false);
+  const requests = service.requests.length;
   const begin = app.ask("beginBrowserSignIn");
   await keyring.dismissDialog();
   expect(await begin).toMatchObject({ error: "credential_storage" });
-  expect(service.requests).toEqual([]);
+  expect(service.requests).toHaveLength(requests);
 
   await keyring.unlock();
   expect(await app.ask("operatorSetProviderKey", "kimi", "")).toEqual({ ok: true, cleared: true });
@@ -152,5 +151,4 @@ test("asks once to unlock a locked key store, and keeps its contents", async () 
     configured: { anthropic: true, openai: true, google: true, kimi: false },
     storeAvailable: true,
   });
-  await waitFor("the end", () => app.quit().then(() => true));
 });

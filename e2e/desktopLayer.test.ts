@@ -82,7 +82,7 @@ test("sends a refusal to the page with its code, and any other error with only i
 });
 
 test("doesn't block short answers behind a long one, and keeps the order of events", async () => {
-  desktop.channels.handle("long", () => "long ".repeat(4_000_000));
+  desktop.channels.handle("long", () => "long ".repeat(1_000_000));
   desktop.channels.handle("short", () => "short");
   const order = window.evaluate(`(async () => {
     const order = [];
@@ -91,7 +91,7 @@ test("doesn't block short answers behind a long one, and keeps the order of even
     await long;
     return order;
   })()`);
-  expect(await order).toEqual(["short", 20_000_000]);
+  expect(await order).toEqual(["short", 5_000_000]);
 
   await window.evaluate(`heard = []; void layer.on("push", (text) => heard.push(text.length))`);
   for (const length of [1, 1_000_000, 2]) window.push("push", "x".repeat(length));

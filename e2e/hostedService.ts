@@ -7,10 +7,16 @@ import {
 } from "../main/account/testing/accountService.js";
 import type { Machine, RunningApp } from "./machine.js";
 
-/** Starts a hosted service. The application uses it from its next start on. */
+/** Starts a hosted service for one test. The application uses it from its next start on. */
 export async function useService(machine: Machine): Promise<AccountService> {
-  const service = await startAccountService();
+  const service = await connectService(machine);
   onTestFinished(service.close);
+  return service;
+}
+
+/** The same for several tests, which have to close the service themselves. */
+export async function connectService(machine: Machine): Promise<AccountService> {
+  const service = await startAccountService();
   machine.environment.CORVANE_API_BASE = service.origin;
   await machine.installProgram("xdg-open", `echo "$1" > "${machine.home}/opened"`);
   return service;

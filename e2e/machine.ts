@@ -38,8 +38,9 @@ export interface Machine {
   running(): Promise<RunningApp>;
   /**
    * Starts the application without waiting for a page, for a second start or one that should fail.
+   * `extra` is added to its environment.
    */
-  launch(args?: readonly string[]): StartedProgram;
+  launch(args?: readonly string[], extra?: NodeJS.ProcessEnv): StartedProgram;
   /** Adds a program to the beginning of the search path. `script` is run by the shell. */
   installProgram(name: string, script: string): Promise<void>;
   /** The command lines of the application's running processes, including its browser. */

@@ -1,47 +1,90 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Machine, openMachine, waitFor } from "./machine.js";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  clickToClose,
+  type Machine,
+  openMachine,
+  openOnBoard,
+  type RunningApp,
+  waitFor,
+} from "./machine.js";
 
 type WindowBounds = Protocol.Browser.Bounds;
 
 let machine: Machine;
-beforeEach(async () => {
+beforeAll(async () => {
   machine = await openMachine();
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
 
-test("opens one window, notices a second start, and leaves nothing behind", async () => {
-  const app = await machine.start();
-  expect(await app.ask("launchFacts")).toEqual({ windowRestored: false, osMajor: "linux" });
-  await expect(app.ask("probeAgentAuth", "here")).rejects.toThrow(
-    "Error invoking remote method 'board:probeAgentAuth': Error: probeAgentAuth: workFolderPath must be an absolute path",
+/** Opens the window on an empty board. */
+async function openWindow(): Promise<RunningApp> {
+  const app = await machine.running();
+  await openOnBoard(app, await mkdtemp(join(machine.home, "board-")));
+  return app;
+}
+
+test("leaves nothing behind, and restores its place, theme, stored values and board", async () => {
+  const first = await openWindow();
+  expect(await first.ask("launchFacts")).toEqual({ windowRestored: false, osMajor: "linux" });
+  const place = { left: 120, top: 80, width: 1100, height: 760 };
+  await moveWindow(first.page, place);
+  await first.ask("savePageValue", { key: "corvane-theme", text: "dark" });
+  await first.ask("setThemePreference", "dark");
+  const state = join(machine.home, ".config", "Ostrand", "window-state.json");
+  await waitFor("the place to be noticed", async () =>
+    (await readFile(state, "utf8")).includes(`"width": ${place.width}`),
   );
+  await moveWindow(first.page, { windowState: "maximized" });
+  await untilMaximized(first.page);
+  await first.page.evaluate(
+    () => void window.tavrin?.savePageValue({ key: "last word", text: "kept" }),
+  );
+  await first.quit();
+  expect(await machine.processes()).toEqual([]);
 
-  const command = app.page.evaluate(
+  // The form has to wait until the board is restored.
+  const second = await machine.start(["--new-task"]);
+  await second.page.getByRole("dialog", { name: "New task" }).waitFor();
+  expect((await second.ask("launchFacts")).windowRestored).toBe(true);
+  await untilMaximized(second.page);
+  await moveWindow(second.page, { windowState: "normal" });
+  await waitFor("the old place", async () => {
+    const { width, height } = await windowBounds(second.page);
+    return (width === place.width && height === place.height) || undefined;
+  });
+  const ground = await second.page.evaluate(() => getComputedStyle(document.body).backgroundColor);
+  expect(ground).toBe("rgb(11, 14, 19)");
+  expect((await second.ask("loadPageValues")).values).toContainEqual(["last word", "kept"]);
+});
+
+test("passes on the command of a second start", async () => {
+  const { page } = await openWindow();
+  const command = page.evaluate(
     () => new Promise((resolve) => window.tavrin?.onMenuCommand((...heard) => resolve(heard))),
   );
   const second = machine.launch(["--new-task"]);
   expect(await second.exited).toBe(0);
   expect(await command).toEqual(["new-task", "jump_list"]);
-
-  await app.quit();
-  expect(await machine.processes()).toEqual([]);
 });
 
-test("keeps other pages away from the main process, and returns to the app", async () => {
-  const foreign = join(machine.home, "report.html");
-  await writeFile(foreign, "<title>Foreign</title>");
-  const app = await machine.start();
+test("keeps other pages and invalid requests away from the main process, and returns to the app", async () => {
+  const app = await openWindow();
+  await expect(app.ask("probeAgentAuth", "here")).rejects.toThrow(
+    "Error invoking remote method 'board:probeAgentAuth': Error: probeAgentAuth: workFolderPath must be an absolute path",
+  );
 
   // Any other page that opens tries to contact the main process immediately.
-  await app.page.addInitScript(() => {
+  const foreignCall = await app.page.addInitScript(() => {
     if (location.protocol === "file:") return;
     setTimeout(() => window.tavrin?.watchBoardFolder("/", () => {}));
   });
 
+  const foreign = join(machine.home, "report.html");
+  await writeFile(foreign, "<title>Foreign</title>");
   await app.page.evaluate((path) => {
     location.href = `file://${path}`;
   }, foreign);
@@ -59,13 +102,14 @@ test("keeps other pages away from the main process, and returns to the app", asy
     await waitFor("the refusal", () => refusals() > before || undefined);
     await waitFor("the application's page", () => app.ask("launchFacts").catch(() => undefined));
   }
+  await foreignCall.dispose();
 });
 
 test("runs no script from another folder that markup refers to", async () => {
   const planted = join(machine.home, "planted.js");
   await writeFile(planted, "window.planted = true;");
-  const app = await machine.start();
-  const outcome = await app.page.evaluate(
+  const { page } = await openWindow();
+  const outcome = await page.evaluate(
     (source) =>
       new Promise<string>((resolve) => {
         const script = document.createElement("script");
@@ -77,9 +121,6 @@ test("runs no script from another folder that markup refers to", async () => {
     `file://${planted}`,
   );
   expect(outcome).toBe("refused");
-  await app.page.reload();
-  await waitFor("the application's page", () => app.ask("launchFacts").catch(() => undefined));
-  await app.quit();
 });
 
 test("disables the browser's own shortcuts, but not those for editing text", async () => {
@@ -94,7 +135,7 @@ test("disables the browser's own shortcuts, but not those for editing text", asy
     "Control+Shift+ArrowLeft": "lives",
     Escape: "lives",
   };
-  const { page } = await machine.start();
+  const { page } = await openWindow();
   await page.evaluate(() => {
     addEventListener("keydown", ({ key, defaultPrevented }) => {
       if (key === "Control" || key === "Shift") return;
@@ -106,40 +147,8 @@ test("disables the browser's own shortcuts, but not those for editing text", asy
   expect(seen).toEqual(Object.values(expected));
 });
 
-test("restores the window's position, its theme and the page's stored values", async () => {
-  const first = await machine.start();
-  const place = { left: 120, top: 80, width: 1100, height: 760 };
-  await moveWindow(first.page, place);
-  await first.ask("savePageValue", { key: "corvane-theme", text: "dark" });
-  await first.ask("setThemePreference", "dark");
-  const state = join(machine.home, ".config", "Ostrand", "window-state.json");
-  await waitFor("the place to be noticed", async () =>
-    (await readFile(state, "utf8")).includes(`"width": ${place.width}`),
-  );
-  await moveWindow(first.page, { windowState: "maximized" });
-  await untilMaximized(first.page);
-  await first.page.evaluate(
-    () => void window.tavrin?.savePageValue({ key: "last word", text: "kept" }),
-  );
-  await first.quit();
-
-  const second = await machine.start();
-  expect((await second.ask("launchFacts")).windowRestored).toBe(true);
-  await untilMaximized(second.page);
-  await moveWindow(second.page, { windowState: "normal" });
-  await waitFor("the old place", async () => {
-    const { width, height } = await windowBounds(second.page);
-    return (width === place.width && height === place.height) || undefined;
-  });
-  const ground = await second.page.evaluate(() => getComputedStyle(document.body).backgroundColor);
-  expect(ground).toBe("rgb(11, 14, 19)");
-  expect((await second.ask("loadPageValues")).values).toContainEqual(["last word", "kept"]);
-});
-
 test("shows the error page if a page can't be rendered, and the first page after Reload", async () => {
-  const { page } = await machine.start();
-  // After this, the first screen is the one for a board.
-  await page.getByText("Record kept at").waitFor();
+  const { page } = await openWindow();
   await page.evaluate(() => {
     const { replace } = String.prototype;
     // The router calls `replace` with its base path each time it renders.
@@ -154,6 +163,101 @@ test("shows the error page if a page can't be rendered, and the first page after
   await page.getByRole("button", { name: "Reload" }).click();
   await page.getByRole("heading", { name: "My work" }).waitFor();
   expect(new URL(page.url()).hash).toBe("#/ledger");
+});
+
+test("opens one picker after a double click, completely on the screen", async () => {
+  const app = await openWindow();
+  const { windowState: _, ...before } = await windowBounds(app.page);
+  await moveWindow(app.page, { left: 1500, top: 900, width: 900, height: 700 });
+  const [first, second] = [app.ask("pickBoardFolder"), app.ask("pickBoardFolder")];
+  expect(await Promise.race([first, second])).toBeNull();
+  const picker = await app.otherPage("Connect Ostrand board folder");
+  await picker.getByRole("button", { name: "Connect" }).waitFor();
+  const [right, bottom] = await picker.evaluate(() => [
+    window.screenX + window.outerWidth,
+    window.screenY + window.outerHeight,
+  ]);
+  expect(right).toBeLessThanOrEqual(1600);
+  expect(bottom).toBeLessThanOrEqual(1000);
+  await clickToClose(picker, "Cancel");
+  expect(await Promise.all([first, second])).toEqual([null, null]);
+  await moveWindow(app.page, before);
+});
+
+test("creates and chooses a folder in the picker with only the keyboard", async () => {
+  await mkdir(join(machine.home, "existing"));
+  const app = await openWindow();
+  const picked = app.ask("pickBoardFolder");
+  const picker = await app.otherPage("Connect Ostrand board folder");
+
+  await picker.getByRole("option", { name: "existing" }).waitFor();
+  const press = (key: string) => picker.keyboard.press(key);
+  const focused = () => picker.evaluate(() => document.activeElement?.id);
+  // Moves backwards from the list to "New folder…".
+  while ((await focused()) !== "new") await press("Shift+Tab");
+  await press("Enter");
+  await picker.keyboard.type("my <board>");
+  await press("Enter");
+  await picker.getByRole("option", { name: "my <board>", selected: true }).waitFor();
+  while ((await focused()) !== "choose") await press("Tab");
+  // The window may close before the key is released.
+  await press("Enter").catch(() => {});
+
+  expect(await picked).toBe(join(machine.home, "my <board>"));
+  expect(await readdir(machine.home)).toContain("my <board>");
+});
+
+test("opens the task of a notification with each click, even the second", async () => {
+  const app = await openWindow();
+  await app.page.keyboard.press("Control+2");
+  await app.page.evaluate("Notification = function () { notices.push(this); }; notices = [];");
+  const seen: { focusTaskId: string; focusNonce: number }[] = [];
+  for (const kind of ["first-drift", "escalation"] as const) {
+    await app.ask("notifyDrift", { title: "Drift", body: "", taskId: "TASK-0007", kind });
+    await waitFor("the notice", () => app.page.evaluate("notices.length > 0"));
+    await app.page.evaluate("notices.pop().onclick()");
+    const state = await waitFor("the task", () =>
+      app.page.evaluate((last) => {
+        const told = history.state.usr;
+        return told?.focusNonce > last ? told : undefined;
+      }, seen.at(-1)?.focusNonce ?? 0),
+    );
+    expect(await app.page.evaluate(() => location.hash)).toBe("#/ledger");
+    seen.push(state);
+  }
+  expect(seen.map(({ focusTaskId }) => focusTaskId)).toEqual(["TASK-0007", "TASK-0007"]);
+});
+
+test("opens a section of the settings by its address, and copies the logged events", async () => {
+  const { page } = await openWindow();
+  await page.evaluate(() => {
+    location.hash = "#/settings#settings-advanced";
+  });
+  const advanced = page.getByRole("region", { name: "Advanced" });
+  await waitFor("the section", () =>
+    advanced.evaluate((section) => section.getBoundingClientRect().top < innerHeight || undefined),
+  );
+  await advanced.getByRole("heading", { name: "Advanced" }).click();
+  await advanced.getByText(/^route\.change · .*\{\s*"pathname": "\/settings"/s).waitFor();
+  await advanced.getByRole("button", { name: "Copy" }).click();
+  const search = page.getByPlaceholder("Search settings");
+  await search.press("Control+v");
+  await waitFor("the events", async () => (await search.inputValue()).includes("route.change"));
+});
+
+test("marks a page as ready for screenshots as soon as it is complete", async () => {
+  const board = join(machine.home, "captured");
+  await mkdir(join(board, "queue"), { recursive: true });
+  const out = join(machine.home, "pictures");
+  const app = machine.launch([], {
+    // Beside the application that other tests use.
+    XDG_CONFIG_HOME: join(machine.home, "capture"),
+    CV_CAPTURE_BOARD: board,
+    CV_CAPTURE_OUT: out,
+    CV_CAPTURE_ROUTE: "#/agents",
+  });
+  expect(await app.exited, app.output()).toBe(0);
+  expect(await readdir(out)).toEqual(["agents-day-ops.png", "agents-night-ops.png"]);
 });
 
 async function moveWindow(page: Page, bounds: WindowBounds): Promise<void> {

@@ -1,41 +1,56 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
-import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { makeProgram } from "../../main/agents/testing/standIn.js";
 import { claudeSettingsPath } from "../../main/guard/guardSetup.js";
 import { pause } from "../../main/platform/heldFiles.js";
 import { runProgram } from "../../main/platform/processes.js";
-import { makeFolder } from "../../main/platform/testing/folders.js";
-import { makeBoard } from "../../main/record/testing/boards.js";
+import { openBoardFolder } from "../../main/record/boardPathSafety.js";
 import { builtProgram } from "../testing/hookCalls.js";
 
-let home: string;
-let board: string;
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "homes-"));
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
 
-beforeEach(async () => {
-  home = await makeFolder("home-");
-  board = await makeBoard();
+/** A home folder with a board, and with all coding tools installed. */
+async function openHome() {
+  const home = await mkdtemp(join(folder, "home-"));
   for (const name of ["claude", "codex", "cursor", "kimi"]) {
     await makeProgram(join(home, "bin", name), "exit 0");
   }
-});
-
-async function connect(...args: string[]) {
-  const environment = { HOME: home, PATH: `${join(home, "bin")}:/usr/bin:/bin` };
-  const { end, stdout, stderr } = await runProgram(builtProgram("corvane-connect"), args, {
-    environment,
-  });
-  const report = stdout.text === "" ? {} : JSON.parse(stdout.text);
-  return { code: end.kind === "exited" && end.code, error: stderr.text, ...report };
+  return {
+    home,
+    board: await newBoard(home),
+    async connect(...args: string[]) {
+      const environment = { HOME: home, PATH: `${join(home, "bin")}:/usr/bin:/bin` };
+      const { end, stdout, stderr } = await runProgram(builtProgram("corvane-connect"), args, {
+        environment,
+      });
+      const report = stdout.text === "" ? {} : JSON.parse(stdout.text);
+      return { code: end.kind === "exited" && end.code, error: stderr.text, ...report };
+    },
+    async put(name: string, text: string) {
+      await mkdir(join(home, name, ".."), { recursive: true });
+      await writeFile(join(home, name), text);
+    },
+  };
 }
 
-const put = async (name: string, text: string) => {
-  await mkdir(join(home, name, ".."), { recursive: true });
-  await writeFile(join(home, name), text);
-};
+async function newBoard(home: string): Promise<string> {
+  const board = await mkdtemp(join(home, "board-"));
+  await openBoardFolder(board, { connect: true });
+  return board;
+}
 
-test("each tool says what became of it, and a file that can't be changed safely stays", async () => {
+// Connecting mostly waits, to see whether a running tool puts its old settings back. These tests
+// therefore run at the same time.
+
+test.concurrent("each tool says what became of it, and a file that can't be changed safely stays", async () => {
+  const { home, board, connect, put } = await openHome();
   const files = {
     ".claude/settings.json": "{",
     ".codex/config.toml": 'mcp_servers = { corvane = { command = "x" } }\n',
@@ -56,7 +71,8 @@ test("each tool says what became of it, and a file that can't be changed safely 
   expect(await readFile(join(home, ".kimi", "mcp.json"), "utf8")).toContain('"kimi"');
 });
 
-test("settings written by hand lose nothing, and what is connected really is", async () => {
+test.concurrent("settings written by hand lose nothing, and what is connected really is", async () => {
+  const { home, board, connect, put } = await openHome();
   await mkdir(join(home, ".codex"));
   await writeFile(join(home, ".codex", "AGENTS.md"), "caf\xe9\n", "latin1");
   await put(".claude/settings.json", '{"hooks": []}');
@@ -78,10 +94,11 @@ test("settings written by hand lose nothing, and what is connected really is", a
   expect(await readFile(join(home, "dotfiles", "kimi.json"), "utf8")).toContain("corvane");
 });
 
-test.each([
+test.concurrent.each([
   { remembers: false, status: "connected" },
   { remembers: true, status: expect.stringMatching(/^failed \(Claude Code put its old settings/) },
 ])("while Claude Code saves its settings all the time: %o", async ({ remembers, status }) => {
+  const { home, board, connect } = await openHome();
   const file = join(home, ".claude.json");
   await writeFile(file, "{}");
   const saving = { goesOn: true, count: 0 };
@@ -105,8 +122,9 @@ test.each([
   expect((await readFile(file, "utf8")).includes("corvane")).toBe(!remembers);
 });
 
-test("when two boards connect at once, neither is told that it has the other's connection", async () => {
-  const boards = [board, await makeBoard()];
+test.concurrent("when two boards connect at once, neither is told that it has the other's connection", async () => {
+  const { home, board, connect } = await openHome();
+  const boards = [board, await newBoard(home)];
   const runs = await Promise.all(boards.map((each) => connect("--board", each)));
   const tools = await readFile(join(home, ".claude.json"), "utf8");
   const guard = await readFile(claudeSettingsPath(home), "utf8");
@@ -114,7 +132,8 @@ test("when two boards connect at once, neither is told that it has the other's c
   expect(connected).toEqual(boards.filter((each) => tools.includes(each) && guard.includes(each)));
 });
 
-test("replaces the guard of a copy that no longer exists, and that of another copy only on request", async () => {
+test.concurrent("replaces the guard of a copy that no longer exists, and that of another copy only on request", async () => {
+  const { home, board, connect, put } = await openHome();
   const guardOf = (command: string) =>
     JSON.stringify({
       hooks: { PreToolUse: [{ hooks: [{ type: "command", command, timeout: 20 }] }] },
@@ -139,7 +158,8 @@ test("replaces the guard of a copy that no longer exists, and that of another co
   expect(await settings()).not.toContain("python3");
 });
 
-test("impossible requests are refused before any file is changed", async () => {
+test.concurrent("impossible requests are refused before any file is changed", async () => {
+  const { home, board, connect } = await openHome();
   const refused = async (...args: string[]) => {
     const { code, error } = await connect(...args);
     expect(code).toBe(1);

@@ -11,12 +11,13 @@ import {
   readGuardRuleSettings,
   saveGuardRuleSettings,
 } from "../../main/guard/guardRuleSettings.js";
-import { mapWithConcurrency } from "../../main/platform/mapWithConcurrency.js";
 import { runProgram } from "../../main/platform/processes.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
 import { openBoardFolder } from "../../main/record/boardPathSafety.js";
+import { makeBoard } from "../../main/record/testing/boards.js";
 import { startHolder } from "../../main/record/testing/secondWriter.js";
 import { askHook, builtProgram } from "../testing/hookCalls.js";
+import { judge } from "./judge.js";
 
 let home: string;
 let board: string;
@@ -38,12 +39,12 @@ beforeEach(async () => {
 const environment = () => ({ PATH: process.env.PATH, HOME: home });
 const settingsFile = () => join(board, ".tavrin", "guard.json");
 
-function ask(tool_name: string, tool_input: object) {
-  const command = railGuardCommand(builtProgram("corvane-hook"), board) ?? "";
+function ask(tool_name: string, tool_input: object, ofBoard = board) {
+  const command = railGuardCommand(builtProgram("corvane-hook"), ofBoard) ?? "";
   return askHook(command, { tool_name, tool_input, cwd: project }, environment());
 }
 
-const run = (command: string) => ask("Bash", { command });
+const run = (command: string, ofBoard?: string) => ask("Bash", { command }, ofBoard);
 
 /** At least one example for each rule that a command or file can match. */
 const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
@@ -178,25 +179,24 @@ kill -9 $PID; wait`
   .split("\n")
   .map((line) => line.replaceAll("\\n", "\n"));
 
-test("each rule matches its examples, and everyday commands pass", async () => {
+test("each rule matches its examples, and everyday commands pass", () => {
+  // Asks the guard's judgement directly, because a process for each example would take long.
+  const rulesTripped = (command: string) => {
+    const place = { home, folder: project };
+    const verdict = judge({ command, dialect: "sh", place }, board, undefined);
+    return verdict.decision === "allowed" ? [] : [verdict.rule, ...verdict.also];
+  };
   const cases = TRIPS.flatMap(([rule, ...commands]) =>
-    commands.map((command) => ({ rule, command })),
+    commands.map((command) => ({ rule, command, tripped: rulesTripped(command) })),
   );
-  const missed = await mapWithConcurrency(cases, 6, async ({ rule, command }) => {
-    const answer = await run(command);
-    return answer?.permissionDecisionReason.includes(rule) ? [] : [[rule, command, answer]];
-  });
-  expect(missed.flat()).toEqual([]);
+  expect(cases.filter(({ rule, tripped }) => !tripped.includes(rule))).toEqual([]);
   const inFile = new Set(["custom.invalid", "custom.timeout", "custom.check_failed"]);
   const tripped = new Set([...TRIPS.map(([rule]) => rule), ...inFile]);
   const governed = GUARD_RULES.filter(({ id }) => !id.startsWith("acp."));
   expect(governed.filter(({ id }) => !tripped.has(id))).toEqual([]);
 
-  const loud = await mapWithConcurrency(EVERYDAY, 6, async (command) => {
-    const answer = await run(command);
-    return answer ? [[command, answer.permissionDecisionReason]] : [];
-  });
-  expect(loud.flat()).toEqual([]);
+  const loud = EVERYDAY.map((command) => ({ command, tripped: rulesTripped(command) }));
+  expect(loud.filter(({ tripped }) => tripped.length > 0)).toEqual([]);
 });
 
 test("file tools are judged by where their file really lies", async () => {
@@ -241,24 +241,26 @@ test("the board's own rules apply, and an invalid or endless one leads to a ques
 });
 
 test("every error leads to an answer, and never to silent permission", async () => {
+  const unrecorded = "This isn't on the board's record: ";
+  // The guard waits for seconds until the record is free. Meanwhile, the others are tried.
+  const busyBoard = await makeBoard();
+  const holder = await startHolder(busyBoard);
+  const answerOfBusyBoard = run("git reset --hard", busyBoard);
+
   const command = railGuardCommand(builtProgram("corvane-hook"), board) ?? "";
   expect(await askHook(command, "no JSON", environment())).toMatchObject({
     permissionDecisionReason: expect.stringContaining("guard.error"),
   });
 
-  const holder = await startHolder(board);
-  const held = await run("git reset --hard");
-  expect(held?.permissionDecisionReason).toContain("This isn't on the board's record: ");
-  holder.stdin.end();
-  await once(holder, "close");
-
   await writeFile(settingsFile(), "{");
   expect(await run("ls")).toMatchObject({ permissionDecision: "ask" });
   expect(await run("rm -rf ~")).toMatchObject({ permissionDecision: "deny" });
   await writeFile(join(board, ".tavrin", "events.jsonl"), "{}\nbroken\n");
-  expect((await run("ls"))?.permissionDecisionReason).toContain(
-    "This isn't on the board's record: ",
-  );
+  expect((await run("ls"))?.permissionDecisionReason).toContain(unrecorded);
+
+  expect((await answerOfBusyBoard)?.permissionDecisionReason).toContain(unrecorded);
+  holder.stdin.end();
+  await once(holder, "close");
 });
 
 test("a session is told of the project's tools where the board has work, and nowhere else", async () => {

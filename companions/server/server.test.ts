@@ -7,20 +7,19 @@ import { createTaskPacket } from "../../main/board/packets/createTask.js";
 import { readProjectTruth } from "../../main/board/projectTruth.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
-import { callTools, connectTool } from "../testing/connectedTools.js";
+import { callTools, connectTool, serverEntry } from "../testing/connectedTools.js";
 
-/** A task of Claude's, and the tool server as Claude Code starts it. */
+/** A task of Claude's, and the tool server that Claude Code starts for it. */
 async function startWork(checks?: string[]) {
   const work = await makeReturnedWork(checks);
   const board = work.request.boardFolderPath;
-  const { home, server } = await connectTool(board);
   const [dispatch] = (await work.records()).filter(({ type }) => type === "dispatch");
-  const { call } = await callTools(server, home);
-  return { ...work, board, home, server, call, dispatch_id: String(dispatch?.id) };
+  const { call } = await callTools(serverEntry(board), work.folder);
+  return { ...work, board, call, dispatch_id: String(dispatch?.id) };
 }
 
 test("an agent reads its task and returns it, beside what git saw", async () => {
-  const { board, home, server, call, dispatch_id, copy, packet } = await startWork();
+  const { folder, board, call, dispatch_id, copy, packet } = await startWork();
   expect((await call("corvane_get_task")).text).toContain(`${dispatch_id}: ${TASK}`);
   const task = await call("corvane_get_task", { dispatch_id });
   expect(task.text).toContain(`Dispatch ID: ${dispatch_id}`);
@@ -42,19 +41,15 @@ test("an agent reads its task and returns it, beside what git saw", async () => 
   expect(await packet()).toContain("State: RETURNED");
 
   // Another tool may claim anything about this dispatch, so the operator decides.
-  const codex = await callTools({ ...server, args: ["--board", board, "--agent", "codex"] }, home);
+  const codex = await callTools(serverEntry(board, "codex"), folder);
   const foreign = await codex.call("corvane_submit_return", { ...work, verdict: "Mine." });
   expect(foreign.text).toContain("waits for the operator's decision");
-  const elsewhere = ["--board", await makeBoard(), "--agent", "claude"];
-  const stranger = await callTools({ ...server, args: elsewhere }, home);
+  const stranger = await callTools(serverEntry(await makeBoard()), folder);
   expect(await stranger.call("corvane_submit_return", work)).toMatchObject({
     refused: true,
     text: expect.stringContaining("Nothing was written. Print your TAVRIN_SIGNAL block instead."),
   });
-  const away = await callTools(
-    { ...server, args: ["--board", "/gone", "--agent", "claude"] },
-    home,
-  );
+  const away = await callTools(serverEntry("/gone"), folder);
   expect((await away.call("corvane_get_task")).text).toContain("/gone doesn't exist");
 });
 
@@ -94,6 +89,7 @@ test("an agent learns why its task was sent back, and can ask for a hold", async
 test("an agent proposes a task and says what is true of the project", async () => {
   const board = await makeBoard();
   const { home, server } = await connectTool(board);
+  expect(server).toMatchObject(serverEntry(board));
   const { call } = await callTools(server, home);
   // Meanwhile the console creates a task in its own process.
   const people = { owner: "claude", reviewer: "operator", governor: "operator" };

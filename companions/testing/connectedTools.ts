@@ -19,6 +19,11 @@ export async function connectTool(board: string): Promise<{ home: string; server
   return { home, server: settings.mcpServers.corvane };
 }
 
+/** The same entry without connecting a tool, which takes seconds. */
+export function serverEntry(board: string, agent = "claude"): ServerEntry {
+  return { command: builtProgram("tavrin-mcp"), args: ["--board", board, "--agent", agent] };
+}
+
 interface ServerEntry {
   command: string;
   args: string[];
