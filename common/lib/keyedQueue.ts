@@ -6,6 +6,8 @@ export interface KeyedQueue {
    */
   run<T>(key: string, task: () => Promise<T>): Promise<T>;
   isBusy(key: string): boolean;
+  /** Resolves when no task of any key is left. */
+  whenIdle(): Promise<void>;
 }
 
 export function createKeyedQueue(): KeyedQueue {
@@ -23,5 +25,8 @@ export function createKeyedQueue(): KeyedQueue {
       return result;
     },
     isBusy: (key) => tails.has(key),
+    async whenIdle() {
+      while (tails.size > 0) await Promise.all(tails.values());
+    },
   };
 }

@@ -72,6 +72,14 @@ export function isEventLogLocked(eventPath: string): boolean {
 }
 
 /**
+ * Called before the process ends. A lock file that stayed behind would block the board until the
+ * operator removes it.
+ */
+export function whenRecordsReleased(): Promise<void> {
+  return writers.whenIdle();
+}
+
+/**
  * The same key for a file or folder however it was reached, including through links. Letter case
  * matters.
  */

@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { revokeHeldBrowserSignIn } from "../account/confirmationHold.js";
 import { whenCredentialWritesSettled } from "../account/credentialLock.js";
 import type { Holdable } from "../platform/desktop.js";
+import { whenRecordsReleased } from "../record/appendLock.js";
 import { stopRunningChecks } from "../verify/checkRunner.js";
 import type { Shell } from "./shell.js";
 
@@ -15,6 +16,7 @@ const FINAL_FLUSH: readonly ((shell: Shell) => Promise<unknown>)[] = [
   ({ pageValues }) => pageValues.saved(),
   ({ windowState }) => windowState.saved(),
   () => stopRunningChecks(),
+  () => whenRecordsReleased(),
   ({ account }) => whenCredentialWritesSettled(account),
   ({ account }) => revokeHeldBrowserSignIn(account),
 ];

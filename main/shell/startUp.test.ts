@@ -1,9 +1,14 @@
+import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { REQUESTS } from "../../common/bridge.js";
+import { pause } from "../platform/heldFiles.js";
 import { createFakeDesktop, type FakeDesktop } from "../platform/testing/fakeDesktop.js";
+import { lockPathOf, withEventLogLock } from "../record/appendLock.js";
+import { eventPathOf } from "../record/headRecords.js";
+import { makeBoard } from "../record/testing/boards.js";
 import { createRunRecord, type RunEventSink } from "../runs/runRecords.js";
 import type { Launch } from "./launch.js";
 import type { LiveRun } from "./quitSequence.js";
@@ -208,6 +213,20 @@ describe("closing the last window", () => {
     desktop.emit("activated", undefined);
     await vi.waitFor(() => expect(desktop.windows.all()).toHaveLength(1));
   });
+});
+
+test("quitting waits for a change of a record, whose lock would otherwise stay behind", async () => {
+  const eventPath = eventPathOf(await makeBoard());
+  await start();
+  await new Promise<void>((isLocked) => {
+    void withEventLogLock(eventPath, () => {
+      isLocked();
+      return pause(200);
+    });
+  });
+  desktop.life.quit();
+  await vi.waitFor(() => expect(desktop.quits).toBe(1));
+  expect(existsSync(lockPathOf(eventPath))).toBe(false);
 });
 
 test("two quick quits share one question, and its answer quits once", async () => {
