@@ -23,7 +23,7 @@ test("what a clone without all files lacks for a merge is fetched as the refusal
   clone.git("checkout", "--quiet", "main");
   const commit = clone.git("rev-parse", "main");
   clone.git("checkout", "--quiet", "release");
-  const plan = () => planMerge({ repository: clone.top, commit }, { commit: null, checkout: null });
+  const plan = () => planMerge({ repository: clone.top, commit }, null);
   const { message } = await plan().then(Object, (error: Error) => error);
   const [, command = ""] = /“git (.+)”/.exec(message) ?? [];
   clone.git(...command.split(" "));
@@ -39,6 +39,6 @@ test("a repository that lies where another keeps its copies is the operator's al
   fork.commit({ b: "b" });
   const commit = fork.git("rev-parse", "HEAD");
   fork.git("checkout", "--quiet", "main");
-  const plan = await planMerge({ repository: fork.top, commit }, { commit: null, checkout: null });
+  const plan = await planMerge({ repository: fork.top, commit }, null);
   expect(plan).toMatchObject({ into: "main", obstacle: null, changes: [{ paths: ["b"] }] });
 });

@@ -6,8 +6,9 @@ import { headCommit } from "../repository/git/headCommit.js";
 import { objectIds } from "../repository/git/objectIds.js";
 import { askGit, type GitOptions } from "../repository/git/runner.js";
 import { hasTrackedChanges } from "./copyContent.js";
-import { type CommitView, type LaneOrigin, withCommitView } from "./copyView.js";
-import { filesWritten, putBack, uncommittedInTheWay, type WrittenFiles } from "./mergedFiles.js";
+import { type CommitView, withCommitView } from "./copyView.js";
+import type { CheckoutSettings } from "./dispatchPin.js";
+import { putBack, uncommittedInTheWay, type WrittenFiles, writtenFiles } from "./mergedFiles.js";
 import { type MergePreview, previewMerge } from "./mergePreview.js";
 
 /** A merge into the branch that the operator has checked out. */
@@ -31,8 +32,10 @@ export interface MergePlan extends MergePreview {
 /** What a merge would change, and whether git can do it. Changes no file. */
 export async function planMerge(
   { repository, commit }: Omit<LaneMerge, "into">,
-  origin: LaneOrigin,
+  checkout: CheckoutSettings | null,
 ): Promise<MergePlan> {
+  // Git merges by what the branch contains, whoever committed it, so the lane's start is left out.
+  const origin = { commit: null, checkout };
   const own = { folder: repository, commit, origin, isOperators: true } as const;
   return await withCommitView(own, async (view) => {
     const preview = await previewMerge(view);
@@ -41,7 +44,7 @@ export async function planMerge(
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
       return { ...preview, isMerged: false, obstacle, written: { added: [], changed: [] } };
     }
-    const written = await filesWritten(view, onto, preview.after);
+    const written = writtenFiles(preview.changes);
     const obstacle =
       shared === null
         ? `the lane and ${into} have no commit in common, and git merges no such branches`
@@ -63,11 +66,14 @@ async function obstacleTo(
   if (onto === null || conflicts.length > 0) return null;
   const notCommitted = (name: string) =>
     `${name} isn't committed, and the merge would overwrite it — move it away or commit it first`;
-  // Otherwise a file whose time changed would count as edited.
-  await askGit(repository, ["update-index", "-q", "--refresh"]);
   const variables = { GIT_ALTERNATE_OBJECT_DIRECTORIES: path.join(view.own, "objects") };
   const trial = ["read-tree", "--dry-run", "-m", "-u", onto, after];
-  const answer = await askGit(repository, trial, { variables });
+  let answer = await askGit(repository, trial, { variables });
+  if (!answer.ok) {
+    // A file whose time changed counts as edited until git has read it again.
+    await askGit(repository, ["update-index", "-q", "--refresh"]);
+    answer = await askGit(repository, trial, { variables });
+  }
   if (answer.ok) {
     const ignored = await uncommittedInTheWay(repository, written.added);
     return ignored === undefined ? null : notCommitted(ignored);

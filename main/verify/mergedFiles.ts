@@ -1,9 +1,8 @@
 import type { Stats } from "node:fs";
 import { lstat, unlink } from "node:fs/promises";
 import path from "node:path";
-import { nameStatusEntries, namesIn } from "../repository/git/lists.js";
+import { type NameStatusEntry, namesIn } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
-import { type CommitView, gitAt } from "./copyView.js";
 
 /** The names of the files that a merge writes in the operator's folder. */
 export interface WrittenFiles {
@@ -13,15 +12,12 @@ export interface WrittenFiles {
   changed: string[];
 }
 
-export async function filesWritten(
-  view: CommitView,
-  onto: string,
-  after: string,
-): Promise<WrittenFiles> {
-  const list = ["diff", "--name-status", "-z", "--no-renames", onto, after];
+export function writtenFiles(changes: readonly NameStatusEntry[]): WrittenFiles {
   const written: WrittenFiles = { added: [], changed: [] };
-  for (const { code, paths } of nameStatusEntries(await gitAt(view, view.top)(list))) {
-    written[code === "A" ? "added" : "changed"].push(...paths);
+  for (const { code, paths } of changes) {
+    const [name, newName] = paths;
+    written[code === "A" ? "added" : "changed"].push(name);
+    if (newName !== undefined) written.added.push(newName);
   }
   return written;
 }

@@ -88,13 +88,12 @@ export async function scanSource({
 }
 
 async function folderResult(kind: string, root: string): Promise<SourceScanResult> {
-  const [present, packageJson, packageManager, git] = await Promise.all([
+  const [present, { packageJson, packageManager, scripts }, git] = await Promise.all([
     existingOf(root, IMPORTANT_FILES),
-    readPackageJson(root),
-    detectPackageManager(root),
+    readPackage(root),
     readGit(root),
   ]);
-  const { name, version, scripts } = packageJson;
+  const { name, version } = packageJson;
   const result: SourceScanResult = {
     ok: true,
     status: "ready",
@@ -105,12 +104,28 @@ async function folderResult(kind: string, root: string): Promise<SourceScanResul
     packageVersion: typeof version === "string" ? version : null,
     packageManager,
     frameworks: inferFrameworks(present, packageJson),
-    scripts: isJsonObject(scripts) ? scripts : {},
+    scripts,
     importantFiles: markers(present),
     git,
     nextChecks: [],
   };
   return { ...result, nextChecks: buildNextChecks(result) };
+}
+
+/** What a folder's package file and lock file say. */
+export interface SourcePackage {
+  packageJson: JsonObject;
+  packageManager: PackageManager;
+  scripts: JsonObject;
+}
+
+export async function readPackage(root: string): Promise<SourcePackage> {
+  const [packageJson, packageManager] = await Promise.all([
+    readPackageJson(root),
+    detectPackageManager(root),
+  ]);
+  const { scripts } = packageJson;
+  return { packageJson, packageManager, scripts: isJsonObject(scripts) ? scripts : {} };
 }
 
 async function existingOf<Name extends string>(

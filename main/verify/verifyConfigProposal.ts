@@ -1,6 +1,5 @@
 import { lstat, mkdir, realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import type { SourceScanResult } from "../../common/verify/sourceScan.js";
 import type {
   ProposedCheck,
   ProposedConfigWritten,
@@ -15,7 +14,7 @@ import { saysNoRepository } from "../repository/git/answers.js";
 import { topFolder } from "../repository/git/topFolder.js";
 import { examFilePath } from "./examFiles.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
-import { scanSource } from "./sourceScanner.js";
+import { readPackage, type SourcePackage } from "./sourceScanner.js";
 import { BRIEF_GIT, readVerifyCommitStatus } from "./verifyCommitStatus.js";
 import { VERIFY_CONFIG_SCHEMA_VERSION } from "./verifyConfig.js";
 
@@ -32,8 +31,8 @@ export async function proposeVerifyConfig(
   const status = await stat(folder).catch(() => null);
   if (!status?.isDirectory()) throw new Error(`there is no folder at ${folder}.`);
   const root = await resolveChecksRoot(folder);
-  const [scan, project, existingPresent, commit] = await Promise.all([
-    scanSource({ kind: "repo", target: root }),
+  const [sourcePackage, project, existingPresent, commit] = await Promise.all([
+    readPackage(root),
     detectProjectMarkers(root),
     verifyConfigExists(root),
     readVerifyCommitStatus(root),
@@ -49,7 +48,7 @@ export async function proposeVerifyConfig(
     notes.push("python_named_for_platform");
   }
   if (project.rust && !project.cargoLock) notes.push("cargo_writes_lock");
-  const checks = [...checksOfScripts(scan), ...checksOfProject(project, python)];
+  const checks = [...checksOfScripts(sourcePackage), ...checksOfProject(project, python)];
   const config = { version: VERIFY_CONFIG_SCHEMA_VERSION, checks };
   return { root, config, existingPresent, commit, notes };
 }
@@ -85,7 +84,7 @@ const VERIFY_SCRIPT_SPECS: readonly { aliases: readonly string[]; timeout_s: num
   { aliases: ["build"], timeout_s: 600 },
 ];
 
-function checksOfScripts({ scripts, packageManager }: SourceScanResult): ProposedCheck[] {
+function checksOfScripts({ scripts, packageManager }: SourcePackage): ProposedCheck[] {
   const runner = packageManager === "unknown" ? "npm" : packageManager;
   const isWritten = (alias: string) => {
     const script = Object.hasOwn(scripts, alias) ? scripts[alias] : undefined;

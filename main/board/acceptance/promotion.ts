@@ -104,7 +104,7 @@ async function promoteLocked(
   }
   const baseBranch = await readyBaseBranch(repository, laneBranch);
   const merge = { repository, into: baseBranch, commit: laneHead };
-  const plan = await planMerge(merge, { commit: null, checkout });
+  const plan = await planMerge(merge, checkout);
   const gateReason = gate.green ? reasonAgainstOtherMerge(gate.verifiedMerge, plan) : gate.reason;
   const gateGreen = gateReason === undefined;
   const outcome = { baseBranch, laneBranch, laneHead, gateGreen };

@@ -1,6 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { devNull, tmpdir } from "node:os";
 import path from "node:path";
 
 /** A folder for a test, with its own git settings that are independent of the machine's. */
@@ -27,14 +35,14 @@ export interface TestRepository {
   top: string;
   /** Runs git and returns its trimmed output. */
   git(...gitArguments: string[]): string;
-  write(files: Record<string, string>): void;
+  write(files: Record<string, string | Buffer>): void;
   commit(files: Record<string, string>): void;
 }
 
 export function repositoryAt(top: string): TestRepository {
   const git = (...gitArguments: string[]) =>
     execFileSync("git", ["-C", top, ...gitArguments], { encoding: "utf8", stdio: "pipe" }).trim();
-  const write = (files: Record<string, string>) => {
+  const write = (files: Record<string, string | Buffer>) => {
     for (const [name, content] of Object.entries(files)) {
       const file = path.join(top, name);
       mkdirSync(path.dirname(file), { recursive: true });
@@ -49,6 +57,12 @@ export function repositoryAt(top: string): TestRepository {
   return { top, git, write, commit };
 }
 
+/**
+ * All files of the repositories that were made before, including git's own. Writing them again is
+ * much quicker than starting git.
+ */
+const madeBefore = new Map<string, Record<string, Buffer>>();
+
 /** Creates a repository with one commit. */
 export function makeTestRepository(
   top: string,
@@ -56,7 +70,25 @@ export function makeTestRepository(
 ): TestRepository {
   mkdirSync(top, { recursive: true });
   const repository = repositoryAt(top);
+  const settings = readFileSync(process.env.GIT_CONFIG_GLOBAL ?? devNull, "utf8");
+  const key = readdirSync(top).length === 0 ? JSON.stringify([files, settings]) : "";
+  const known = madeBefore.get(key);
+  if (known) {
+    repository.write(known);
+    // Git notes when each file last changed.
+    repository.git("update-index", "--refresh");
+    return repository;
+  }
   repository.git("init", "--quiet");
   repository.commit(files);
+  if (key !== "") madeBefore.set(key, filesIn(top));
   return repository;
+}
+
+function filesIn(top: string): Record<string, Buffer> {
+  const entries = readdirSync(top, { recursive: true, withFileTypes: true });
+  const names = entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => path.relative(top, path.join(entry.parentPath, entry.name)));
+  return Object.fromEntries(names.map((name) => [name, readFileSync(path.join(top, name))]));
 }
