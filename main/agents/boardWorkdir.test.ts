@@ -112,6 +112,14 @@ it.each<[string, Place, string | null]>([
     "git gave no answer for your board folder or a folder above it",
   ],
   [
+    "a repository with a line feed in its path",
+    async (root) => {
+      await makeRepository(join(root, "work\n"));
+      return join(root, "work\n");
+    },
+    "Details: git's answer was not a single absolute path",
+  ],
+  [
     "a repository that git can't read",
     async (root) => {
       await mkdir(join(root, "work"));

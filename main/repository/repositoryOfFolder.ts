@@ -2,10 +2,9 @@ import { statSync } from "node:fs";
 import path from "node:path";
 import { nearestExistingFolder, sameFolder } from "../platform/folderOverlap.js";
 import { readRegularTextSync } from "../platform/regularFiles.js";
-import type { GitAnswer, GitFailure } from "./git/answers.js";
-import { sharedGitFolder } from "./git/gitFolder.js";
+import type { GitFailure } from "./git/answers.js";
+import { sharedGitFolder, topAndSharedGitFolder } from "./git/gitFolder.js";
 import { askGit } from "./git/runner.js";
-import { topFolder } from "./git/topFolder.js";
 import { listWorktrees } from "./git/worktrees.js";
 
 /** The repository to which a folder belongs, according to git. */
@@ -48,27 +47,28 @@ const UNCHECKED_REASONS = {
   workingTreesUnreadable: "git's list of that repository's working trees could not be read",
 } as const;
 
-/** Runs a separate command for each question, so that one answer can't be mistaken for another. */
 export async function repositoryOfFolder(folder: string): Promise<RepositoryAnswer> {
   const from = nearestExistingFolder(folder);
-  const storage = await gitStorageOf(from);
-  if (storage.kind !== "path") return storage;
-  const top = pathOf(await topFolder(from, STRICTLY));
-  if (top.kind !== "path") return top;
+  const folders = await topAndSharedGitFolder(from, STRICTLY);
+  if (!folders.ok) return saysNone(folders) ? { kind: "none" } : unanswered(reasonOf(folders));
+  // With another number of lines, one answer could be mistaken for the other.
+  if (folders.value.length !== 2) return unanswered(UNCHECKED_REASONS.notOnePath);
+  const [top, storage] = folders.value.map(pathIn);
+  if (!top || !storage) return unanswered(UNCHECKED_REASONS.notOnePath);
 
   const listed = await listWorktrees(from, STRICTLY);
   if (!listed.ok) return unanswered(reasonOf(listed));
   const trees = parseWorkingTrees(listed.value);
   if (!trees) return unanswered(UNCHECKED_REASONS.workingTreesUnreadable);
 
-  const configured = await configuredWorkingTree(storage.path);
+  const configured = await configuredWorkingTree(storage);
   if (configured.kind === "unanswered") return configured;
   const workingTrees = trees.map((tree) => tree.path);
   if (configured.kind === "path") workingTrees.push(configured.path);
-  else if (!trees[0]?.bare && !gitDirIs(trees[0]?.path ?? "", storage.path)) {
+  else if (!trees[0]?.bare && !gitDirIs(trees[0]?.path ?? "", storage)) {
     return unanswered(UNCHECKED_REASONS.mainWorkingTreeUnknown);
   }
-  return { kind: "repository", topLevel: top.path, storage: storage.path, workingTrees };
+  return { kind: "repository", topLevel: top, storage, workingTrees };
 }
 
 type PathAnswer = { kind: "path"; path: string } | Unanswered;
@@ -76,8 +76,13 @@ type PathAnswer = { kind: "path"; path: string } | Unanswered;
 /** The common git folder of the repository that contains the folder. */
 export async function gitStorageOf(folder: string): Promise<PathAnswer | { kind: "none" }> {
   const answer = await sharedGitFolder(folder, STRICTLY);
-  const isNone = !answer.ok && answer.code === 128 && answer.said === NO_REPOSITORY_DIAGNOSTIC;
-  return isNone ? { kind: "none" } : pathOf(answer);
+  if (!answer.ok) return saysNone(answer) ? { kind: "none" } : unanswered(reasonOf(answer));
+  const found = pathIn(answer.value);
+  return found ? { kind: "path", path: found } : unanswered(UNCHECKED_REASONS.notOnePath);
+}
+
+function saysNone({ code, said }: GitFailure): boolean {
+  return code === 128 && said === NO_REPOSITORY_DIAGNOSTIC;
 }
 
 function reasonOf({ missing, timedOut, said, detail }: GitFailure): string {
@@ -87,11 +92,8 @@ function reasonOf({ missing, timedOut, said, detail }: GitFailure): string {
   return (said.split("\n")[0]?.trim() || detail).slice(0, 300);
 }
 
-function pathOf(answer: GitAnswer): PathAnswer {
-  if (!answer.ok) return unanswered(reasonOf(answer));
-  const { value } = answer;
-  const printed = absolutePath(process.platform === "win32" ? value.replace(/\r$/, "") : value);
-  return printed ? { kind: "path", path: printed } : unanswered(UNCHECKED_REASONS.notOnePath);
+function pathIn(line: string): string | undefined {
+  return absolutePath(process.platform === "win32" ? line.replace(/\r$/, "") : line);
 }
 
 /**

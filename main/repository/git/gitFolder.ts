@@ -8,6 +8,19 @@ export async function sharedGitFolder(folder: string, options?: GitOptions): Pro
   return readAs(await askGit(folder, question, options), printedPath);
 }
 
+/**
+ * The top folder of the work tree that contains a folder, and the git folder that all work trees
+ * share. These are the only two lines, unless a path contains a line feed.
+ */
+export async function topAndSharedGitFolder(
+  folder: string,
+  options?: GitOptions,
+): Promise<GitAnswer<string[]>> {
+  const shared = ["--path-format=absolute", "--git-common-dir"];
+  const answer = await askGit(folder, ["rev-parse", "--show-toplevel", ...shared], options);
+  return readAs(answer, (text) => text.replace(/\n$/, "").split("\n"));
+}
+
 /** Whether a folder lies inside a `.git` folder. Fails outside of any repository. */
 export async function isInGitFolder(
   folder: string,
