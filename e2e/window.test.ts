@@ -94,12 +94,16 @@ test("keeps other pages and invalid requests away from the main process, and ret
   for (const address of ["about:blank", "blob:"]) {
     const refusals = () => app.output().split("ipc: dropped 'board:watchFolder'").length;
     const before = refusals();
-    await app.page.evaluate((to) => {
-      const target = to === "blob:" ? URL.createObjectURL(new Blob(["<p>Hello"])) : to;
-      // Delayed, because the page could otherwise be gone before this call returns.
-      setTimeout(() => location.assign(target));
-    }, address);
-    await waitFor("the refusal", () => refusals() > before || undefined);
+    // The application may return before the other page has sent anything, so this is repeated.
+    await waitFor("the refusal", async () => {
+      await app.page.evaluate((to) => {
+        const target = to === "blob:" ? URL.createObjectURL(new Blob(["<p>Hello"])) : to;
+        // Delayed, because the page could otherwise be gone before this call returns.
+        setTimeout(() => location.assign(target));
+      }, address);
+      const isRefused = () => refusals() > before || undefined;
+      return waitFor("the refusal", isRefused, 3000).catch(() => undefined);
+    });
     await waitFor("the application's page", () => app.ask("launchFacts").catch(() => undefined));
   }
   await foreignCall.dispose();
