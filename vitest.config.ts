@@ -37,7 +37,7 @@ export default defineConfig({
           ...shared,
           name: "journeys",
           include: ["{e2e,companions}/**/*.test.ts"],
-          globalSetup: ["e2e/buildOnce.ts", "tools/testPrograms.ts"],
+          globalSetup: ["e2e/buildOnce.ts", "e2e/machineFolder.ts", "tools/testPrograms.ts"],
           testTimeout: 300_000,
           hookTimeout: 120_000,
         },

@@ -1,10 +1,16 @@
 import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { makeProgram, makeStandIn } from "../main/agents/testing/standIn.js";
 import { startHolder } from "../main/record/testing/secondWriter.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
+import {
+  type Machine,
+  openMachine,
+  openOnBoard,
+  type RunningApp,
+  sharedMachine,
+} from "./machine.js";
 import { createTask } from "./workshop.js";
 
 let machine: Machine;
@@ -20,11 +26,8 @@ async function openBareMachine(): Promise<Machine> {
   return bare;
 }
 
-beforeAll(async () => {
-  machine = await openBareMachine();
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
   board = await mkdtemp(join(machine.home, "board-"));
 });
 

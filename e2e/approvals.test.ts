@@ -1,20 +1,17 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { appendBoardEventLine } from "../main/record/appendEvent.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
+import { type Machine, openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let app: RunningApp;
 
-beforeAll(async () => {
-  machine = await openMachine();
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
   ({ board } = await openWorkshop(["true"], {}, machine));
   app = await machine.running();
   await createTask(app, board, "claude");

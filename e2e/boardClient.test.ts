@@ -2,15 +2,15 @@ import { existsSync } from "node:fs";
 import { chmod, mkdtemp, readFile, rename, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { startHolder } from "../main/record/testing/secondWriter.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import {
   clickToClose,
   type Machine,
-  openMachine,
   openOnBoard,
   type RunningApp,
+  sharedMachine,
   waitFor,
 } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
@@ -19,13 +19,9 @@ let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeAll(async () => {
-  machine = await openMachine();
-  await machine.installProgram("codex", "echo codex 1.0");
-  machine.environment.OPENAI_API_KEY = "sk-test";
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
+  await machine.installProgram("codex", "echo codex 1.0");
   ({ board, repository } = await openWorkshop(["true"], {}, machine));
 });
 

@@ -1,14 +1,14 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
-import type { Machine, RunningApp } from "./machine.js";
+import { beforeEach, expect, test } from "vitest";
+import { type Machine, type RunningApp, sharedMachine } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 
 beforeEach(async () => {
-  ({ machine, board } = await openWorkshop(["true"]));
+  machine = await sharedMachine();
+  ({ board } = await openWorkshop(["true"], {}, machine));
 });
-afterEach(() => machine.close());
 
 const NEVER = JSON.stringify({
   version: 1,
@@ -32,7 +32,7 @@ async function store(app: RunningApp, text: string | null): Promise<void> {
 }
 
 test("applies a rule in the main process until the operator removes it", async () => {
-  let app = await machine.start();
+  let app = await machine.running();
   const target = await createTask(app, board, "claude");
   const dispatch = () =>
     app.ask("dispatchPacket", { ...target, agent: "claude" }).then(
@@ -43,11 +43,10 @@ test("applies a rule in the main process until the operator removes it", async (
   expect(await dispatch()).toBe("Held by your boundary (main process)");
   await app.quit();
 
-  app = await machine.start();
+  app = await machine.running();
   expect(await dispatch()).toBe("Held by your boundary (main process)");
   await store(app, '{"version":2}');
   expect(await dispatch()).toBe("Held by your boundary (main process)");
   await store(app, null);
   expect(await dispatch()).toBe("dispatched");
-  await app.quit();
 });

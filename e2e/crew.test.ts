@@ -1,23 +1,18 @@
 import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
-import { createTask, openListWorkshop, prepareRuns } from "./workshop.js";
+import { type Machine, openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
+import { createTask, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeAll(async () => {
-  machine = await openMachine();
-  await prepareRuns(machine);
-  machine.environment.ANTHROPIC_API_KEY = "none";
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
   ({ board, repository } = await openListWorkshop(machine));
 });
 

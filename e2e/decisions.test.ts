@@ -1,16 +1,13 @@
 import { appendFile, readFile } from "node:fs/promises";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { beforeEach, expect, test } from "vitest";
+import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
 import { createTask, enterNotes, openWorkshop, type Workshop } from "./workshop.js";
 
 let machine: Machine;
 let workshop: Workshop;
 
-beforeAll(async () => {
-  machine = await openMachine();
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
   workshop = await openWorkshop(["true"], {}, machine);
 });
 

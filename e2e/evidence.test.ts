@@ -1,16 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { mkdir, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { mkdir, mkdtemp, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { playLedger } from "../main/authority/testing/ledgerService.js";
 import { makeSealedPack } from "../main/authority/testing/sealedPack.js";
 import { findInFiles, signIn, useService } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
-import type { Machine, RunningApp } from "./machine.js";
+import { type RunningApp, sharedMachine } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
-
-let machine: Machine;
-afterEach(() => machine.close());
 
 const AT = "2026-05-01T10:00:00.000Z";
 const SECRETS = ["correct-horse", `AKIA${"A1".repeat(8)}`];
@@ -54,10 +51,9 @@ const exported = (app: RunningApp, boardFolderPath: string) =>
   });
 
 test("exports the history of a project as a file that others can verify", async () => {
-  const workshop = await openWorkshop(["true"]);
-  const { board } = workshop;
-  machine = workshop.machine;
-  const app = await machine.start();
+  const machine = await sharedMachine();
+  const { board } = await openWorkshop(["true"], {}, machine);
+  const app = await machine.running();
   const { taskId } = await createTask(app, board, "claude");
   await sayTwoThings(app, board);
 
@@ -80,8 +76,9 @@ test("exports the history of a project as a file that others can verify", async 
   });
 
   const packs = await Promise.all([exported(app, board), exported(app, board)]);
-  const downloads = join(machine.home, "Downloads");
-  expect(await readdir(downloads)).toHaveLength(2);
+  const files = packs.map((pack) => (pack.ok ? pack.path : ""));
+  expect(new Set(files).size).toBe(2);
+  expect(files.map(dirname)).toEqual(Array(2).fill(join(machine.home, "Downloads")));
   for (const pack of packs) {
     expect(pack).toMatchObject({ ok: true, eventCount: 3, authorityEventCount: 1 });
     const folder = await mkdtemp(join(machine.home, "unpacked-"));
@@ -103,9 +100,8 @@ test("exports the history of a project as a file that others can verify", async 
 });
 
 test("exports a project recorded by the hosted service with the service's signature", async () => {
-  const workshop = await openWorkshop(["true"]);
-  const { board } = workshop;
-  machine = workshop.machine;
+  const { machine, board } = await openWorkshop(["true"]);
+  onTestFinished(machine.close);
   const service = await useService(machine);
   const ledger = playLedger(service);
   const sealed = await makeSealedPack();

@@ -2,8 +2,14 @@ import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { makeTestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine, pickRepository, type RunningApp } from "./machine.js";
-import { prepareRuns, printReturn } from "./workshop.js";
+import {
+  type Machine,
+  openMachine,
+  pickRepository,
+  prepareRuns,
+  type RunningApp,
+} from "./machine.js";
+import { printReturn } from "./workshop.js";
 
 let machine: Machine;
 let board: string;

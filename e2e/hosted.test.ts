@@ -1,23 +1,20 @@
 import { createHmac } from "node:crypto";
-import { mkdir, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { AccountService } from "../main/account/testing/accountService.js";
 import { playHosted } from "../main/hosted/testing/hostedService.js";
 import { playRoadmaps } from "../main/hosted/testing/roadmapService.js";
 import { serveLocally } from "../main/platform/testing/localServer.js";
 import { repositoryAt } from "../main/repository/testing/testRepository.js";
-import { confirmSignIn, findInFiles, signIn, useService } from "./hostedService.js";
+import { findInFiles, signIn, useService } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
+import type { RunningApp } from "./machine.js";
 import { dispatchToCodex, openWorkshop } from "./workshop.js";
 
 const PROVIDER_KEY = "the-operators-own-provider-key";
 const SIGNING_SECRET = "the-receivers-signing-secret";
 const COMMITTED_KEY = `sk-ant-${"a1".repeat(20)}`;
-
-let machine: Machine;
-afterEach(() => machine.close());
 
 /** A server that accepts only signed requests. */
 async function openReceiver() {
@@ -83,9 +80,8 @@ async function askModels(app: RunningApp, board: string) {
 }
 
 test("sends one call for each request to a service, with only the necessary data", async () => {
-  const workshop = await openWorkshop(["true"]);
-  const { board, repository } = workshop;
-  machine = workshop.machine;
+  const { machine, board, repository } = await openWorkshop(["true"]);
+  onTestFinished(machine.close);
   const service = await useService(machine);
   const hosted = playHosted(service);
   playRoadmaps(hosted);
@@ -164,27 +160,4 @@ test("sends one call for each request to a service, with only the necessary data
   expect(await findInFiles(board, secrets)).toEqual([]);
   const shown = app.output() + JSON.stringify([reconciled, answers, refused]);
   expect(secrets.filter((secret) => shown.includes(secret))).toEqual([]);
-});
-
-test("shows the balance as soon as the operator has signed in", async () => {
-  machine = await openMachine();
-  const service = await useService(machine);
-  service.credits = () => ({
-    provisioned: true,
-    is_metered: true,
-    lifetime_added_usd: 20,
-    available_usd: 12.5,
-  });
-  await openKeyring(machine);
-  const app = await machine.start();
-  const board = join(machine.home, "board");
-  await mkdir(board);
-  await openOnBoard(app, board);
-  const { page } = app;
-  await page.getByRole("button", { name: "Settings" }).click();
-  await page.getByRole("button", { name: "Continue in browser" }).click();
-  await page.getByText("Finish in your browser").waitFor();
-  await confirmSignIn(machine, service);
-  await page.locator(".rail .run-mode", { hasText: "$12.50" }).waitFor();
-  await page.getByText("Available credits").waitFor();
 });

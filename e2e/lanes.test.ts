@@ -1,9 +1,9 @@
 import { appendFile, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
@@ -15,14 +15,11 @@ let filePath: string;
 
 const TASK = "TASK-0001";
 
-beforeAll(async () => {
-  machine = await openMachine();
-});
-afterAll(() => machine.close());
 /**
  * A board with one task, which Claude has returned from its copy. It is opened on the Board page.
  */
 beforeEach(async () => {
+  machine = await sharedMachine();
   ({ board, repository } = await openWorkshop(["test", "-e", "done.txt"], {}, machine));
   app = await machine.running();
   page = app.page;

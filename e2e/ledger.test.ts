@@ -1,19 +1,16 @@
 import { appendFile, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeAll(async () => {
-  machine = await openMachine();
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
   ({ board, repository } = await openWorkshop(["true"], {}, machine));
 });
 

@@ -2,7 +2,8 @@ import { mkdir, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
-import { endProcess, type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
+import { endProcess } from "./machineFolder.js";
 import { createTask, enterNotes } from "./workshop.js";
 
 let machine: Machine;

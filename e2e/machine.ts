@@ -14,15 +14,15 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { delimiter, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
-import { inject, onTestFailed, onTestFinished } from "vitest";
+import { afterAll, inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { findProgram } from "../main/platform/findProgram.js";
 import { allProcessors, ownProcessor } from "../tools/ownProcessor.js";
+import { endProcess, findProcesses } from "./machineFolder.js";
 
 export interface Machine {
   home: string;
@@ -70,6 +70,7 @@ export interface RunningApp extends StartedProgram {
 
 /** The limit for each step. Only a failure or a busy computer takes that long. */
 const PATIENCE_MS = 60_000;
+const BROWSER = "chromium";
 /**
  * Debian's `chromium` is a script that starts twenty programs to find its settings, at each start
  * and for each window.
@@ -79,8 +80,8 @@ const DEBIANS_BROWSER = "/usr/lib/chromium/chromium";
 const WINDOW = { width: 1400, height: 900 };
 
 export async function openMachine(): Promise<Machine> {
-  const home = await mkdtemp(join(tmpdir(), "ostrand-journey-"));
-  const screen = await openScreen();
+  const home = await mkdtemp(join(inject("machineFolder"), "home-"));
+  const screen = await openScreen({ HOME: home });
   const environment: NodeJS.ProcessEnv = {
     PATH: `${join(home, "bin")}${delimiter}${process.env.PATH}`,
     LANG: "C.UTF-8",
@@ -92,7 +93,7 @@ export async function openMachine(): Promise<Machine> {
   const main = resolve(inject("applicationFolder"), "main", "main.js");
   const browser = existsSync(DEBIANS_BROWSER) ? DEBIANS_BROWSER : findBrowser();
   const taskset = findProgram("taskset") ?? "";
-  await installProgram("chromium", `exec ${taskset} -c ${ownProcessor} ${browser} "$@"`);
+  await installProgram(BROWSER, `exec ${taskset} -c ${ownProcessor} ${browser} "$@"`);
   let current: RunningApp | undefined;
   /** Whether the page's stored values come from an earlier test. */
   let isLeftOver = false;
@@ -124,13 +125,11 @@ export async function openMachine(): Promise<Machine> {
   }
 
   async function processes(): Promise<string[]> {
-    const own = [process.pid, windowManager.pid].map(String);
-    const all = await readdir("/proc");
-    const commands = all
-      .filter((pid) => /^\d+$/.test(pid) && !own.includes(pid))
+    const own = [screen.process.pid, windowManager.pid];
+    const pids = await findProcesses((other) => other === home);
+    const commands = pids
+      .filter((pid) => !own.includes(pid))
       .map(async (pid) => {
-        const variables = await readFile(`/proc/${pid}/environ`, "utf8").catch(() => "");
-        if (!variables.split("\0").includes(`HOME=${home}`)) return "";
         const command = await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
         return command && `${pid} ${command.split("\0").join(" ").slice(0, 200)}`;
       });
@@ -182,6 +181,47 @@ export async function openMachine(): Promise<Machine> {
       await rm(home, { recursive: true, force: true, maxRetries: 5 });
     },
   };
+}
+
+/** Each test file loads this module anew. */
+let shared: Machine | undefined;
+afterAll(() => shared?.close());
+
+/**
+ * The machine that the tests of a file share. Claude and Codex are signed in, and no agent program
+ * is installed. Its application keeps running, so each test calls this, asks for `running()` and
+ * opens a board of its own. After a failed test, the next one gets a new machine.
+ */
+export async function sharedMachine(): Promise<Machine> {
+  if (!shared) {
+    shared = await openMachine();
+    await prepareRuns(shared);
+    shared.environment.ANTHROPIC_API_KEY = "none";
+  }
+  const machine = shared;
+  onTestFailed(async () => {
+    shared = undefined;
+    await machine.close();
+  });
+  const programs = join(machine.home, "bin");
+  for (const name of await readdir(programs)) {
+    if (name !== BROWSER) await rm(join(programs, name));
+  }
+  return machine;
+}
+
+/**
+ * Prepares the machine for scripts that replace agent programs. The files of their runs are kept
+ * inside its home folder.
+ */
+export async function prepareRuns(machine: Machine): Promise<void> {
+  const temp = join(machine.home, "temp");
+  await mkdir(temp);
+  Object.assign(machine.environment, {
+    TMPDIR: temp,
+    // Makes the replacement for Codex count as signed in.
+    OPENAI_API_KEY: "none",
+  });
 }
 
 async function attach(program: StartedProgram, portFile: string): Promise<RunningApp> {
@@ -339,18 +379,13 @@ export async function waitFor<T>(
   }
 }
 
-export async function openScreen(): Promise<{ display: string; process: ChildProcess }> {
+export async function openScreen(
+  environment: NodeJS.ProcessEnv = {},
+): Promise<{ display: string; process: ChildProcess }> {
   const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24"], {
+    env: { ...process.env, ...environment },
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
   const [number] = await once(server.stdio[3] ?? server, "data");
   return { display: `:${String(number).trim()}`, process: server };
-}
-
-export function endProcess(pid: number): void {
-  try {
-    process.kill(pid, "SIGKILL");
-  } catch {
-    // The process has already ended.
-  }
 }

@@ -1,35 +1,26 @@
+import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import {
   choose,
   clickToClose,
   type Machine,
-  openMachine,
   openOnBoard,
   type RunningApp,
+  sharedMachine,
   waitFor,
 } from "./machine.js";
-import {
-  createTask,
-  dispatchToCodex,
-  installSorter,
-  openListWorkshop,
-  prepareRuns,
-} from "./workshop.js";
+import { createTask, dispatchToCodex, installSorter, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeAll(async () => {
-  machine = await openMachine();
-  await prepareRuns(machine);
-  machine.environment.ANTHROPIC_API_KEY = "none";
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
   ({ board, repository } = await openListWorkshop(machine));
 });
 
@@ -196,15 +187,32 @@ test("runs a custom agent at the first attempt, and shows its name instead of it
 });
 
 test("shows an agent that continued after quitting, and its end, the same way on all pages", async () => {
-  await machine.installProgram("codex", `while [ ! -e ${board}-go ]; do sleep 0.1; done`);
+  // It also has to survive that nobody reads its output any more.
+  await machine.installProgram(
+    "codex",
+    `while [ ! -e ${board}-go ]; do yes line | head -c 100000; sleep 0.1; done; echo > ${board}-last`,
+  );
   const app = await startOnBoard();
-  await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
-  await app.page.close({ runBeforeUnload: true });
+  const { runId, taskId } = await app.ask(
+    "startAgentRun",
+    await dispatchToCodex(app, board, repository),
+  );
+  await app.page.keyboard.press("Control+q");
+  await app.page.keyboard.press("Control+q");
   const question = await app.otherPage("Agent runs still running");
-  await clickToClose(question, "Keep them running and quit");
+  await question.getByText("1 agent run is still running.").waitFor();
+  await question.getByText(`Codex on ${taskId} (running)`).waitFor();
+  await clickToClose(question, "Cancel");
+  const runs = await app.ask("listAgentRuns", board);
+  expect(runs.find((run) => run.runId === runId)?.status).toBe("running");
+
+  await app.page.close({ runBeforeUnload: true });
+  const again = await app.otherPage("Agent runs still running");
+  await clickToClose(again, "Keep them running and quit");
   await app.exited;
 
   const { page } = await startOnBoard();
+  expect(existsSync(join(machine.home, "temp", "corvane-runs", runId, "task"))).toBe(true);
   const open = (place: string) =>
     page.evaluate((hash) => {
       location.hash = hash;
@@ -236,6 +244,7 @@ test("shows an agent that continued after quitting, and its end, the same way on
     "Waiting on agents",
   );
   await writeFile(`${board}-go`, "");
+  await waitFor("the agent's last file", () => existsSync(`${board}-last`) || undefined);
   await expectEverywhere(
     "Unknown after quit",
     "Fleet on task — 0 aligned · 1 unobserved",

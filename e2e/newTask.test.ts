@@ -1,22 +1,16 @@
 import { mkdtemp, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { RAIL_DESTINATIONS } from "../common/shell/navigation.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
 
 let machine: Machine;
 let board: string;
 
-/** A computer with one installed agent program. */
-beforeAll(async () => {
-  machine = await openMachine();
-  await machine.installProgram("codex", "echo codex 1.0");
-  const PATH = `${join(machine.home, "bin")}:/usr/bin:/bin`;
-  Object.assign(machine.environment, { PATH, OPENAI_API_KEY: "sk-test" });
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
+  await machine.installProgram("codex", "echo codex 1.0");
   board = await mkdtemp(join(machine.home, "board-"));
 });
 

@@ -1,11 +1,12 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { repositoryAt } from "../main/repository/testing/testRepository.js";
+import { sharedMachine } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 test("starts a parked task again, and accepts its pasted return", async () => {
-  const { machine, board, repository } = await openWorkshop(["test", "-e", "done.txt"]);
-  onTestFinished(machine.close);
-  const app = await machine.start();
+  const machine = await sharedMachine();
+  const { board, repository } = await openWorkshop(["test", "-e", "done.txt"], {}, machine);
+  const app = await machine.running();
   const task = await createTask(app, board, "codex");
   const act = { ...task, agentId: "codex", verdict: "Later." };
   await app.ask("appendPacketEvent", { ...act, action: "operator_parked", state: "DEFERRED" });
@@ -40,5 +41,4 @@ test("starts a parked task again, and accepts its pasted return", async () => {
     state: "AUDITED",
   });
   expect(accepted.overrideRecorded).toBe(false);
-  await app.quit();
 });

@@ -1,21 +1,18 @@
 import { appendFile, cp, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { openBoardFolder } from "../main/record/boardPathSafety.js";
 import { writeLongLog } from "../main/record/testing/longLog.js";
 import { runWriter } from "../main/record/testing/secondWriter.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
+import { type Machine, openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 
-beforeAll(async () => {
-  machine = await openMachine();
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
   ({ board } = await openWorkshop(["true"], {}, machine));
 });
 

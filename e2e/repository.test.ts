@@ -1,13 +1,13 @@
 import { mkdtemp, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
 import {
   clickToClose,
   type Machine,
-  openMachine,
   pickRepository,
   type RunningApp,
+  sharedMachine,
 } from "./machine.js";
 
 let machine: Machine;
@@ -15,13 +15,10 @@ let app: RunningApp;
 let project: TestRepository;
 let gitSettings: string;
 
-beforeAll(async () => {
-  machine = await openMachine();
+beforeEach(async () => {
+  machine = await sharedMachine();
   gitSettings = join(machine.home, ".gitconfig");
   process.env.GIT_CONFIG_GLOBAL = gitSettings;
-});
-afterAll(() => machine.close());
-beforeEach(async () => {
   await writeFile(gitSettings, "[user]\nuseConfigOnly = true\n");
   project = repositoryAt(await mkdtemp(join(machine.home, "project-")));
   app = await machine.running();

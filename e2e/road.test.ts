@@ -1,22 +1,19 @@
 import { execFileSync } from "node:child_process";
 import { access, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { DispatchRequest } from "../common/board/dispatch.js";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine, waitFor } from "./machine.js";
+import { type Machine, sharedMachine, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeAll(async () => {
-  machine = await openMachine();
-  await writeFile(join(machine.home, "agent.mjs"), AGENT);
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
+  await writeFile(join(machine.home, "agent.mjs"), AGENT);
   const check = ["grep", "-qx", "sorted", "list.txt"];
   const files = { "list.txt": "unsorted\n" };
   ({ board, repository } = await openWorkshop(check, files, machine));

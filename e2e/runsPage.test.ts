@@ -2,29 +2,25 @@ import { existsSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import {
   choose,
   clickToClose,
   type Machine,
-  openMachine,
   openOnBoard,
   type RunningApp,
+  sharedMachine,
   waitFor,
 } from "./machine.js";
-import { createTask, dispatchToCodex, openWorkshop, prepareRuns, printReturn } from "./workshop.js";
+import { createTask, dispatchToCodex, openWorkshop, printReturn } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeAll(async () => {
-  machine = await openMachine();
-  await prepareRuns(machine);
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
   ({ board, repository } = await openWorkshop(["test", "-e", "done.txt"], {}, machine));
 });
 
@@ -154,33 +150,26 @@ test("says why a start has to wait, and shows its result", async () => {
   }
 });
 
-test("offers to stop an agent that was left running, and records its end", async () => {
-  await installCodex("exec sleep 600");
-  const app = await openRuns();
-  await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
-  await app.page.close({ runBeforeUnload: true });
-  const question = await app.otherPage("Agent runs still running");
-  await clickToClose(question, "Keep them running and quit");
-  await app.exited;
+/**
+ * A script that starts several processes instead of becoming the agent: one leaves its process
+ * group, and one ignores signals.
+ */
+const FAMILY = `setsid sleep 601 & (trap '' TERM; while :; do sleep 0.2; done) & sleep 600`;
 
-  const { page } = await openRuns();
+/** Checks that the page shows the agent from before, and that its task can't run a second time. */
+async function expectStillRunning(page: Page): Promise<void> {
   await panelOf(page, "TASK-0001").getByText("Still running from before").waitFor();
   await page.getByText("1 run process from a previous session may still be running.").waitFor();
   await press(page, "Start an agent");
   await prepare(page, "TASK-0001", /^Codex/);
   await press(page, "2. Run agent");
   await page.getByText(/^Run start was not confirmed: .*is still running from before/).waitFor();
+}
 
-  await press(page, "Reclaim");
-  await page.getByText("Stopped 1 of 1.").waitFor();
-  expect((await record()).match(/"state":"(?:PLANNED|RECLAIMED)"/g)).toHaveLength(2);
-});
-
-test("lists an agent that survived a crash, and frees its lane when it is stopped", async () => {
-  // A script that starts several processes instead of becoming the agent.
-  await installCodex(`setsid sleep 601 & (trap '' TERM; while :; do sleep 0.2; done) & sleep 600`);
+test("offers to stop what a crash left running, and records its end", async () => {
+  await installCodex(FAMILY);
   const app = await openRuns();
-  await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
+  const { pid } = await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
   // Killed while it holds the record's lock, it would leave one that the operator has to clear.
   const lock = join(board, ".tavrin", "events.jsonl.append.lock");
   await waitFor("a moment without the record's lock", async () => {
@@ -192,17 +181,34 @@ test("lists an agent that survived a crash, and frees its lane when it is stoppe
   process.kill(app.pid, "SIGKILL");
   await app.exited;
 
+  const next = await openRuns();
+  const { page } = next;
+  const orphans = async () => (await next.ask("startupResourceSurvey"))?.corvaneOrphans;
+  expect(await orphans()).toMatchObject([{ pid, name: "codex" }]);
+  await expectStillRunning(page);
+  await press(page, "Reclaim");
+  await page.getByText("Stopped 1 of 1.").waitFor();
+  expect(await orphans()).toEqual([]);
+  expect((await machine.processes()).join()).not.toMatch(/sleep|codex/);
+  expect((await record()).match(/"state":"(?:PLANNED|RECLAIMED)"/g)).toHaveLength(2);
+});
+
+test("lists an agent that was left running, and frees its lane when it is stopped", async () => {
+  await installCodex(FAMILY);
+  const app = await openRuns();
+  await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
+  await app.page.close({ runBeforeUnload: true });
+  const question = await app.otherPage("Agent runs still running");
+  await clickToClose(question, "Keep them running and quit");
+  await app.exited;
+
   await installCodex("echo again; exec sleep 602");
   const { page } = await openRuns();
-  const panel = panelOf(page, "TASK-0001");
-  await panel.getByText("Still running from before").waitFor();
-  await press(page, "Start an agent");
-  await prepare(page, "TASK-0001", /^Codex/);
-  await press(page, "2. Run agent");
-  await page.getByText(/^Run start was not confirmed: .*is still running from before/).waitFor();
+  await expectStillRunning(page);
   await press(page, "Stop it");
   await page.getByText("The agent was stopped. Its task can run now.").waitFor();
   expect((await machine.processes()).join()).not.toMatch(/sleep|codex/);
+  const panel = panelOf(page, "TASK-0001");
   await panel.getByText("Stopped", { exact: true }).waitFor();
   await page.getByText(/from a previous session/).waitFor({ state: "detached" });
   await press(page, "2. Run agent");
@@ -248,7 +254,7 @@ test("stops a batch at the first agent that can't start", async () => {
   const { page } = await openRuns(3);
   await page.getByText("Run independent tasks with your band").click();
   await chooseIn(page, "Agent for TASK-0001", "Codex");
-  await chooseIn(page, "Agent for TASK-0002", "Claude Code");
+  await chooseIn(page, "Agent for TASK-0002", /^Kimi/);
   await chooseIn(page, "Agent for TASK-0003", "Codex");
   await press(page, "Run 3 selected tasks");
   const notes = page.locator(".batch-tasks li");
@@ -258,7 +264,7 @@ test("stops a batch at the first agent that can't start", async () => {
     .waitFor();
   await notes
     .nth(1)
-    .getByText(/^Claude needs a login first/)
+    .getByText(/^Kimi needs a login first/)
     .waitFor();
   await notes.nth(2).getByText("Not requested.").waitFor();
   await press(page, "Stop");

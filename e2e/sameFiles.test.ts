@@ -1,6 +1,5 @@
 import { readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { playHosted } from "../main/hosted/testing/hostedService.js";
 import {
   makeTestRepository,
@@ -8,17 +7,8 @@ import {
 } from "../main/repository/testing/testRepository.js";
 import { signIn, useService } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
-import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
+import { openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
-
-let machine: Machine;
-let board: string;
-let repository: TestRepository;
-
-beforeEach(async () => {
-  ({ machine, board, repository } = await openWorkshop(["true"]));
-});
-afterEach(() => machine.close());
 
 /**
  * Gives each agent a task in a copy of its repository, and lets all of them return changes to the
@@ -26,6 +16,7 @@ afterEach(() => machine.close());
  */
 async function agentsReturn(
   app: RunningApp,
+  board: string,
   lanes: readonly (readonly [agent: string, repository: TestRepository])[],
 ): Promise<void> {
   const tasks = [];
@@ -57,11 +48,13 @@ const bannerOf = ({ page }: RunningApp) =>
   page.getByRole("region", { name: "Agent runs that named the same files" });
 
 test("reports two returns that changed the same file, and marks what was ruled out", async () => {
-  const app = await machine.start();
+  const machine = await sharedMachine();
+  const { board, repository } = await openWorkshop(["true"], {}, machine);
+  const app = await machine.running();
   const { page } = app;
   // The third agent works on another repository, where only the name of the file is the same.
-  const other = makeTestRepository(join(machine.home, "store"));
-  await agentsReturn(app, [
+  const other = makeTestRepository(`${board}-store`);
+  await agentsReturn(app, board, [
     ["codex", repository],
     ["claude", repository],
     ["codex", other],
@@ -80,16 +73,17 @@ test("reports two returns that changed the same file, and marks what was ruled o
   await review.getByRole("button", { name: "Open TASK-0001" }).waitFor();
   const { values } = await app.ask("loadPageValues");
   expect(values.map(([key]) => key)).not.toContain("cv-conflict-attempted");
-  await app.quit();
 });
 
 test("lets a referee check each pair once, after the operator has allowed it", async () => {
+  const { machine, board, repository } = await openWorkshop(["true"]);
+  onTestFinished(machine.close);
   const service = await useService(machine);
   const { paid } = playHosted(service);
   await openKeyring(machine);
   const app = await machine.start();
   await signIn(machine, app, service);
-  await agentsReturn(app, [
+  await agentsReturn(app, board, [
     ["codex", repository],
     ["claude", repository],
   ]);

@@ -1,28 +1,14 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { confirmSignIn, useService } from "./hostedService.js";
-import { openKeyring } from "./keyring.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
-
-let machine: Machine;
-let board: string;
-beforeEach(async () => {
-  machine = await openMachine();
-  board = join(machine.home, "board");
-  await mkdir(board);
-});
-afterEach(() => machine.close());
-
-async function openSettings(): Promise<RunningApp> {
-  const app = await machine.start();
-  await openOnBoard(app, board, { address: "#/settings" });
-  return app;
-}
+import { expect, test } from "vitest";
+import { openOnBoard, sharedMachine } from "./machine.js";
 
 test("shows a command of 2,000 characters completely, and starts an agent only with the approved one", async () => {
+  const machine = await sharedMachine();
   await machine.installProgram("vendor", `echo "$@" > "${machine.home}/opened"`);
-  const app = await openSettings();
+  const app = await machine.running();
+  const board = await mkdtemp(join(machine.home, "board-"));
+  await openOnBoard(app, board, { address: "#/settings" });
   const { page } = app;
   const command = `vendor ${"long ".repeat(398)}end`;
   await app.ask("saveAgentProfile", {
@@ -43,26 +29,4 @@ test("shows a command of 2,000 characters completely, and starts an agent only w
   await card.getByRole("button", { name: "Test open" }).click();
   await page.getByText(/^Vendor's custom launch command is not operator-approved/).waitFor();
   await expect(readFile(join(machine.home, "opened"))).rejects.toThrow("ENOENT");
-  await app.quit();
-});
-
-test("shows the main process's state of the account, even after leaving Settings", async () => {
-  const service = await useService(machine);
-  await openKeyring(machine);
-  const app = await openSettings();
-  const account = app.page.getByRole("region", { name: "Account" });
-  await account.getByText("Not signed in").waitFor();
-  await account.getByRole("button", { name: "Continue in browser" }).click();
-  await account.getByText("Finish in your browser").waitFor();
-  await confirmSignIn(machine, service);
-  await account.getByText("Signed in as ada@example.com.").waitFor();
-
-  await app.page.keyboard.press("Control+1");
-  await account.waitFor({ state: "detached" });
-  await app.page.keyboard.press("Control+,");
-  await account.getByText("✓ Signed in").waitFor();
-  await account.getByRole("button", { name: "Sign out" }).click();
-  await account.getByText("Not signed in").waitFor();
-  expect(await app.ask("authStatus")).toMatchObject({ signedIn: false });
-  await app.quit();
 });

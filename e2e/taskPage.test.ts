@@ -1,25 +1,15 @@
 import { mkdir } from "node:fs/promises";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
-import {
-  createTask,
-  enterNotes,
-  installSorter,
-  openListWorkshop,
-  prepareRuns,
-} from "./workshop.js";
+import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
+import { createTask, enterNotes, installSorter, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeAll(async () => {
-  machine = await openMachine();
-  await prepareRuns(machine);
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
   ({ board, repository } = await openListWorkshop(machine));
 });
 

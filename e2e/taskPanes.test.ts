@@ -2,53 +2,24 @@ import { createHash } from "node:crypto";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
-import { PROJECTS_KEY } from "../common/shell/pageValues.js";
-import { playHosted } from "../main/hosted/testing/hostedService.js";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { serveLocally } from "../main/platform/testing/localServer.js";
 import {
   makeTestRepository,
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
-import type { ProjectRecord } from "../src/task/project/projectRecord.js";
-import { signIn, useService } from "./hostedService.js";
-import { openKeyring } from "./keyring.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
-import { dispatchToCodex, openWorkshop, prepareRuns, printReturn } from "./workshop.js";
+import { type Machine, sharedMachine, waitFor } from "./machine.js";
+import { dispatchToCodex, openProject, openWorkshop, printReturn } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeAll(async () => {
-  machine = await openMachine();
-  await prepareRuns(machine);
-});
-afterAll(() => machine.close());
 beforeEach(async () => {
+  machine = await sharedMachine();
   const files = { "list.txt": "unsorted\n" };
   ({ board, repository } = await openWorkshop(["true"], files, machine));
 });
-
-/** Opens the page of a stored project. */
-async function openProject(app: RunningApp, changes: Partial<ProjectRecord>): Promise<void> {
-  const project: ProjectRecord = {
-    id: "p-sort",
-    missionId: "mission-sort",
-    title: "Sort the list",
-    subtitle: "",
-    workflow: "build",
-    state: "gathering",
-    chat: [],
-    dashboard: [],
-    preview: {},
-    cost: { label: "" },
-    isDogfood: false,
-    ...changes,
-  };
-  const stored = { [`${PROJECTS_KEY}/${project.id}`]: JSON.stringify(project) };
-  await openOnBoard(app, board, { address: `#/project/${project.id}`, stored });
-}
 
 /** Replaces Codex with a script that changes a file in its copy and returns. */
 async function codexWrites(text: string): Promise<void> {
@@ -73,20 +44,20 @@ test("updates the Code tab for each round of an agent", async () => {
   const app = await machine.running();
   const { page } = app;
   const run = await dispatchToCodex(app, board, repository);
-  await openProject(app, {
+  await openProject(app, board, {
     agents: ["codex"],
     crewStatus: [{ id: "codex", status: "returned", taskId: run.taskId }],
   });
   await page.getByRole("tab", { name: "Code" }).click();
   await page.getByText("No changes in this sandbox").waitFor();
 
-  await app.ask("startAgentRun", run);
+  const { runId } = await app.ask("startAgentRun", run);
   await page.getByText("+first round").waitFor();
   await page.getByText("Some changes in this copy aren't committed.").waitFor();
   await codexWrites("second round");
   await waitFor("the end of the first run", async () => {
-    const [first] = await app.ask("listAgentRuns");
-    return first?.status === "exited" || undefined;
+    const runs = await app.ask("listAgentRuns");
+    return runs.some((each) => each.runId === runId && each.status === "exited") || undefined;
   });
   await app.ask("startAgentRun", run);
   await page.getByText("+second round").waitFor();
@@ -103,7 +74,7 @@ test("shows real times in the proof record, and reads the log from disk for each
   for (const _ of [1, 2, 3]) await dispatchToCodex(app, board, repository);
   const yesterday = new Date(Date.now() - 24 * 3_600_000).toISOString();
   const message = { role: "operator", label: "You", body: "Sort it." } as const;
-  await openProject(app, {
+  await openProject(app, board, {
     title: "sort".repeat(60),
     chat: [
       { id: "m-1", ...message, at: yesterday },
@@ -139,7 +110,9 @@ test("keeps an exported file when its tab closes, and says if the record is dama
   const app = await machine.running();
   const { page } = app;
   const run = await dispatchToCodex(app, board, repository);
-  await openProject(app, { crewStatus: [{ id: "codex", status: "sent", taskId: run.taskId }] });
+  await openProject(app, board, {
+    crewStatus: [{ id: "codex", status: "sent", taskId: run.taskId }],
+  });
   const message = page.getByRole("textbox", { name: "Message" });
   await message.fill("Downwards, please.");
   await message.press("Enter");
@@ -206,7 +179,7 @@ test("lets the operator choose one of two returns, and runs no code from either"
   const app = await machine.running();
   const { page } = app;
   const { taskId } = await dispatchToCodex(app, board, repository);
-  await openProject(app, {
+  await openProject(app, board, {
     agents: ["codex", "claude"],
     crewStatus: ["codex", "claude"].map((id) => ({ id, status: "sent", taskId })),
   });
@@ -261,30 +234,6 @@ test("lets the operator choose one of two returns, and runs no code from either"
   expect(await next.page.locator(".decision").count()).toBe(1);
 });
 
-test("sends a hosted reviewer no credentials, and his task even with a long log", async () => {
-  const hosted = await openWorkshop(["true"]);
-  onTestFinished(hosted.machine.close);
-  board = hosted.board;
-  const service = await useService(hosted.machine);
-  playHosted(service);
-  await openKeyring(hosted.machine);
-  const app = await hosted.machine.start();
-  const { page } = app;
-  await signIn(hosted.machine, app, service);
-  const key = `ghp_${"k".repeat(36)}`;
-  await openProject(app, { chat: [{ id: "m-1", role: "crew", label: "Codex", body: key }] });
-  const message = page.getByRole("textbox", { name: "Message" });
-  await message.fill(`${"log ".repeat(15_000)}${key}`);
-  await message.press("Enter");
-  await page.getByRole("button", { name: "Ask Ostrand" }).first().click();
-  await page.getByText("Hosted review ready").waitFor();
-  const { body } = service.requests.find(({ path }) => path.endsWith("/veldrum/synthesize")) ?? {};
-  const prompt = String(body?.prompt);
-  expect(prompt).toContain("[REDACTED github_token]");
-  expect(prompt).not.toContain("ghp_");
-  expect(prompt).toMatch(/should run next\.$/);
-});
-
 test("leads from the plan to the source, and offers checks if its repository has none", async () => {
   const shop = makeTestRepository(`${board}-other`, {
     "package.json": JSON.stringify({ scripts: { test: "true" } }),
@@ -292,7 +241,7 @@ test("leads from the plan to the source, and offers checks if its repository has
   });
   const app = await machine.running();
   const { page } = app;
-  await openProject(app, {
+  await openProject(app, board, {
     source: { kind: "folder", target: join(shop.top, "docs") },
     plan: { headline: "Sort", summary: "", roadmap: [], proofGates: [], nextMove: "" },
   });

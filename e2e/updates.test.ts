@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { type ReleaseFeed, startReleaseFeed } from "../main/platform/testing/releaseFeed.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { clickToClose, type Machine, waitFor } from "./machine.js";
-import { dispatchToCodex, openWorkshop, prepareRuns } from "./workshop.js";
+import { clickToClose, type Machine, prepareRuns, waitFor } from "./machine.js";
+import { dispatchToCodex, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;

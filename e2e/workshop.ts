@@ -2,10 +2,12 @@ import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import type { RunStartInput } from "../common/runs/runs.js";
+import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import {
   makeTestRepository,
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
+import type { ProjectRecord } from "../src/task/project/projectRecord.js";
 import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
 
 export interface Workshop {
@@ -70,26 +72,34 @@ export async function enterNotes({ page }: RunningApp): Promise<void> {
   await page.getByRole("region", { name: "Task thread" }).waitFor();
 }
 
-/**
- * Prepares the machine for scripts that replace agent programs. The files of their runs are kept
- * inside its home folder.
- */
-export async function prepareRuns(machine: Machine): Promise<void> {
-  const temp = join(machine.home, "temp");
-  await mkdir(temp);
-  Object.assign(machine.environment, {
-    TMPDIR: temp,
-    // Makes the replacement for Codex count as signed in.
-    OPENAI_API_KEY: "none",
-  });
+/** A workshop whose check requires a sorted list. */
+export function openListWorkshop(machine: Machine): Promise<Workshop> {
+  const check = ["grep", "-q", "sorted", "list.txt"];
+  return openWorkshop(check, { "list.txt": "unsorted\n" }, machine);
 }
 
-/** A workshop whose check requires a sorted list, and in which agents can run. */
-export async function openListWorkshop(shared?: Machine): Promise<Workshop> {
-  const check = ["grep", "-q", "sorted", "list.txt"];
-  const shop = await openWorkshop(check, { "list.txt": "unsorted\n" }, shared);
-  if (!shared) await prepareRuns(shop.machine);
-  return shop;
+/** Opens the page of a stored project. */
+export async function openProject(
+  app: RunningApp,
+  boardFolderPath: string,
+  changes: Partial<ProjectRecord>,
+): Promise<void> {
+  const project: ProjectRecord = {
+    id: "p-sort",
+    missionId: "mission-sort",
+    title: "Sort the list",
+    subtitle: "",
+    workflow: "build",
+    state: "gathering",
+    chat: [],
+    dashboard: [],
+    preview: {},
+    cost: { label: "" },
+    isDogfood: false,
+    ...changes,
+  };
+  const stored = { [`${PROJECTS_KEY}/${project.id}`]: JSON.stringify(project) };
+  await openOnBoard(app, boardFolderPath, { address: `#/project/${project.id}`, stored });
 }
 
 /**

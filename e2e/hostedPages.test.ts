@@ -1,29 +1,37 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, onTestFailed, test } from "vitest";
 import type { AccountService } from "../main/account/testing/accountService.js";
 import { playHosted } from "../main/hosted/testing/hostedService.js";
-import { confirmSignIn, findInFiles, signIn, useService } from "./hostedService.js";
+import { confirmSignIn, connectService, findInFiles, signIn } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
-import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, prepareRuns, type RunningApp } from "./machine.js";
 import {
   createTask,
   enterNotes,
   installSorter,
+  openProject,
   openWorkshop,
-  prepareRuns,
   type Workshop,
 } from "./workshop.js";
 
 const REVIEW = "/v1/veldrum/synthesize";
 
-let workshop: Workshop;
-let machine: Machine;
+/** Shared by the tests. After a failed one, the next opens a new machine. */
+let machine: Machine | undefined;
 let service: AccountService;
+let workshop: Workshop;
 let balance: number;
 
 beforeEach(async () => {
-  workshop = await openWorkshop(["true"]);
-  ({ machine } = workshop);
-  service = await useService(machine);
+  if (!machine) {
+    machine = await openMachine();
+    await prepareRuns(machine);
+    service = await connectService(machine);
+    await openKeyring(machine);
+  }
+  onTestFailed(closeMachine);
+  workshop = await openWorkshop(["true"], {}, machine);
+  service.requests.length = 0;
+  service.before.clear();
   playHosted(service);
   balance = 12.5;
   service.credits = () => ({
@@ -32,16 +40,22 @@ beforeEach(async () => {
     lifetime_added_usd: 20,
     available_usd: balance,
   });
-  await openKeyring(machine);
 });
-afterEach(() => machine.close());
+afterAll(closeMachine);
+
+async function closeMachine(): Promise<void> {
+  service.close();
+  await machine?.close();
+  machine = undefined;
+}
 
 async function openBoard({ isSignedIn }: { isSignedIn: boolean }): Promise<RunningApp> {
-  const app = await machine.start();
-  if (isSignedIn) await signIn(machine, app, service);
-  await createTask(app, workshop.board, "codex");
-  const stored = { "corvane.sandboxRepoPath": workshop.repository.top };
-  await openOnBoard(app, workshop.board, { stored });
+  const { machine: own, board, repository } = workshop;
+  const app = await own.running();
+  await app.ask("logout");
+  if (isSignedIn) await signIn(own, app, service);
+  await createTask(app, board, "codex");
+  await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
   return app;
 }
 
@@ -88,14 +102,13 @@ test("reports a paid review whose answer was lost, even after quitting during th
   await app.quit();
   held.release();
 
-  const next = await machine.start();
+  const next = await workshop.machine.running();
   await next.page.evaluate((hash) => {
     location.hash = hash;
   }, address);
   await thread(next).getByText("Written afterwards.").waitFor();
   await thread(next).getByText("No answer arrived; it may have been charged.").waitFor();
   expect(await findInFiles(workshop.board, service.tokens)).toEqual([]);
-  await next.quit();
 });
 
 test("completes a sign-in on any page, and keeps it when the service shows a maintenance page", async () => {
@@ -112,7 +125,7 @@ test("completes a sign-in on any page, and keeps it when the service shows a mai
   await account.getByText("Finish in your browser").waitFor();
   await page.keyboard.press("Control+1");
   await account.waitFor({ state: "detached" });
-  await confirmSignIn(machine, service);
+  await confirmSignIn(workshop.machine, service);
   await page.locator(".rail .run-mode", { hasText: "$12.50" }).waitFor();
 
   service.expireAccessTokens();
@@ -120,13 +133,33 @@ test("completes a sign-in on any page, and keeps it when the service shows a mai
   expect(await app.ask("fleetCredits")).toMatchObject({ ok: false });
   service.before.clear();
   expect(await app.ask("fleetCredits")).toMatchObject({ ok: true });
-  await app.quit();
+});
+
+test("shows the main process's state of the account, even after leaving Settings", async () => {
+  const app = await openBoard({ isSignedIn: false });
+  const { page } = app;
+  await page.getByRole("button", { name: "Settings" }).click();
+  const account = page.getByRole("region", { name: "Account" });
+  await account.getByText("Not signed in").waitFor();
+  await account.getByRole("button", { name: "Continue in browser" }).click();
+  await account.getByText("Finish in your browser").waitFor();
+  await confirmSignIn(workshop.machine, service);
+  await account.getByText("Signed in as ada@example.com.").waitFor();
+  await page.locator(".rail .run-mode", { hasText: "$12.50" }).waitFor();
+  await page.getByText("Available credits").waitFor();
+
+  await page.keyboard.press("Control+1");
+  await account.waitFor({ state: "detached" });
+  await page.keyboard.press("Control+,");
+  await account.getByText("✓ Signed in").waitFor();
+  await account.getByRole("button", { name: "Sign out" }).click();
+  await account.getByText("Not signed in").waitFor();
+  expect(await app.ask("authStatus")).toMatchObject({ signedIn: false });
 });
 
 test("compares with Reconcile only what the agent itself said about its work", async () => {
   const verdict = "I sorted the whole list.";
-  await prepareRuns(machine);
-  await installSorter(machine, "codex", { state: "REVIEW_READY", verdict });
+  await installSorter(workshop.machine, "codex", { state: "REVIEW_READY", verdict });
   const app = await openBoard({ isSignedIn: true });
   const { page } = app;
   await enterNotes(app);
@@ -138,5 +171,23 @@ test("compares with Reconcile only what the agent itself said about its work", a
   await lane.getByText("(1 claim checked)").waitFor();
   const { body } = service.requests.find(({ path }) => path.endsWith("/reconcile")) ?? {};
   expect(body?.claims).toEqual([verdict]);
-  await app.quit();
+});
+
+test("sends a reviewer no credentials, and his task even with a long log", async () => {
+  const app = await openBoard({ isSignedIn: true });
+  const { page } = app;
+  const key = `ghp_${"k".repeat(36)}`;
+  await openProject(app, workshop.board, {
+    chat: [{ id: "m-1", role: "crew", label: "Codex", body: key }],
+  });
+  const message = page.getByRole("textbox", { name: "Message" });
+  await message.fill(`${"log ".repeat(15_000)}${key}`);
+  await message.press("Enter");
+  await ask(app);
+  await page.getByText("Hosted review ready").waitFor();
+  const { body } = service.requests.find(({ path }) => path === REVIEW) ?? {};
+  const prompt = String(body?.prompt);
+  expect(prompt).toContain("[REDACTED github_token]");
+  expect(prompt).not.toContain("ghp_");
+  expect(prompt).toMatch(/should run next\.$/);
 });
