@@ -64,12 +64,15 @@ export async function createTask(
 
 /** Opens the working notes of the newest task on My work. */
 export async function enterNotes({ page }: RunningApp): Promise<void> {
+  const thread = page.getByRole("region", { name: "Task thread" });
+  // Until the page has changed, the last of these buttons may be another one.
+  await thread.waitFor({ state: "detached" });
   await page
     .getByRole("button", { name: /^Sort the list/ })
     .last()
     .click();
   await page.getByRole("button", { name: "Open the working notes →" }).click();
-  await page.getByRole("region", { name: "Task thread" }).waitFor();
+  await thread.waitFor();
 }
 
 /** A workshop whose check requires a sorted list. */
