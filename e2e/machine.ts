@@ -17,7 +17,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promis
 import { delimiter, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
-import { afterAll, inject, onTestFailed, onTestFinished } from "vitest";
+import { inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { findProgram } from "../main/platform/findProgram.js";
@@ -183,24 +183,23 @@ export async function openMachine(): Promise<Machine> {
   };
 }
 
-/** Each test file loads this module anew. */
-let shared: Machine | undefined;
-afterAll(() => shared?.close());
+/** Survives the end of a test file, because a worker process runs one after the other. */
+const worker: typeof globalThis & { machine?: Machine | undefined } = globalThis;
 
 /**
- * The machine that the tests of a file share. Claude and Codex are signed in, and no agent program
- * is installed. Its application keeps running, so each test calls this, asks for `running()` and
- * opens a board of its own. After a failed test, the next one gets a new machine.
+ * The machine that all test files of this worker share. Claude and Codex are signed in, and no
+ * agent program is installed. Its application keeps running, so each test calls this, asks for
+ * `running()` and opens a board of its own. After a failed test, the next one gets a new machine.
  */
 export async function sharedMachine(): Promise<Machine> {
-  if (!shared) {
-    shared = await openMachine();
-    await prepareRuns(shared);
-    shared.environment.ANTHROPIC_API_KEY = "none";
+  if (!worker.machine) {
+    worker.machine = await openMachine();
+    await prepareRuns(worker.machine);
+    worker.machine.environment.ANTHROPIC_API_KEY = "none";
   }
-  const machine = shared;
+  const { machine } = worker;
   onTestFailed(async () => {
-    shared = undefined;
+    worker.machine = undefined;
     await machine.close();
   });
   const programs = join(machine.home, "bin");
