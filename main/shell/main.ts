@@ -2,6 +2,8 @@ import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
 import { APPLICATION_ID, PRODUCT_NAME, PRODUCT_VERSION } from "../../common/product.js";
 import { createDesktop } from "../platform/browser/createDesktop.js";
+import { bounded } from "../platform/deadlines.js";
+import { whenRecordsReleased } from "../record/appendLock.js";
 import { logProcessFailures } from "./crashLog.js";
 import { readLaunch } from "./launch.js";
 import { leaveNpmEnvironment } from "./npmEnvironment.js";
@@ -11,6 +13,8 @@ import { startUp } from "./startUp.js";
 
 /** There is no installer yet, so the application always runs from its source folder. */
 const packaged = false;
+
+const RELEASE_WAIT_MS = 5000;
 
 async function run(): Promise<void> {
   const mainFolder = dirname(fileURLToPath(import.meta.url));
@@ -28,6 +32,8 @@ async function run(): Promise<void> {
     reachableHosts: launch.trust.isDev ? ["localhost"] : [],
     developerTools: launch.isDev,
     ...(!packaged && debuggingPort && { debuggingPort }),
+    // Until it closes, a page can ask for changes of a board's record.
+    lastWork: () => bounded(whenRecordsReleased, RELEASE_WAIT_MS),
   });
   desktop.system.setApplicationId(APPLICATION_ID);
   if (!(await desktop.life.claimSingleInstance())) return desktop.life.exit(0);

@@ -27,6 +27,8 @@ interface DesktopOptions {
    * installed build.
    */
   debuggingPort?: string;
+  /** Awaited when quitting, after the last page has closed. */
+  lastWork?: () => Promise<unknown>;
 }
 
 /** The real implementation of the desktop. Creating it has no effect yet. */
@@ -72,6 +74,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
     }
     // The browser needs a moment to save what the pages stored last.
     await browser.close();
+    await options.lastWork?.();
     process.exit(0);
   }
 
