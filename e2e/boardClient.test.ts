@@ -57,7 +57,7 @@ test("shows what other programs write, and recovers when a missing folder return
   await unread.waitFor();
   expect(await task(page, "From outside").count()).toBe(5);
   await rename(`${board} aside`, board);
-  // The page reads the board again after half a minute at most.
+  // The page looks for the missing board every eight seconds.
   await unread.waitFor({ state: "detached" });
   await task(page, "Written meanwhile").waitFor();
   // The folder is being watched again.

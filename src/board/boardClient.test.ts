@@ -153,7 +153,7 @@ it("keeps showing the board when another can't be opened or a read fails", async
   // The old watcher no longer reports anything.
   const before = watchers[0];
   boards["/a"] = files;
-  await vi.advanceTimersByTimeAsync(30_000);
+  await vi.advanceTimersByTimeAsync(8000);
   expect(board().error).toBeNull();
   expect(watchers).toHaveLength(1);
   expect(watchers[0]).not.toBe(before);

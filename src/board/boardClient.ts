@@ -217,6 +217,7 @@ export function createBoardClient(
     store.setState({ ...IDLE, error });
     // If the folder was gone for a while, its watcher no longer reports anything.
     if (hadFailed && error === null) follow(bridge, board);
+    if (error !== null) pollAgain();
     return error === null;
   }
 
@@ -244,7 +245,9 @@ export function createBoardClient(
 
   function pollAgain(): void {
     clearInterval(poll);
-    poll = setInterval(() => void shown?.refresh(), closeFollowers > 0 ? CLOSE_POLL_MS : POLL_MS);
+    // A board that can't be read may be back any moment.
+    const isUrgent = closeFollowers > 0 || store.getState().error !== null;
+    poll = setInterval(() => void shown?.refresh(), isUrgent ? CLOSE_POLL_MS : POLL_MS);
   }
 
   async function connectFolder(): Promise<string | null> {
