@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isPathInside } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
 import { readRegularFile } from "../platform/regularFiles.js";
@@ -16,6 +17,9 @@ export function isInsideDir(candidate: string, folder: string): boolean {
 // The marker
 
 const MARKER_FILE = "cv-worktree.json";
+
+/** Boards share copies. One change must not undo another, nor be read while it is written. */
+const markers = createKeyedQueue();
 
 export interface WorktreeOwnershipMarker {
   v: 1;
@@ -72,7 +76,7 @@ export async function renewOwnership(worktree: string): Promise<void> {
 }
 
 export async function boardOfCopy(worktree: string): Promise<string | undefined> {
-  return (await markerOf(worktree))?.board;
+  return (await markers.run(worktree, () => markerOf(worktree)))?.board;
 }
 
 /** Records the board of a marked copy; other copies are left alone. Never rejects. */
@@ -89,8 +93,10 @@ async function changeMarker(
   worktree: string,
   changes: Partial<WorktreeOwnershipMarker>,
 ): Promise<void> {
-  const marker = await markerOf(worktree);
-  if (marker) await writeMarker(worktree, { ...marker, ...changes }).catch(() => {});
+  await markers.run(worktree, async () => {
+    const marker = await markerOf(worktree);
+    if (marker) await writeMarker(worktree, { ...marker, ...changes }).catch(() => {});
+  });
 }
 
 async function writeMarker(worktree: string, marker: WorktreeOwnershipMarker): Promise<void> {
