@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, expect, onTestFailed, test } from "vitest";
-import type { AccountService } from "../main/account/testing/accountService.js";
+import { type AccountService, meteredCredits } from "../main/account/testing/accountService.js";
 import { playHosted } from "../main/hosted/testing/hostedService.js";
 import { confirmSignIn, connectService, findInFiles, signIn } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
@@ -34,12 +34,7 @@ beforeEach(async () => {
   service.before.clear();
   playHosted(service);
   balance = 12.5;
-  service.credits = () => ({
-    provisioned: true,
-    is_metered: true,
-    lifetime_added_usd: 20,
-    available_usd: balance,
-  });
+  service.credits = () => meteredCredits(balance);
 });
 afterAll(closeMachine);
 

@@ -6,6 +6,7 @@ import { build, preview } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import {
   type AccountService,
+  meteredCredits,
   startAccountService,
 } from "../main/account/testing/accountService.js";
 import { playHosted } from "../main/hosted/testing/hostedService.js";
@@ -48,12 +49,7 @@ let balance: number;
 
 beforeEach(async () => {
   balance = 12.5;
-  service.credits = () => ({
-    provisioned: true,
-    is_metered: true,
-    lifetime_added_usd: 20,
-    available_usd: balance,
-  });
+  service.credits = () => meteredCredits(balance);
   service.before.clear();
   service.requests.length = 0;
   context = await browser.newContext();

@@ -282,3 +282,8 @@ export async function startAccountService(port = 0): Promise<AccountService> {
 function isAnswered({ challenge }: Grant, verifier: string): boolean {
   return createHash("sha256").update(verifier).digest("base64url") === challenge;
 }
+
+/** What the service says about an account that pays for each review. */
+export function meteredCredits(available_usd: number): JsonObject {
+  return { provisioned: true, is_metered: true, lifetime_added_usd: 20, available_usd };
+}

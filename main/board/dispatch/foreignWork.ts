@@ -67,7 +67,7 @@ async function refuseForeignWork(
   { repo, workspace, branch, created, hasEarlierBranch }: PreparedWorkspace,
   taskId: string,
 ): Promise<void> {
-  if (created && !hasEarlierBranch) return;
+  if (!hasEarlierBranch) return;
   const commit = required(await headCommit(workspace));
   const elsewhere = ["HEAD", `--exclude=${branch}`, "--branches", `--exclude=*/${branch}`];
   const ofItsOwn = ["rev-list", "--max-count=1", commit, "--not", ...elsewhere, "--remotes"];
