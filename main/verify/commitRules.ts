@@ -1,7 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
-import type { BoundGit, TrackedEntry } from "../repository/git/lists.js";
+import type { BoundGit } from "../repository/git/lists.js";
 import type { CopyAtCommit, CopyView } from "./copyView.js";
 import { withCopyView } from "./copyView.js";
 
@@ -79,13 +79,10 @@ const CONVERTING = ["filter", "ident", "working-tree-encoding"];
  * Files that differ from the commit and that git would convert because of attributes added since
  * the lane began. Such an attribute can hide any change.
  */
-export async function newlyConverted(
-  view: CopyView,
-  tracked: readonly TrackedEntry[],
-): Promise<string[]> {
+export async function newlyConverted(view: CopyView): Promise<string[]> {
   const start = view.origin?.commit;
   if (!start || !(await haveChanged(view, start, ".gitattributes"))) return [];
-  const { git } = view;
+  const { git, tracked } = view;
   const regular = tracked.filter(({ mode }) => mode.startsWith("100"));
   const files = new Map(regular.map(({ name, id }) => [name, id]));
   const ask = ["check-attr", "-z", "--stdin", ...CONVERTING];

@@ -2,13 +2,7 @@ import { existsSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
-import {
-  type StatusEntry,
-  SUBMODULE_MODE,
-  statusEntries,
-  type TrackedEntry,
-  trackedEntries,
-} from "../repository/git/lists.js";
+import { type StatusEntry, SUBMODULE_MODE, statusEntries } from "../repository/git/lists.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { newlyConverted } from "./commitRules.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
@@ -27,7 +21,6 @@ interface CopyContent {
   beyond: StatusEntry[];
   /** Files that the commit's own ignore lists exclude, without dependencies. */
   ignored: string[];
-  tracked: TrackedEntry[];
 }
 
 /** A submodule whose content differs from its commit. */
@@ -52,10 +45,9 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const hiding = entries
     .filter((entry) => isIgnored(entry) && /(?:^|\/)\.gitignore$/.test(entry.name))
     .map(({ name }) => name.slice(0, -".gitignore".length));
-  const tracked = await trackedEntries(view.git);
   const isNew = (entry: StatusEntry) => entry.code === "??" || isIgnored(entry);
-  const installed = await installedNames(view, entries.filter(isNew), tracked);
-  const content: CopyContent = { beyond: [], ignored: [], tracked };
+  const installed = await installedNames(view, entries.filter(isNew));
+  const content: CopyContent = { beyond: [], ignored: [] };
   for (const entry of entries) {
     const { name } = entry;
     if (installed.has(name)) continue;
@@ -73,11 +65,11 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
     const unlisted = names.filter((name) => !listed.has(name));
     content.beyond.push(...unlisted.map((name) => ({ code, name, source: null })));
   };
-  add(CHANGED_SUBMODULE, await changedSubmodules(view, tracked));
-  add("??", await hiddenGitFolders(view, tracked));
+  add(CHANGED_SUBMODULE, await changedSubmodules(view));
+  add("??", await hiddenGitFolders(view));
   // Without such a list, no attribute of the commit can hide a file.
-  const hasAttributes = [...tracked, ...entries].some(({ name }) => ATTRIBUTES.test(name));
-  if (hasAttributes) add(" M", await newlyConverted(view, tracked));
+  const hasAttributes = [...view.tracked, ...entries].some(({ name }) => ATTRIBUTES.test(name));
+  if (hasAttributes) add(" M", await newlyConverted(view));
   return content;
 }
 
@@ -103,12 +95,9 @@ const SUBMODULE_ELSEWHERE = /^1 \.M SC\.\. /;
 const TOOL_CACHE = /(?:^|\/)(?:\.(?:pytest|mypy|ruff)_cache|\.hypothesis|\.tox|htmlcov)\//;
 
 /** Submodules that contain something which isn't available from the commit alone. */
-async function changedSubmodules(
-  view: CopyView,
-  tracked: readonly TrackedEntry[],
-): Promise<string[]> {
+async function changedSubmodules(view: CopyView): Promise<string[]> {
   const changed: string[] = [];
-  for (const { mode, id, name } of tracked) {
+  for (const { mode, id, name } of view.tracked) {
     if (mode !== SUBMODULE_MODE) continue;
     const inside = await readdir(path.join(view.top, name)).catch((): string[] => []);
     // The folder of a submodule that was never fetched is empty, and git doesn't look into it.
@@ -146,10 +135,7 @@ async function isSubmoduleHeld(
 }
 
 /** Finds anything called `.git` beside files of the commit, since git never looks there. */
-async function hiddenGitFolders(
-  { top }: CopyView,
-  tracked: readonly TrackedEntry[],
-): Promise<string[]> {
+async function hiddenGitFolders({ top, tracked }: CopyView): Promise<string[]> {
   const folders = new Set(tracked.map(({ name }) => path.posix.dirname(name)));
   folders.delete(".");
   const places = [...folders].map((folder) => `${folder}/.git`);
@@ -175,10 +161,7 @@ export async function repositoryInside(folder: string): Promise<string | null> {
  * When the status of each tracked file last changed, in milliseconds. Unlike a file's other times,
  * an agent can't set this one.
  */
-export async function changeTimesOf(
-  { top }: CopyView,
-  tracked: readonly TrackedEntry[],
-): Promise<Map<string, number>> {
+export async function changeTimesOf({ top, tracked }: CopyView): Promise<Map<string, number>> {
   const times = new Map<string, number>();
   for (let at = 0; at < tracked.length; at += LOOKS_AT_ONCE) {
     const looks = tracked.slice(at, at + LOOKS_AT_ONCE).map(async ({ name }) => {

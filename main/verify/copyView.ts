@@ -5,7 +5,12 @@ import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.j
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
 import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
-import { type BoundGit, indexInfo, rawEntries } from "../repository/git/lists.js";
+import {
+  type BoundGit,
+  indexInfo,
+  type TrackedEntry,
+  trackedEntries,
+} from "../repository/git/lists.js";
 import { type GitOptions, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
@@ -45,8 +50,10 @@ export interface CommitView {
 
 /** A copy together with its commit. */
 export interface CopyView extends CommitView {
-  /** Runs git on the copy's files, with the commit's list of files as the index. */
+  /** Runs git on the copy's files, with `tracked` as the index. */
   git: BoundGit;
+  /** The commit's files, with what the agent staged. */
+  tracked: readonly TrackedEntry[];
 }
 
 /**
@@ -66,18 +73,15 @@ export async function withCommitView<T>(
   }
 }
 
-/** The same, with the commit's list of files loaded and the copy as the work tree. */
+/** The same, with the copy as the work tree and its list of files loaded. */
 export async function withCopyView<T>(
   copy: CopyAtCommit,
   work: (view: CopyView) => Promise<T>,
 ): Promise<T> {
   return await withCommitView(copy, async (view) => {
-    const { own, top } = view;
-    const git = gitAt(view, top);
-    await git(["read-tree", "HEAD"]);
-    await markLeftOut(view, "HEAD");
-    await addStagedNames(git, own, top).catch(() => {});
-    return await work({ ...view, git });
+    const git = gitAt(view, view.top);
+    const tracked = await loadStaged(view, git).catch(() => loadCommitted(view, git));
+    return await work({ ...view, git, tracked });
   });
 }
 
@@ -192,15 +196,25 @@ function settingsText(
 const INDEX_MAX_BYTES = 512 * 1024 * 1024;
 
 /**
- * Adds the names that the agent staged, so that new and renamed files are shown as such. This can't
- * hide anything, because each of these entries differs from the commit and is reported as a change.
+ * Loads the files that the copy's index lists, so that staged files are shown as new or renamed.
+ * This can't hide anything: an entry that differs from the commit is reported as a change, and the
+ * flags and file times with which an agent could hide an edit aren't taken over.
  */
-async function addStagedNames(git: BoundGit, own: string, top: string): Promise<void> {
-  const copied = path.join(own, "staged");
-  const index = path.join((await gitFoldersOf(top)).own, "index");
+async function loadStaged(view: CommitView, git: BoundGit): Promise<TrackedEntry[]> {
+  const copied = path.join(view.own, "staged");
+  const index = path.join((await gitFoldersOf(view.top)).own, "index");
   await writeFile(copied, await readRegularFileUpTo(index, INDEX_MAX_BYTES));
-  const list = ["diff-index", "--cached", "--raw", "-z", "--no-renames", "--no-abbrev", "HEAD"];
-  const staged = rawEntries(await git(list, { variables: { GIT_INDEX_FILE: copied } }));
-  if (staged.length === 0) return;
+  const staged = await trackedEntries(git, { variables: { GIT_INDEX_FILE: copied } });
   await git(["update-index", "-z", "--index-info"], { input: indexInfo(staged) });
+  if (view.checkout.sparse !== null) {
+    await markLeftOut(view, (await git(["write-tree", "--missing-ok"])).trim());
+  }
+  return staged;
+}
+
+/** For a copy whose index is missing or can't be read. */
+async function loadCommitted(view: CommitView, git: BoundGit): Promise<TrackedEntry[]> {
+  await git(["read-tree", "HEAD"]);
+  await markLeftOut(view, "HEAD");
+  return await trackedEntries(git);
 }

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
-import type { StatusEntry, TrackedEntry } from "../repository/git/lists.js";
+import type { StatusEntry } from "../repository/git/lists.js";
 import { ignoringLists } from "./commitRules.js";
 import type { CopyView } from "./copyView.js";
 
@@ -12,9 +12,8 @@ import type { CopyView } from "./copyView.js";
  * such a name may contain work.
  */
 export async function installedNames(
-  { git, top }: CopyView,
+  { git, top, tracked }: CopyView,
   entries: readonly StatusEntry[],
-  tracked: readonly TrackedEntry[],
 ): Promise<ReadonlySet<string>> {
   const commit = new Set(tracked.map(({ name }) => name));
   const byTools = new Map<string, boolean>();

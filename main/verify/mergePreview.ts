@@ -3,7 +3,7 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { orNull, required } from "../repository/git/answers.js";
-import { checkedOut } from "../repository/git/checkedOut.js";
+import { checkedOutBeside } from "../repository/git/checkedOut.js";
 import {
   indexInfo,
   type NameStatusEntry,
@@ -46,15 +46,14 @@ export interface MergePreview {
 
 export async function previewMerge(view: CommitView): Promise<MergePreview> {
   const { commit, repository } = view;
-  const head = repository === null ? null : required(await checkedOut(repository));
+  const head = repository === null ? null : required(await checkedOutBeside(repository, commit));
   if (repository === null || head === null || head.commit === null) {
     const [into, before] = [head?.branch ?? null, EMPTY_TREES[commit.length] ?? ""];
     const changes = await changesBetween(view, before, commit);
     const nothing = { onto: null, shared: null, conflicts: [], differing: [] };
     return { ...nothing, into, before, after: commit, changes };
   }
-  const { branch: into, commit: onto } = head;
-  const shared = orNull(await mergeBase(repository, onto, commit));
+  const { branch: into, commit: onto, shared = null } = head;
   // A branch without commits of its own gets exactly what the lane's commit contains.
   const { tree, conflicts } =
     shared === onto

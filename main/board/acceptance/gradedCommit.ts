@@ -58,7 +58,7 @@ async function readFoundCommit(
   if (!head) throw new Error(`there is no commit HEAD in ${folder}`);
   const copy = { folder, commit: head, origin: originOf(lookup) };
   return await withCopyView(copy, async (view) => {
-    const { beyond, ignored, tracked } = await compareWithHead(view);
+    const { beyond, ignored } = await compareWithHead(view);
     const names = beyond.map(({ name }) => name);
     const leftOutByGit = await ignoredNames((...ask) => runGit(folder, ...ask), names);
     const merge = isAfterwards && (await previewMerge(view).catch(() => null));
@@ -67,7 +67,7 @@ async function readFoundCommit(
       beyond: names,
       ignored: names.filter((name) => leftOutByGit.has(name)),
       leftOut: await newlyIgnored(view, ignored),
-      changeTimes: await changeTimesOf(view, tracked),
+      changeTimes: await changeTimesOf(view),
       merge: merge ? noteOfMerge(merge) : undefined,
       offBranch:
         isAfterwards && laneBranch !== null

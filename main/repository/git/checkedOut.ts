@@ -18,19 +18,43 @@ export async function checkedOut(
   folder: string,
   options?: GitOptions,
 ): Promise<GitAnswer<CheckedOut>> {
+  return await askHead(folder, [], options);
+}
+
+interface CheckedOutBeside extends CheckedOut {
+  /** The newest common ancestor of the current commit and the other one, if there is any. */
+  shared: string | undefined;
+}
+
+/** The same, compared with another commit. */
+export async function checkedOutBeside(
+  folder: string,
+  other: string,
+): Promise<GitAnswer<CheckedOutBeside>> {
+  return await askHead(folder, [`HEAD...${other}`], { realHistory: true });
+}
+
+async function askHead(
+  folder: string,
+  range: readonly string[],
+  options?: GitOptions,
+): Promise<GitAnswer<CheckedOutBeside>> {
   const question = ["rev-parse", "--is-inside-work-tree"];
-  const head = ["--revs-only", "HEAD^{commit}", "--symbolic-full-name", "HEAD"];
+  const head = ["--revs-only", "HEAD^{commit}", ...range, "--symbolic-full-name", "HEAD"];
   const answer = await askGit(folder, [...question, ...head], { ...options, called: question });
   if (!answer.ok) return answer;
-  const [inside, commit = null, name] = answer.value.trim().split("\n");
-  const isWorkTree = inside === "true";
+  const [inside, commit = null, ...lines] = answer.value.trim().split("\n");
+  // For a range, git prints both commits, then their common ancestors with this sign.
+  const shared = lines.find((line) => line.startsWith("^"))?.slice(1);
+  const found = { isWorkTree: inside === "true", commit, shared };
+  const name = lines.find((line) => /^(?:HEAD$|refs\/)/.test(line));
   if (name !== undefined) {
     const branch = /^refs\/heads\/(.+)/.exec(name)?.[1] ?? "HEAD";
-    return { ok: true, value: { isWorkTree, branch, commit } };
+    return { ok: true, value: { ...found, branch } };
   }
   // Git left out the name, because there is no commit or another reference is called HEAD too.
   const branch = await currentBranch(folder, options);
-  return branch.ok ? { ok: true, value: { isWorkTree, branch: branch.value, commit } } : branch;
+  return branch.ok ? { ok: true, value: { ...found, branch: branch.value } } : branch;
 }
 
 /** Throws when there is no commit yet. */

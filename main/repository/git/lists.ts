@@ -66,11 +66,11 @@ export const SUBMODULE_MODE = "160000";
 /** Runs git in a fixed folder and returns its output. */
 export type BoundGit = (gitArguments: readonly string[], options?: GitOptions) => Promise<string>;
 
-/** The content of git's index. */
-export async function trackedEntries(git: BoundGit): Promise<TrackedEntry[]> {
-  const text = await git(["ls-files", "--stage", "-z"]);
+/** The content of git's index, without files that have an unsettled conflict. */
+export async function trackedEntries(git: BoundGit, options?: GitOptions): Promise<TrackedEntry[]> {
+  const text = await git(["ls-files", "--stage", "-z"], options);
   return text.split("\0").flatMap((field) => {
-    const [, mode, id, name] = /^(\d{6}) (\w+) \d\t(.+)$/s.exec(field) ?? [];
+    const [, mode, id, name] = /^(\d{6}) (\w+) 0\t(.+)$/s.exec(field) ?? [];
     return mode && id && name ? [{ mode, id, name }] : [];
   });
 }

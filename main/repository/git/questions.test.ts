@@ -2,8 +2,8 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { makeTestFolder, repositoryAt, type TestFolder } from "../testing/testRepository.js";
-import { saysNoRepository } from "./answers.js";
-import { checkedOut } from "./checkedOut.js";
+import { required, saysNoRepository } from "./answers.js";
+import { checkedOut, checkedOutBeside } from "./checkedOut.js";
 import { currentBranch } from "./currentBranch.js";
 import { gitFoldersOf, workTreeAround } from "./folders.js";
 import { gitFilePaths, sharedGitFolder } from "./gitFolder.js";
@@ -71,6 +71,10 @@ it("finds the common commit by the commits alone", async () => {
   writeFileSync(path.join(top, ".git", "info", "grafts"), `${second}\n`);
   expect(await mergeBase(top, second, first)).toEqual(answers(first));
   expect(await mergeBase(top, second, "other")).toMatchObject({ code: 1, said: "" });
+  const sharedWith = async (commit: string) => required(await checkedOutBeside(top, commit)).shared;
+  expect(await sharedWith(first)).toBeUndefined();
+  git("checkout", second);
+  expect(await sharedWith(first)).toBe(first);
 });
 
 it("names folders and files whole, whatever their names end in", async () => {
