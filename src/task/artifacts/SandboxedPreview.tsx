@@ -80,12 +80,12 @@ function SandboxedFrame({ markup }: { markup: string }) {
   // A click into the frame also moves the keyboard focus there, and the app's shortcuts would stop
   // working.
   useEffect(() => {
-    const takeFocusBack = () =>
-      setTimeout(() => {
-        if (frame.current && document.activeElement === frame.current) {
-          place.current?.focus({ preventScroll: true });
-        }
-      });
+    const takeFocusBack = () => {
+      // This can't be asked later: a frame that is still loading is no longer the active element
+      // then, but the window hasn't got the focus back either.
+      if (document.activeElement !== frame.current) return;
+      setTimeout(() => place.current?.focus({ preventScroll: true }));
+    };
     window.addEventListener("blur", takeFocusBack);
     return () => window.removeEventListener("blur", takeFocusBack);
   }, []);
