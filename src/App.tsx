@@ -7,6 +7,7 @@ import { startAnalyticsFlusher } from "./analytics/flusher.js";
 import { ensureInstalledAt } from "./analytics/installation.js";
 import { recordUsageEvent } from "./analytics/usageStore.js";
 import { useAppLaunchedEvent } from "./analytics/useAppLaunchedEvent.js";
+import { newFocus } from "./board/focusRequests.js";
 import { useBoard } from "./board/useBoard.js";
 import { BoundaryPromptHost } from "./boundaries/BoundaryPromptHost.js";
 import { startBoundaryRuleSync } from "./boundaries/boundarySync.js";
@@ -81,7 +82,7 @@ function useNotificationClicks(bridge: TavrinBridge): void {
     () =>
       bridge.onNotificationOpen(({ taskId }) => {
         recordUsageEvent(analyticsEvents.driftNotificationClicked());
-        goTo("/ledger", { state: { focusTaskId: taskId, focusNonce: Date.now() } });
+        goTo("/ledger", { state: newFocus(taskId) });
       }),
     [bridge, goTo],
   );

@@ -8,6 +8,11 @@ interface FocusState {
   focusNonce?: number;
 }
 
+/** A new request, even if the operator was led to the same task before. */
+export function newFocus(taskId: string): FocusState {
+  return { focusTaskId: taskId, focusNonce: Date.now() };
+}
+
 /** Reads the requested task from the state of the page's address. */
 export function focusOf(state: unknown): FocusState | null {
   const { focusTaskId, focusNonce } = membersOf(state);

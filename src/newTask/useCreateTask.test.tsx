@@ -64,7 +64,10 @@ test("closes the form and opens the task, or shows the problem in the form", asy
     () => {},
     () => CREATED,
   );
-  expect([address.pathname, address.state]).toEqual(["/ledger", { focusTaskId: "TASK-0012" }]);
+  expect([address.pathname, address.state]).toEqual([
+    "/ledger",
+    { focusTaskId: "TASK-0012", focusNonce: expect.any(Number) },
+  ]);
   expect(newTaskSheetStore.getState().open).toBe(false);
 });
 

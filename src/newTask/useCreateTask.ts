@@ -5,6 +5,7 @@ import type { CreateTaskResult } from "../../common/board/packet/newTask.js";
 import { agentKindOf } from "../agents/agentNames.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
+import { newFocus } from "../board/focusRequests.js";
 import { useBoard } from "../board/useBoard.js";
 import { useGoTo } from "../lib/goTo.js";
 import { notify } from "../lib/notify.js";
@@ -50,7 +51,7 @@ export function useCreateTask() {
     if (warning) notify.warning(warning);
     if (isStillOpen) {
       closeNewTaskSheet();
-      goTo("/ledger", { state: { focusTaskId: taskId } });
+      goTo("/ledger", { state: newFocus(taskId) });
     } else {
       notify.success(`${taskId} was created.`);
     }

@@ -1,4 +1,5 @@
 import { useCallback } from "react";
+import { newFocus } from "../../board/focusRequests.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import type { RecentTask } from "../../newTask/recentTasks.js";
@@ -8,11 +9,8 @@ export function useOpenTask(): (task: Pick<RecentTask, "taskId" | "projectId">) 
   const goTo = useGoTo();
   return useCallback(
     ({ taskId, projectId }) => {
-      // The number makes each request new, in case the operator has closed the card since the last
-      // one.
-      const state = { focusTaskId: taskId, focusNonce: Date.now() };
       if (isWebShell()) goTo(`/project/${projectId}`);
-      else goTo("/ledger", { state });
+      else goTo("/ledger", { state: newFocus(taskId) });
     },
     [goTo],
   );
