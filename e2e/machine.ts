@@ -297,7 +297,8 @@ export async function openOnBoard(
   );
   const loaded = page.waitForEvent("load");
   await page.evaluate((hash) => {
-    location.hash = hash;
+    // Also forgets which task the previous page was asked to open.
+    history.replaceState(null, "", hash);
     location.reload();
   }, address);
   await loaded;
