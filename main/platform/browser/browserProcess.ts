@@ -170,6 +170,12 @@ function profileArguments({ profileFolder }: BrowserOptions): string[] {
   ];
 }
 
+/**
+ * A start that only passes an address on draws no page, so it needn't prepare processes for pages.
+ * The browser accepts the first of these options only together with the second.
+ */
+const PASSING_ON = ["--no-zygote", "--no-sandbox"];
+
 /** Otherwise crash reports would go to the folder of the user's own browser. */
 function browserEnvironment({ profileFolder }: BrowserOptions): NodeJS.ProcessEnv {
   return { ...process.env, BREAKPAD_DUMP_LOCATION: join(profileFolder, "Crash Reports") };
@@ -197,10 +203,14 @@ async function createPageOpener(
   /** Resolves with the page's id when the window exists. */
   async function openWindow(token: string, address: string): Promise<string> {
     const created = new Promise<string>((resolve) => expected.set(token, resolve));
-    const starter = spawn(options.program, [...profileArguments(options), `--app=${address}`], {
-      env: browserEnvironment(options),
-      stdio: "ignore",
-    });
+    const starter = spawn(
+      options.program,
+      [...profileArguments(options), ...PASSING_ON, `--app=${address}`],
+      {
+        env: browserEnvironment(options),
+        stdio: "ignore",
+      },
+    );
     const failed = once(starter, "error").then(([error]) => Promise.reject(error));
     const patience = new AbortController();
     const late = delay(START_TIME_MS, undefined, { signal: patience.signal }).then(() => {
