@@ -23,8 +23,9 @@ const SOURCES = [
 export function setUpPackages() {
   if (packagesAreInstalled()) return;
   console.log("Installing the packages…");
-  // Building needs all packages, whatever mode the environment sets.
-  run("npm", ["ci", "--include=dev"], { shell: process.platform === "win32" });
+  // Building needs all packages, whatever mode the environment sets. A package that npm has stored
+  // needn't be asked for again, because the lock file names its content.
+  run("npm", ["ci", "--include=dev", "--prefer-offline"], { shell: process.platform === "win32" });
 }
 
 /** Runs one of the TypeScript tools in this folder. */
