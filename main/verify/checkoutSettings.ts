@@ -38,6 +38,9 @@ const CORE_SETTINGS = [
   "sparsecheckoutcone",
 ];
 
+/** The part that applies to each file by itself. The rest affects only merges. */
+export type FileSettings = Pick<Checkout, "core" | "filters" | "attributes" | "sparse">;
+
 /** Reads the current settings for a copy. */
 export async function readCheckout(copy: string): Promise<Checkout> {
   const core: Checkout["core"] = {};
@@ -100,8 +103,16 @@ export function noteOfCheckout(checkout: Checkout): CheckoutSettings {
   };
 }
 
-/** The settings as they were recorded. Commands that have changed since aren't used. */
-export function checkoutAsNoted(now: Checkout, noted: CheckoutSettings): Checkout {
+/**
+ * The settings as they were recorded, or the current ones if nothing was. Commands that have changed
+ * since aren't used.
+ */
+export async function readCheckoutAsNoted(
+  copy: string,
+  noted: CheckoutSettings | null | undefined,
+): Promise<Checkout> {
+  const now = await readCheckout(copy);
+  if (!noted) return now;
   const { merging, mergeDrivers, attributes } = now;
   const filters = Object.entries(now.filters).filter(
     ([name, settings]) => noted.filters[name] === digestOf(settings),
@@ -117,6 +128,21 @@ export function checkoutAsNoted(now: Checkout, noted: CheckoutSettings): Checkou
     attributes: noted.attributes === digestOf(attributes) ? attributes : ["", ""],
     sparse: noted.sparse,
   };
+}
+
+/**
+ * The same without the settings for merges. Most records name no filters and no attributes, and then
+ * git needn't be asked for the text behind a hash.
+ */
+export async function readFileSettings(
+  copy: string,
+  noted: CheckoutSettings | null | undefined,
+): Promise<FileSettings> {
+  const attributes: Checkout["attributes"] = ["", ""];
+  const saysAll =
+    noted && Object.keys(noted.filters).length === 0 && noted.attributes === digestOf(attributes);
+  if (!saysAll) return await readCheckoutAsNoted(copy, noted);
+  return { core: noted.core, filters: {}, attributes, sparse: noted.sparse };
 }
 
 function digestOf(value: Record<string, string> | readonly string[]): string {

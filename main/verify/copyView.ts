@@ -12,7 +12,7 @@ import {
   trackedEntries,
 } from "../repository/git/lists.js";
 import { type GitOptions, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
-import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
+import { type FileSettings, readFileSettings } from "./checkoutSettings.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
 
 /** A folder and the commit with which it is compared. */
@@ -44,7 +44,7 @@ export interface CommitView {
   own: string;
   /** Options with which git uses the separate folder and the given work tree. */
   optionsAt(folder: string): GitOptions;
-  checkout: Checkout;
+  checkout: FileSettings;
   origin: LaneOrigin | null;
 }
 
@@ -93,8 +93,7 @@ async function openView(
   const top = workTreeAround(place) ?? place;
   const repository = isOperators ? top : await repositoryOfCopy(top);
   const { common } = await gitFoldersOf(repository);
-  const now = await readCheckout(top);
-  const checkout = origin?.checkout ? checkoutAsNoted(now, origin.checkout) : now;
+  const checkout = await readFileSettings(top, origin?.checkout);
   await layOutGitFolder(own, commit, checkout, common);
 
   const optionsAt = (place: string): GitOptions => ({
@@ -137,7 +136,7 @@ const LEFT_BY_FILE_MANAGERS = ".DS_Store\nThumbs.db\ndesktop.ini\n";
 async function layOutGitFolder(
   own: string,
   commit: string,
-  checkout: Checkout,
+  checkout: FileSettings,
   common: string,
 ): Promise<void> {
   for (const folder of ["refs", "objects/info", "info", "empty"]) {
@@ -161,7 +160,7 @@ async function layOutGitFolder(
 }
 
 function settingsText(
-  { core, filters, sparse }: Checkout,
+  { core, filters, sparse }: FileSettings,
   { own, common, commit }: { own: string; common: string; commit: string },
 ): string {
   const section = (title: string, settings: Record<string, string>) => [

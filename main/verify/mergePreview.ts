@@ -14,6 +14,7 @@ import {
 } from "../repository/git/lists.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
 import { type TrialMerge, trialMerge } from "../repository/git/trialMerge.js";
+import { readCheckoutAsNoted } from "./checkoutSettings.js";
 import { ignoredNames } from "./commitRules.js";
 import { type CommitView, gitAt, markLeftOut, withCommitView } from "./copyView.js";
 
@@ -74,8 +75,9 @@ async function tryMerge(
   into: string,
   onto: string,
 ): Promise<TrialMerge> {
-  const { commit } = view;
-  const settings = { ...view.checkout.merging, ...view.checkout.mergeDrivers };
+  const { commit, top, origin } = view;
+  const { merging, mergeDrivers } = await readCheckoutAsNoted(top, origin?.checkout);
+  const settings = { ...merging, ...mergeDrivers };
   // Git reads merge attributes from the current folder.
   const options = { ...view.optionsAt(repository), settings };
   // Git writes these names at the two sides of each conflict.
