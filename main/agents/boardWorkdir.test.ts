@@ -72,6 +72,17 @@ it.each<[string, Place, string | null]>([
     REPOSITORY_INSIDE,
   ],
   [
+    "a linked working tree of a repository whose settings place the main one in the board",
+    async (root) => {
+      const work = join(root, "work");
+      await makeRepository(work);
+      git(work, "worktree", "add", "--quiet", join(root, "tree"));
+      git(work, "config", "core.worktree", join(root, "board"));
+      return join(root, "tree");
+    },
+    REPOSITORY_INSIDE,
+  ],
+  [
     "a working tree of a bare repository",
     async (root) => {
       await makeRepository(join(root, "first"));

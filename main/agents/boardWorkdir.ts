@@ -1,5 +1,3 @@
-import { lstatSync } from "node:fs";
-import path from "node:path";
 import { agentPrograms, isKnownAgent } from "../../common/agents/agentPrograms.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import {
@@ -9,9 +7,12 @@ import {
   sameFolder,
   selfAndAncestors,
 } from "../platform/folderOverlap.js";
-import { isMissing } from "../platform/heldFiles.js";
 import { realOrResolved } from "../platform/paths.js";
-import { gitStorageOf, repositoryOfFolder } from "../repository/repositoryOfFolder.js";
+import {
+  gitCouldFindOneIn,
+  gitStorageOf,
+  repositoryOfFolder,
+} from "../repository/repositoryOfFolder.js";
 
 export { boardOverlap };
 
@@ -104,20 +105,6 @@ async function boardSideOverlap(
   }
   if (found === undefined) return undefined;
   return { subject: "repository", overlap: boardOverlap(found, boardFolderPath) ?? "holds" };
-}
-
-/** Looks for anything by which git recognises a repository in a folder. */
-function gitCouldFindOneIn(folder: string): boolean {
-  const mayHold = (name: string) => {
-    try {
-      lstatSync(path.join(folder, name));
-      return true;
-    } catch (error) {
-      return !isMissing(error);
-    }
-  };
-  if (mayHold(".git")) return true;
-  return mayHold("HEAD") && ((mayHold("objects") && mayHold("refs")) || mayHold("commondir"));
 }
 
 const KEPT_THERE = "where your tasks and your record are kept";

@@ -1,8 +1,12 @@
-import { statSync } from "node:fs";
+import { lstatSync, statSync } from "node:fs";
 import path from "node:path";
-import { nearestExistingFolder, sameFolder } from "../platform/folderOverlap.js";
-import { readRegularTextSync } from "../platform/regularFiles.js";
+import { findProgram } from "../platform/findProgram.js";
+import { nearestExistingFolder, sameFolder, selfAndAncestors } from "../platform/folderOverlap.js";
+import { isMissing } from "../platform/heldFiles.js";
+import { realOrResolved } from "../platform/paths.js";
+import { readRegularFileUpTo, readRegularTextSync } from "../platform/regularFiles.js";
 import type { GitFailure } from "./git/answers.js";
+import { linkedWorktrees } from "./git/folders.js";
 import { sharedGitFolder, topAndSharedGitFolder } from "./git/gitFolder.js";
 import { askGit } from "./git/runner.js";
 import { listWorktrees } from "./git/worktrees.js";
@@ -49,12 +53,17 @@ const UNCHECKED_REASONS = {
 
 export async function repositoryOfFolder(folder: string): Promise<RepositoryAnswer> {
   const from = nearestExistingFolder(folder);
+  const couldBeInOne = selfAndAncestors(realOrResolved(from)).some(gitCouldFindOneIn);
+  // On a machine without git, no folder counts as checked.
+  if (!couldBeInOne && findProgram("git") !== null) return { kind: "none" };
   const folders = await topAndSharedGitFolder(from, STRICTLY);
   if (!folders.ok) return saysNone(folders) ? { kind: "none" } : unanswered(reasonOf(folders));
   // With another number of lines, one answer could be mistaken for the other.
   if (folders.value.length !== 2) return unanswered(UNCHECKED_REASONS.notOnePath);
   const [top, storage] = folders.value.map(pathIn);
   if (!top || !storage) return unanswered(UNCHECKED_REASONS.notOnePath);
+  const ordinary = await ordinaryWorkingTrees(storage);
+  if (ordinary) return { kind: "repository", topLevel: top, storage, workingTrees: ordinary };
 
   const listed = await listWorktrees(from, STRICTLY);
   if (!listed.ok) return unanswered(reasonOf(listed));
@@ -69,6 +78,41 @@ export async function repositoryOfFolder(folder: string): Promise<RepositoryAnsw
     return unanswered(UNCHECKED_REASONS.mainWorkingTreeUnknown);
   }
   return { kind: "repository", topLevel: top, storage, workingTrees };
+}
+
+/** Looks for anything by which git recognises a repository in a folder. */
+export function gitCouldFindOneIn(folder: string): boolean {
+  const mayHold = (name: string) => {
+    try {
+      lstatSync(path.join(folder, name));
+      return true;
+    } catch (error) {
+      return !isMissing(error);
+    }
+  };
+  if (mayHold(".git")) return true;
+  return mayHold("HEAD") && ((mayHold("objects") && mayHold("refs")) || mayHold("commondir"));
+}
+
+const SETTINGS_MAX_BYTES = 1024 * 1024;
+
+/**
+ * The working trees of a repository whose storage is the `.git` folder of its main one, read from
+ * git's files. Undefined for any other repository: only git can tell its working trees.
+ */
+async function ordinaryWorkingTrees(storage: string): Promise<string[] | undefined> {
+  if (path.basename(storage) !== ".git") return undefined;
+  const main = path.dirname(storage);
+  try {
+    const settings = await readRegularFileUpTo(path.join(storage, "config"), SETTINGS_MAX_BYTES);
+    // Git obeys `core.worktree` only in this file, and in another one that this file must allow
+    // with `extensions.worktreeConfig`.
+    if (/worktree/i.test(settings.toString())) return undefined;
+    const trees = [main, ...(await linkedWorktrees(main)).map((linked) => linked.path)];
+    return trees.every((tree) => absolutePath(tree) !== undefined) ? trees : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 type PathAnswer = { kind: "path"; path: string } | Unanswered;

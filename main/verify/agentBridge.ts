@@ -7,8 +7,8 @@ import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { copyFolder } from "../repository/copyPlaces.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { linkedWorktrees } from "../repository/git/folders.js";
+import { commitAt } from "../repository/git/headCommit.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
-import { objectIds } from "../repository/git/objectIds.js";
 import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { workTreeOf } from "../repository/git/topFolder.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
@@ -46,8 +46,11 @@ export async function prepareWorkspace(
 ): Promise<PreparedWorkspace> {
   const agent = safeComponent("agent", agentId).toLowerCase();
   const task = safeComponent("task_id", taskId).toUpperCase();
-  const repo = await resolveRepo(repositoryPath);
   const laneBranch = `cv/${agent}/${task}`;
+  const laneReference = `refs/heads/${laneBranch}`;
+  const { top: repo, commits } = await resolveRepo(repositoryPath, [baseRef, laneReference]);
+  let [base = null, earlier = null] = commits;
+  if (base === null) earlier = orNull(await commitAt(repo, laneReference));
   const workspace = copyFolder(repo, agent, task);
 
   const registration = await findRegistration(repo, workspace);
@@ -61,7 +64,7 @@ export async function prepareWorkspace(
     await runGit(repo, ["worktree", "remove", workspace]);
     // The branch may date from that failed attempt. Git refuses to delete it if it has commits of
     // its own.
-    await tryGit(repo, ["branch", "--delete", laneBranch]);
+    if ((await tryGit(repo, ["branch", "--delete", laneBranch])) !== null) earlier = null;
   } else if (registration) {
     // Removes only this entry. `git worktree prune` would also remove copies on a drive that is
     // temporarily not connected.
@@ -73,9 +76,6 @@ export async function prepareWorkspace(
     );
   }
   await mkdir(path.dirname(workspace), { recursive: true });
-  const reference = `refs/heads/${laneBranch}`;
-  const commits = [`${reference}^{commit}`, `${baseRef}^{commit}`];
-  const [earlier = null, base = null] = required(await objectIds(repo, commits));
   if (earlier === null && base === null) {
     throw new AgentBridgeError(
       `${repo} has no commit yet that a copy could be made from. Commit something there, then start again.`,
@@ -124,16 +124,16 @@ async function addWorktree(
   }
 }
 
-/** The top folder of the repository that contains a path. */
-async function resolveRepo(repositoryPath: string): Promise<string> {
+/** The top folder of the repository that contains a path, and the commits that revisions name. */
+async function resolveRepo(repositoryPath: string, revisions: readonly string[]) {
   if (!path.isAbsolute(repositoryPath)) {
     throw new AgentBridgeError(`repo path must be absolute: ${repositoryPath}`);
   }
   if (!(await isThere(repositoryPath))) {
     throw new AgentBridgeError(`repo path does not exist: ${repositoryPath}`);
   }
-  const top = required(await workTreeOf(repositoryPath));
-  if (top !== null) return top;
+  const workTree = required(await workTreeOf(repositoryPath, revisions));
+  if (workTree !== null) return workTree;
   throw new AgentBridgeError(`not inside a git work tree: ${repositoryPath}`);
 }
 

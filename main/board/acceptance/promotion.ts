@@ -15,9 +15,8 @@ import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import { orNull, required } from "../../repository/git/answers.js";
+import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
-import { commitAt } from "../../repository/git/headCommit.js";
 import { workTreeOf } from "../../repository/git/topFolder.js";
 import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import { hasTrackedChanges } from "../../verify/copyContent.js";
@@ -86,13 +85,21 @@ async function promoteLocked(
   const { boardFolderPath, repoPath, taskId, agentId, eventPath, effects } = promotion;
   assertSeparate(repoPath, boardFolderPath);
   assertLaneFree("promotion", await heldLanesFromEventPath(eventPath), taskId, agentId);
-  // A merge writes to the whole repository, even if the operator chose a folder within it.
-  const repository = required(await workTreeOf(repoPath));
-  if (repository === null) throw new Error(`not a git work tree: ${repoPath}`);
-  assertSeparate(repository, boardFolderPath);
-  const { laneBranch, checkout } = await readLanePin(promotion);
+  const pin = await readLanePin(promotion);
   // The full name, so that git can't confuse the branch with a tag or an option.
-  const laneHead = orNull(await commitAt(repository, `refs/heads/${laneBranch}`));
+  const revisions = pin ? [`refs/heads/${pin.laneBranch}`] : [];
+  const workTree = required(await workTreeOf(repoPath, revisions));
+  if (workTree === null) throw new Error(`not a git work tree: ${repoPath}`);
+  const { top: repository, commits } = workTree;
+  const [laneHead = null] = commits;
+  // A merge writes to the whole repository, even if the operator chose a folder within it.
+  assertSeparate(repository, boardFolderPath);
+  if (pin === null) {
+    throw new Error(
+      `promotion needs a chain-validated dispatch pin for agent '${agentId}' on ${taskId} — none exists (the chain is missing/broken, the dispatch predates branch pinning, or this agent was never dispatched on this task)`,
+    );
+  }
+  const { laneBranch, checkout } = pin;
   const gate = await resolveChainAcceptGate(boardFolderPath, taskId, {
     agentId,
     laneHead: laneHead ?? undefined,
@@ -195,7 +202,7 @@ async function readLanePin({
   eventPath,
   taskId,
   agentId,
-}: Promotion): Promise<{ laneBranch: string; checkout: CheckoutSettings | null }> {
+}: Promotion): Promise<{ laneBranch: string; checkout: CheckoutSettings | null } | null> {
   const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
   const lanes = evaluateLaneCommands(chained);
   const isValid = valid && anchorValid && lanes.valid;
@@ -204,12 +211,9 @@ async function readLanePin({
     type === "dispatch" && id === assignmentId && task === taskId;
   const dispatch = chained.find((record) => isLanes(record) && isJsonObject(record.pin));
   const { sandboxBranch, checkout } = membersOf(isValid ? dispatch?.pin : null);
-  if (typeof sandboxBranch === "string") {
-    return { laneBranch: sandboxBranch, checkout: pinnedCheckout(checkout) };
-  }
-  throw new Error(
-    `promotion needs a chain-validated dispatch pin for agent '${agentId}' on ${taskId} — none exists (the chain is missing/broken, the dispatch predates branch pinning, or this agent was never dispatched on this task)`,
-  );
+  return typeof sandboxBranch === "string"
+    ? { laneBranch: sandboxBranch, checkout: pinnedCheckout(checkout) }
+    : null;
 }
 
 /**

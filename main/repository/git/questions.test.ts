@@ -91,9 +91,16 @@ it("names folders and files whole, whatever their names end in", async () => {
 });
 
 it("tells files of a repository from git's own and from folders outside", async () => {
-  const { top } = emptyRepository();
+  const { top, git } = emptyRepository("a\nb ");
   const own = path.join(top, ".git");
-  expect(await workTreeOf(path.join(top, "inside"))).toEqual(answers(top));
+  const inside = path.join(top, "inside");
+  expect(await workTreeOf(inside)).toEqual(answers({ top, commits: [] }));
+  expect(await workTreeOf(inside, ["HEAD"])).toEqual(answers({ top, commits: [] }));
+  git("commit", "--allow-empty", "-m", "first");
+  const head = git("rev-parse", "HEAD");
+  const revisions = ["HEAD", "refs/heads/main", "no", "HEAD"];
+  const commits = [head, head];
+  expect(await workTreeOf(inside, revisions)).toEqual(answers({ top, commits }));
   expect(await workTreeOf(own)).toEqual(answers(null));
   expect(await checkedOut(own)).toMatchObject(answers({ isWorkTree: false }));
   for (const outside of [await workTreeOf(folder.path), await checkedOut(folder.path)]) {
