@@ -1,5 +1,7 @@
 import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
 import {
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -51,17 +53,26 @@ export function repositoryAt(top: string): TestRepository {
   };
   const commit = (files: Record<string, string>) => {
     write(files);
-    git("add", "--all");
-    git("commit", "--quiet", "--allow-empty", "--message", "A change");
+    runInShell(top, COMMIT_ALL);
   };
   return { top, git, write, commit };
 }
 
+const COMMIT_ALL = "git add --all && git commit --quiet --allow-empty --message 'A change'";
+
+/** Starts git from a shell, which is quicker than starting each command from here. */
+function runInShell(folder: string, commands: string): void {
+  execFileSync("sh", ["-c", commands], { cwd: folder, stdio: "pipe" });
+}
+
 /**
- * All files of the repositories that were made before, including git's own. Writing them again is
- * much quicker than starting git.
+ * All files of the repositories that this worker process made before, including git's own. Writing
+ * them again is much quicker than starting git.
  */
-const madeBefore = new Map<string, Record<string, Buffer>>();
+const worker: typeof globalThis & { madeRepositories?: Map<string, Record<string, Buffer>> } =
+  globalThis;
+worker.madeRepositories ??= new Map();
+const madeBefore = worker.madeRepositories;
 
 /** Creates a repository with one commit. */
 export function makeTestRepository(
@@ -75,12 +86,11 @@ export function makeTestRepository(
   const known = madeBefore.get(key);
   if (known) {
     repository.write(known);
-    // Git notes when each file last changed.
-    repository.git("update-index", "--refresh");
+    refreshIndex(top);
     return repository;
   }
-  repository.git("init", "--quiet");
-  repository.commit(files);
+  repository.write(files);
+  runInShell(top, `git init --quiet && ${COMMIT_ALL}`);
   if (key !== "") madeBefore.set(key, filesIn(top));
   return repository;
 }
@@ -91,4 +101,33 @@ function filesIn(top: string): Record<string, Buffer> {
     .filter((entry) => entry.isFile())
     .map((entry) => path.relative(top, path.join(entry.parentPath, entry.name)));
   return Object.fromEntries(names.map((name) => [name, readFileSync(path.join(top, name))]));
+}
+
+const SECOND_NS = 1_000_000_000n;
+
+/**
+ * Notes in git's index when each file last changed, like `git update-index --refresh`. Otherwise git
+ * would take all files for edited until it has read them again.
+ */
+function refreshIndex(top: string): void {
+  const file = path.join(top, ".git", "index");
+  const index = readFileSync(file);
+  const count = index.readUInt32BE(8);
+  for (let entry = 12, done = 0; done < count; done++) {
+    const nameEnd = index.indexOf(0, entry + 62);
+    const name = index.toString("utf8", entry + 62, nameEnd);
+    const status = lstatSync(path.join(top, name), { bigint: true });
+    const { ctimeNs, mtimeNs, dev, ino, uid, gid, size } = status;
+    const times = [ctimeNs, mtimeNs].flatMap((time) => [time / SECOND_NS, time % SECOND_NS]);
+    // Between them stands the file's mode, which hasn't changed.
+    const fields = [...times, dev, ino, null, uid, gid, size];
+    for (const [at, value] of fields.entries()) {
+      if (value !== null) index.writeUInt32BE(Number(BigInt.asUintN(32, value)), entry + 4 * at);
+    }
+    // Each entry is filled up to a multiple of eight bytes.
+    entry += 8 * Math.ceil((nameEnd + 1 - entry) / 8);
+  }
+  const end = index.length - 20;
+  createHash("sha1").update(index.subarray(0, end)).digest().copy(index, end);
+  writeFileSync(file, index);
 }
