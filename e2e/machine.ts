@@ -248,7 +248,8 @@ async function attach(program: StartedProgram, portFile: string): Promise<Runnin
     ask: (operation, ...args) =>
       page.evaluate(
         ([name, payloads]) => Reflect.apply(Reflect.get(window.tavrin ?? {}, name), null, payloads),
-        [operation, args] as const,
+        // With exact types, the compiler would need longer for this line than for all other files.
+        [operation, args] as [string, unknown[]],
       ),
     async quit() {
       await page.keyboard.press("Control+q").catch(() => {});
