@@ -1,25 +1,26 @@
-import { execFileSync } from "node:child_process";
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
 import { parseWorkingTrees } from "../repository/repositoryOfFolder.js";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+  type TestFolder,
+} from "../repository/testing/testRepository.js";
 import { assertRepositoryOutsideBoard, assertWorkdirOutsideBoard } from "./boardWorkdir.js";
 
+let settings: TestFolder;
+beforeEach(() => {
+  settings = makeTestFolder();
+});
 afterEach(() => {
+  settings.remove();
   vi.unstubAllEnvs();
 });
 
-function git(folder: string, ...command: string[]) {
-  const identity = ["-c", "user.name=Test", "-c", "user.email=test@localhost"];
-  execFileSync("git", ["-C", folder, ...identity, ...command], { stdio: "ignore" });
-}
-
-async function makeRepository(folder: string) {
-  await mkdir(folder, { recursive: true });
-  git(folder, "init", "--quiet");
-  git(folder, "commit", "--allow-empty", "--message", "First");
-}
+const git = (folder: string, ...command: string[]) => repositoryAt(folder).git(...command);
 
 const FOLDER_INSIDE = "Its folder for this run is your board folder or a folder inside it";
 const FOLDER_HOLDS = "Its folder for this run contains your board folder";
@@ -46,8 +47,8 @@ it.each<[string, Place, string | null]>([
   [
     "a repository elsewhere, though the board has one of its own",
     async (root) => {
-      await makeRepository(join(root, "board"));
-      await makeRepository(join(root, "work"));
+      makeTestRepository(join(root, "board"));
+      makeTestRepository(join(root, "work"));
       return join(root, "work");
     },
     null,
@@ -55,7 +56,7 @@ it.each<[string, Place, string | null]>([
   [
     "a linked working tree far from the repository that holds the board",
     async (root) => {
-      await makeRepository(root);
+      makeTestRepository(root);
       const tree = join(await makeFolder(), "tree");
       git(root, "worktree", "add", "--quiet", tree);
       return tree;
@@ -65,7 +66,7 @@ it.each<[string, Place, string | null]>([
   [
     "a repository with a working tree in the board",
     async (root) => {
-      await makeRepository(join(root, "work"));
+      makeTestRepository(join(root, "work"));
       git(join(root, "work"), "worktree", "add", "--quiet", join(root, "board", "tree"));
       return join(root, "work");
     },
@@ -75,7 +76,7 @@ it.each<[string, Place, string | null]>([
     "a linked working tree of a repository whose settings place the main one in the board",
     async (root) => {
       const work = join(root, "work");
-      await makeRepository(work);
+      makeTestRepository(work);
       git(work, "worktree", "add", "--quiet", join(root, "tree"));
       git(work, "config", "core.worktree", join(root, "board"));
       return join(root, "tree");
@@ -85,7 +86,7 @@ it.each<[string, Place, string | null]>([
   [
     "a working tree of a bare repository",
     async (root) => {
-      await makeRepository(join(root, "first"));
+      makeTestRepository(join(root, "first"));
       git(root, "clone", "--quiet", "--bare", "first", "store.git");
       git(join(root, "store.git"), "worktree", "add", "--quiet", join(root, "tree"));
       return join(root, "tree");
@@ -105,7 +106,7 @@ it.each<[string, Place, string | null]>([
     "storage that a hand-written file above the board names",
     async (root) => {
       const elsewhere = await makeFolder();
-      await makeRepository(join(elsewhere, "main"));
+      makeTestRepository(join(elsewhere, "main"));
       git(join(elsewhere, "main"), "worktree", "add", "--quiet", join(elsewhere, "tree"));
       await writeFile(join(root, ".git"), `gitdir: ${join(elsewhere, "main", ".git")}\n`);
       return join(elsewhere, "tree");
@@ -117,7 +118,7 @@ it.each<[string, Place, string | null]>([
     async (root) => {
       await writeFile(join(root, ".git"), "gitdir: /nowhere\n");
       const work = join(await makeFolder(), "work");
-      await makeRepository(work);
+      makeTestRepository(work);
       return work;
     },
     "git gave no answer for your board folder or a folder above it",
@@ -125,7 +126,7 @@ it.each<[string, Place, string | null]>([
   [
     "a repository with a line feed in its path",
     async (root) => {
-      await makeRepository(join(root, "work\n"));
+      makeTestRepository(join(root, "work\n"));
       return join(root, "work\n");
     },
     "Details: git's answer was not a single absolute path",

@@ -9,6 +9,7 @@ import { clearStaleEventLock, diagnoseEventLock } from "../../record/clearLock.j
 import { diagnoseCrashLeftovers } from "../../record/crashDiagnosis.js";
 import { repairCrashLeftovers } from "../../record/crashRepair.js";
 import { verifyEventChain } from "../../record/headRecords.js";
+import { gitFoldersOf } from "../../repository/git/folders.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 
@@ -45,8 +46,8 @@ test("a board stays usable when the process is killed at any step", {
 
     // Removes the lock files that killed git commands have left. The application never does this.
     for (const repository of [work.copy, work.shop]) {
-      const gitFolder = repository.git("rev-parse", "--absolute-git-dir");
-      await rm(path.join(gitFolder, "index.lock"), { force: true });
+      const { own } = await gitFoldersOf(repository.top);
+      await rm(path.join(own, "index.lock"), { force: true });
       repository.git("reset", "--quiet", "--hard");
     }
     expect((await work.dispatch()).warning).toBeUndefined();
