@@ -47,11 +47,11 @@ async function makeCopy(): Promise<Copy> {
   const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
   const checkout = noteOfCheckout(await readCheckout(workspace));
   const copy = repositoryAt(workspace);
-  return { ...copy, origin: { commit: copy.git("rev-parse", "HEAD"), checkout } };
+  return { ...copy, origin: { commit: await copy.head(), checkout } };
 }
 
-async function beyond({ top, git, origin }: Copy, commit = git("rev-parse", "HEAD")) {
-  const found = await readContentBeyond({ folder: top, commit, origin });
+async function beyond({ top, head, origin }: Copy, commit?: string) {
+  const found = await readContentBeyond({ folder: top, commit: commit ?? (await head()), origin });
   return found.map(({ name }) => name).sort();
 }
 

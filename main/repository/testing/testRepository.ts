@@ -12,6 +12,7 @@ import {
 } from "node:fs";
 import { devNull, tmpdir } from "node:os";
 import path from "node:path";
+import { gitFoldersOf } from "../git/folders.js";
 
 /** A folder for a test, with its own git settings that are independent of the machine's. */
 export interface TestFolder {
@@ -39,6 +40,8 @@ export interface TestRepository {
   git(...gitArguments: string[]): string;
   write(files: Record<string, string | Buffer>): void;
   commit(files: Record<string, string>): void;
+  /** The id of the current commit, read from git's files because that is quicker. */
+  head(): Promise<string>;
 }
 
 export function repositoryAt(top: string): TestRepository {
@@ -55,7 +58,13 @@ export function repositoryAt(top: string): TestRepository {
     write(files);
     runInShell(top, COMMIT_ALL);
   };
-  return { top, git, write, commit };
+  const head = async () => {
+    const { own, common } = await gitFoldersOf(top);
+    const text = readFileSync(path.join(own, "HEAD"), "utf8").trim();
+    const reference = /^ref: (.+)/.exec(text)?.[1];
+    return reference ? readFileSync(path.join(common, reference), "utf8").trim() : text;
+  };
+  return { top, git, write, commit, head };
 }
 
 const COMMIT_ALL = "git add --all && git commit --quiet --allow-empty --message 'A change'";
