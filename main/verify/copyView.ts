@@ -103,6 +103,8 @@ async function openView(
       GIT_WORK_TREE: place,
       GIT_CONFIG_GLOBAL: path.join(own, "none"),
       GIT_CONFIG_NOSYSTEM: "1",
+      // Nobody else uses this index, so git can note which files it has read.
+      GIT_OPTIONAL_LOCKS: "1",
     },
   });
   const copied = repository === top && !isOperators ? null : repository;

@@ -38,9 +38,6 @@ export async function computeLaneDiff(
     const { git } = view;
     const merge = await previewMerge(view);
     const { before, after, into, onto, conflicts, differing } = merge;
-    // Refreshes the index once, so that later commands needn't read every file. This fails when
-    // files differ.
-    await git(["update-index", "-q", "--refresh"]).catch(() => {});
     const { beyond } = await compareWithHead(view);
     const diffs = [["--ignore-submodules=none", before, after]];
     if (beyond.some(({ code }) => code !== "??")) diffs.push([...UNCOMMITTED, "HEAD"]);

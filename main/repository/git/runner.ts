@@ -78,16 +78,20 @@ export async function tryGit(
 }
 
 /**
- * Options for commands that only look. Git must not take the index lock to save what it learned, or
- * an agent's own git commands would fail. Settings of the repository that an agent could use to
- * hide changes are overridden.
+ * Options for commands that only look. They override settings of the repository that an agent could
+ * use to hide changes.
  */
 const OBSERVING = [
-  "--no-optional-locks",
   ...["-c", "core.fsmonitor=false"],
   ...["-c", "core.trustctime=true"],
   ...["-c", "core.checkStat=default"],
 ];
+
+/**
+ * Such a command must not take the index lock to save what it learned, or an agent's own git
+ * commands would fail.
+ */
+const WITHOUT_LOCK = { GIT_OPTIONAL_LOCKS: "0" };
 
 /** Git fails when an agent shortens a file while git reads it, so the command is repeated. */
 const OBSERVING_TRIES = 5;
@@ -120,7 +124,7 @@ async function startGit(
   const kept = keepPart ? { bytes: GIT_OUTPUT_KEEP_BYTES } : null;
   for (let tries = observes ? OBSERVING_TRIES : 1; ; tries -= 1) {
     const result = await runProgram("git", call, {
-      environment: environmentOf(options),
+      environment: { ...(observes && WITHOUT_LOCK), ...environmentOf(options) },
       timeLimitMs: options.timeLimitMs ?? limitOf(gitArguments),
       input: options.input,
       stdout: onStdout ? { stream: onStdout } : kept ? { keep: "head", ...kept } : { atMost },
