@@ -13,12 +13,13 @@ const shared = {
 
 export default defineConfig({
   test: {
-    // Projects run in the order of their names. The journeys take longest, so they come first.
+    // Projects run in the order of their names. The journeys take longest, so they come first. The
+    // tests of pages are the shortest, and keep all workers busy until the end.
     projects: [
       {
         test: {
           ...shared,
-          name: "units",
+          name: "modules",
           include: ["{common,main,tools}/**/*.test.ts"],
           globalSetup: "tools/testPrograms.ts",
         },

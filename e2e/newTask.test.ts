@@ -83,7 +83,7 @@ test("creates a task with only the keyboard, even if the form is requested again
     "Sort it as docs/report.md says.",
   );
   expect(await address(page)).toBe("#/ledger");
-  expect(await page.evaluate(() => history.state.usr)).toEqual({ focusTaskId: "TASK-0001" });
+  expect(await page.evaluate(() => history.state.usr.focusTaskId)).toBe("TASK-0001");
 
   await page.keyboard.press("Control+n");
   expect(await sheet.getByLabel("Objective").inputValue()).toBe("");

@@ -11,6 +11,7 @@ import {
 } from "../main/account/testing/accountService.js";
 import { playHosted } from "../main/hosted/testing/hostedService.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
+import { withBuildVariables } from "./buildOnce.js";
 
 /** Tests the page in an ordinary browser. As in real use, its service has a different address. */
 
@@ -59,9 +60,7 @@ beforeEach(async () => {
 async function serveBuild(variables: Record<string, string>): Promise<string> {
   const outDir = await mkdtemp(join(tmpdir(), "ostrand-web-"));
   const own = { configFile: "vite.web.config.ts", logLevel: "error" as const };
-  Object.assign(process.env, variables);
-  await build({ ...own, build: { outDir } });
-  for (const name of Object.keys(variables)) delete process.env[name];
+  await withBuildVariables(variables, () => build({ ...own, build: { outDir } }));
   const server = await preview({
     ...own,
     build: { outDir },
