@@ -1,8 +1,8 @@
-import { mkdir, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
 import { endProcess } from "./machineFolder.js";
 import { createTask, enterNotes } from "./workshop.js";
 
@@ -23,15 +23,16 @@ test("keeps one of two simultaneous starts running", async () => {
 });
 
 test("says immediately if there is no usable display or profile folder", async () => {
-  const settings = { XDG_CONFIG_HOME: join(machine.home, "unusable") };
-  const blind = machine.launch([], { ...settings, DISPLAY: ":7777" });
+  const blind = machine.launch([], {
+    XDG_CONFIG_HOME: join(machine.home, "blind"),
+    DISPLAY: ":7777",
+  });
   expect(await blind.exited).toBe(1);
   expect(blind.output()).toContain("The display :7777 doesn't answer.");
 
-  // The browser's own helpers end a little later, and still write there.
-  await waitFor("its end", async () => (await machine.processes()).length === 0 || undefined);
+  const settings = { XDG_CONFIG_HOME: join(machine.home, "unusable") };
   const folder = join(settings.XDG_CONFIG_HOME, "Ostrand");
-  await rm(join(folder, "Browser"), { recursive: true, force: true });
+  await mkdir(folder, { recursive: true });
   await writeFile(join(folder, "Browser"), "");
   const unsettled = machine.launch([], settings);
   expect(await unsettled.exited).toBe(1);
