@@ -1,5 +1,4 @@
 import { lstatSync, statSync } from "node:fs";
-import { realpath } from "node:fs/promises";
 import path from "node:path";
 import { findProgram } from "../platform/findProgram.js";
 import { nearestExistingFolder, sameFolder, selfAndAncestors } from "../platform/folderOverlap.js";
@@ -7,7 +6,7 @@ import { isMissing } from "../platform/heldFiles.js";
 import { realOrResolved } from "../platform/paths.js";
 import { readRegularFileUpTo, readRegularTextSync } from "../platform/regularFiles.js";
 import type { GitFailure } from "./git/answers.js";
-import { gitFoldersOf, linkedWorktrees } from "./git/folders.js";
+import { linkedWorktrees } from "./git/folders.js";
 import { sharedGitFolder, topAndSharedGitFolder } from "./git/gitFolder.js";
 import { askGit } from "./git/runner.js";
 import { listWorktrees } from "./git/worktrees.js";
@@ -54,20 +53,17 @@ const UNCHECKED_REASONS = {
 
 export async function repositoryOfFolder(folder: string): Promise<RepositoryAnswer> {
   const from = nearestExistingFolder(folder);
-  const places = selfAndAncestors(realOrResolved(from)).filter(gitCouldFindOneIn);
+  const couldBeInOne = selfAndAncestors(realOrResolved(from)).some(gitCouldFindOneIn);
   // On a machine without git, no folder counts as checked.
-  if (findProgram("git") !== null) {
-    const [only, ...others] = places;
-    if (only === undefined) return { kind: "none" };
-    const ordinary = others.length === 0 ? await ordinaryRepository(only) : undefined;
-    if (ordinary) return ordinary;
-  }
+  if (!couldBeInOne && findProgram("git") !== null) return { kind: "none" };
   const folders = await topAndSharedGitFolder(from, STRICTLY);
   if (!folders.ok) return saysNone(folders) ? { kind: "none" } : unanswered(reasonOf(folders));
   // With another number of lines, one answer could be mistaken for the other.
   if (folders.value.length !== 2) return unanswered(UNCHECKED_REASONS.notOnePath);
   const [top, storage] = folders.value.map(pathIn);
   if (!top || !storage) return unanswered(UNCHECKED_REASONS.notOnePath);
+  const ordinary = await ordinaryWorkingTrees(storage);
+  if (ordinary) return { kind: "repository", topLevel: top, storage, workingTrees: ordinary };
 
   const listed = await listWorktrees(from, STRICTLY);
   if (!listed.ok) return unanswered(reasonOf(listed));
@@ -101,23 +97,19 @@ export function gitCouldFindOneIn(folder: string): boolean {
 const SETTINGS_MAX_BYTES = 1024 * 1024;
 
 /**
- * The repository of a work tree, read from git's files. Undefined unless its storage is the `.git`
- * folder of its main working tree: about any other repository, git must be asked.
+ * The working trees of a repository whose storage is the `.git` folder of its main one, read from
+ * git's files. Undefined for any other repository: only git can tell its working trees.
  */
-async function ordinaryRepository(topLevel: string): Promise<RepositoryAnswer | undefined> {
+async function ordinaryWorkingTrees(storage: string): Promise<string[] | undefined> {
+  if (path.basename(storage) !== ".git") return undefined;
+  const main = path.dirname(storage);
   try {
-    const storage = await realpath((await gitFoldersOf(topLevel)).common);
-    if (path.basename(storage) !== ".git") return undefined;
     const settings = await readRegularFileUpTo(path.join(storage, "config"), SETTINGS_MAX_BYTES);
     // Git obeys `core.worktree` only in this file, and in another one that this file must allow
     // with `extensions.worktreeConfig`.
     if (/worktree/i.test(settings.toString())) return undefined;
-    const main = path.dirname(storage);
-    const workingTrees = [main, ...(await linkedWorktrees(main)).map((linked) => linked.path)];
-    const isReadable = [topLevel, ...workingTrees].every(
-      (tree) => absolutePath(tree) !== undefined,
-    );
-    return isReadable ? { kind: "repository", topLevel, storage, workingTrees } : undefined;
+    const trees = [main, ...(await linkedWorktrees(main)).map((linked) => linked.path)];
+    return trees.every((tree) => absolutePath(tree) !== undefined) ? trees : undefined;
   } catch {
     return undefined;
   }
