@@ -1,9 +1,8 @@
-/**
- * Runs lint, the type check, the unit tests and the journeys through the real application, all at
- * the same time.
- */
+/** Runs lint, the type check, the unit tests and the journeys through the real application. */
 import { spawn } from "node:child_process";
+import { join } from "node:path";
 import { PassThrough } from "node:stream";
+import { setTimeout as delay } from "node:timers/promises";
 import { BROWSER, installSystemPackages, TEST_PACKAGES } from "./systemPackages.js";
 
 installSystemPackages([BROWSER, ...TEST_PACKAGES]);
@@ -11,23 +10,25 @@ installSystemPackages([BROWSER, ...TEST_PACKAGES]);
 /** Journeys drive real windows: on a machine that others use too, one of them may come too late. */
 const patience = process.env.CI ? ["--retry=1"] : [];
 
-const runs = [
-  ["biome", "check", "--error-on-warnings", "."],
-  ["tsc", "--noEmit"],
-  ["vitest", "run", ...patience],
-].map((command) => {
-  const run = spawn("npx", command, {
+/** Starts a program of an installed package. Starting `npx` would take half a second longer. */
+function start(program: string, ...args: string[]) {
+  const run = spawn(join("node_modules", ".bin", program), args, {
     stdio: ["ignore", "pipe", "pipe"],
     shell: process.platform === "win32",
     env: { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: "1" }) },
   });
-  // The buffer is large enough for everything that a command prints before its turn. Otherwise the
-  // command would have to wait.
+  // The buffer is large enough for everything that a program prints before its turn. Otherwise the
+  // program would have to wait.
   const output = new PassThrough({ highWaterMark: 1024 ** 2 });
   for (const stream of [run.stdout, run.stderr]) stream.pipe(output, { end: false });
   run.on("close", () => output.end());
-  return { command, run, output };
-});
+  return { command: [program, ...args], run, output };
+}
+
+const tests = start("vitest", "run", ...patience);
+// Meanwhile the tests build the application, which takes twice as long beside the other checks.
+await delay(5000);
+const runs = [start("biome", "check", "--error-on-warnings", "."), start("tsc", "--noEmit"), tests];
 
 // The output is printed one command after the other, even after a failure, so that the last lines
 // always say how many tests passed.
