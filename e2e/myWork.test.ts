@@ -50,9 +50,15 @@ async function runInDrawer() {
   return { app, page, row, drawer, press };
 }
 
-/** Waits until the button has received the focus, and presses it with the keyboard. */
+/** Opens the form for a new task. What is typed before its first field has the focus is lost. */
+async function openForm(page: Page): Promise<void> {
+  await page.keyboard.press("Control+n");
+  await page.getByLabel("Task title").and(page.locator(":focus")).waitFor();
+}
+
+/** Waits until the button is enabled and has the focus, and presses it with the keyboard. */
 async function pressNext(page: Page, name: string | RegExp): Promise<void> {
-  const button = page.getByRole("button", { name });
+  const button = page.getByRole("button", { name, disabled: false });
   await waitFor(`the focus on ${name}`, async () => {
     const isNext = await button
       .evaluateAll((found) => found.includes(document.activeElement as HTMLElement))
@@ -67,7 +73,7 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
   const app = await startOnBoard();
   const { page } = app;
 
-  await page.keyboard.press("Control+n");
+  await openForm(page);
   await page.keyboard.type("Sort the list");
   await page.keyboard.press("Tab");
   await page.keyboard.type("Put the list in order.");
@@ -171,7 +177,7 @@ test("runs a custom agent at the first attempt, and shows its name instead of it
   await press("Save agent");
   await page.getByText(/^My bot saved\./).waitFor();
 
-  await page.keyboard.press("Control+n");
+  await openForm(page);
   await page.keyboard.type("Sort the list");
   await page.keyboard.press("Tab");
   await page.keyboard.type("Put the list in order.");

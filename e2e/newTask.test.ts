@@ -41,8 +41,7 @@ test("creates a task with only the keyboard, even if the form is requested again
 
   await page.keyboard.press("Control+n");
   const sheet = page.getByRole("dialog", { name: "New task" });
-  await sheet.waitFor();
-  expect(await focused(page)).toBe("Task title");
+  await sheet.getByLabel("Task title").and(page.locator(":focus")).waitFor();
   await page.keyboard.type("Sort the list");
   await page.keyboard.press("Tab");
   await page.keyboard.type("Sort it as docs/report.md says.");
@@ -57,8 +56,8 @@ test("creates a task with only the keyboard, even if the form is requested again
   await page.keyboard.press("Control+k");
   const palette = page.getByRole("dialog", { name: "Command palette" });
   await palette.locator(":focus").waitFor();
-  // The palette listens for Escape from its first frame on.
-  await page.evaluate(() => new Promise(requestAnimationFrame));
+  // Until the palette accepts clicks, Escape would close the form behind it.
+  await palette.click({ trial: true });
   await page.keyboard.press("Escape");
   await palette.waitFor({ state: "detached" });
   expect(await sheet.isVisible()).toBe(true);
@@ -73,7 +72,8 @@ test("creates a task with only the keyboard, even if the form is requested again
   await sheet.waitFor();
   expect(await sheet.getByLabel("Task title").inputValue()).toBe("Sort the list");
 
-  await sheet.getByRole("button", { name: "Create task" }).focus();
+  // The button is disabled until the board has been read.
+  await sheet.getByRole("button", { name: "Create task", disabled: false }).focus();
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
   await sheet.waitFor({ state: "detached" });
@@ -94,6 +94,7 @@ test("creates a task with only the keyboard, even if the form is requested again
   await writeFile(join(board, "queue", "TASK-0002-count-them.md"), copy);
   await page.getByTestId("simpler-left-nav").getByText("Count them").waitFor();
   await page.keyboard.press("Control+k");
+  await palette.locator(":focus").waitFor();
   await page.keyboard.type("task-0002");
   await page.keyboard.press("Enter");
   await page.getByRole("dialog", { name: "Story for Count them" }).waitFor();
@@ -105,7 +106,7 @@ test("shows in the form why a task was refused, and keeps what was typed", async
   await app.ask("saveAgentProfile", { boardFolderPath: board, agent: { name: "Vendor" } });
   await page.getByRole("main").getByRole("button", { name: "New task" }).press("Enter");
   const sheet = page.getByRole("dialog", { name: "New task" });
-  await sheet.waitFor();
+  await sheet.getByLabel("Task title").and(page.locator(":focus")).waitFor();
   // Both fields begin with an example, which is replaced by typing.
   await page.keyboard.type("Second");
   await sheet.getByLabel("Objective").click();

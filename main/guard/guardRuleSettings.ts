@@ -70,10 +70,11 @@ export async function saveGuardRuleSettings(input: unknown): Promise<GuardRulesS
   if (!changes || !isDigest(baseDigest)) return refused("invalid");
   try {
     const board = boardOf(input);
-    await requireStartedBoard(board);
     // In lower case, because some disks ignore letter case. Two boards that share a key merely wait
     // for each other.
     return await saves.run(path.resolve(board).toLowerCase(), async () => {
+      // Asked only here, or a later request could overtake this one.
+      await requireStartedBoard(board);
       const result = await save(board, changes, baseDigest);
       return { ...result, read: await readGuardRuleSettings(board) };
     });
