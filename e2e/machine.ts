@@ -169,6 +169,9 @@ export async function openMachine(): Promise<Machine> {
       });
       onTestFailed(async () => {
         current = undefined;
+        // Often the only trace of what went wrong.
+        const shown = await app.page.innerText("body", { timeout: 5000 }).catch(String);
+        console.error(`The page showed:\n${shown}`);
         await endAll();
       });
       return app;
