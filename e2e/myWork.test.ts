@@ -13,7 +13,13 @@ import {
   sharedMachine,
   waitFor,
 } from "./machine.js";
-import { createTask, dispatchToCodex, installSorter, openListWorkshop } from "./workshop.js";
+import {
+  createTask,
+  dispatchToCodex,
+  installSorter,
+  openListWorkshop,
+  openTaskForm,
+} from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -50,12 +56,6 @@ async function runInDrawer() {
   return { app, page, row, drawer, press };
 }
 
-/** Opens the form for a new task. What is typed before its first field has the focus is lost. */
-async function openForm(page: Page): Promise<void> {
-  await page.keyboard.press("Control+n");
-  await page.getByLabel("Task title").and(page.locator(":focus")).waitFor();
-}
-
 /** Waits until the button is enabled and has the focus, and presses it with the keyboard. */
 async function pressNext(page: Page, name: string | RegExp): Promise<void> {
   const button = page.getByRole("button", { name, disabled: false });
@@ -73,7 +73,7 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
   const app = await startOnBoard();
   const { page } = app;
 
-  await openForm(page);
+  await openTaskForm(page);
   await page.keyboard.type("Sort the list");
   await page.keyboard.press("Tab");
   await page.keyboard.type("Put the list in order.");
@@ -177,7 +177,7 @@ test("runs a custom agent at the first attempt, and shows its name instead of it
   await press("Save agent");
   await page.getByText(/^My bot saved\./).waitFor();
 
-  await openForm(page);
+  await openTaskForm(page);
   await page.keyboard.type("Sort the list");
   await page.keyboard.press("Tab");
   await page.keyboard.type("Put the list in order.");

@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import { RAIL_DESTINATIONS } from "../common/shell/navigation.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
+import { openTaskForm } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -39,9 +40,8 @@ test("creates a task with only the keyboard, even if the form is requested again
     expect(await address(page)).toBe(`#${path}`);
   }
 
-  await page.keyboard.press("Control+n");
+  await openTaskForm(page);
   const sheet = page.getByRole("dialog", { name: "New task" });
-  await sheet.getByLabel("Task title").and(page.locator(":focus")).waitFor();
   await page.keyboard.type("Sort the list");
   await page.keyboard.press("Tab");
   await page.keyboard.type("Sort it as docs/report.md says.");

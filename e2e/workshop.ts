@@ -62,6 +62,12 @@ export async function createTask(
   return { boardFolderPath, filePath, taskId: /^TASK-\d+/.exec(filename)?.[0] ?? "" };
 }
 
+/** Opens the form for a new task. What is typed before its first field has the focus is lost. */
+export async function openTaskForm(page: Page): Promise<void> {
+  await page.keyboard.press("Control+n");
+  await page.getByLabel("Task title").and(page.locator(":focus")).waitFor();
+}
+
 /** Opens the working notes of the newest task on My work. */
 export async function enterNotes({ page }: RunningApp): Promise<void> {
   const thread = page.getByRole("region", { name: "Task thread" });
