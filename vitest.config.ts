@@ -38,6 +38,7 @@ export default defineConfig({
           ...shared,
           name: "journeys",
           include: ["{e2e,companions}/**/*.test.ts"],
+          environment: "./e2e/journeyWorker.ts",
           globalSetup: ["e2e/buildOnce.ts", "e2e/machineFolder.ts", "tools/testPrograms.ts"],
           testTimeout: 300_000,
           hookTimeout: 120_000,

@@ -186,8 +186,10 @@ export async function openMachine(): Promise<Machine> {
   };
 }
 
-/** Survives the end of a test file, because a worker process runs one after the other. */
-const worker: typeof globalThis & { machine?: Machine | undefined } = globalThis;
+declare global {
+  /** Survives the end of a test file, because a worker process runs one after the other. */
+  var machineOfWorker: Machine | undefined;
+}
 
 /**
  * The machine that all test files of this worker share. Claude and Codex are signed in, and no
@@ -195,14 +197,14 @@ const worker: typeof globalThis & { machine?: Machine | undefined } = globalThis
  * `running()` and opens a board of its own. After a failed test, the next one gets a new machine.
  */
 export async function sharedMachine(): Promise<Machine> {
-  if (!worker.machine) {
-    worker.machine = await openMachine();
-    await prepareRuns(worker.machine);
-    worker.machine.environment.ANTHROPIC_API_KEY = "none";
+  if (!globalThis.machineOfWorker) {
+    globalThis.machineOfWorker = await openMachine();
+    await prepareRuns(globalThis.machineOfWorker);
+    globalThis.machineOfWorker.environment.ANTHROPIC_API_KEY = "none";
   }
-  const { machine } = worker;
+  const machine = globalThis.machineOfWorker;
   onTestFailed(async () => {
-    worker.machine = undefined;
+    globalThis.machineOfWorker = undefined;
     await machine.close();
   });
   const programs = join(machine.home, "bin");

@@ -11,8 +11,8 @@ declare module "vitest" {
 }
 
 /**
- * Ends at the end of the run everything that still runs on its machines. Test files share machines,
- * so no file can close them, and a worker that was killed closes none at all.
+ * Ends at the end of the run everything that still runs on its machines, because a worker that was
+ * killed closes none.
  */
 export default async function clearMachines(project: TestProject): Promise<() => Promise<void>> {
   const folder = await mkdtemp(join(tmpdir(), "journeys-"));
