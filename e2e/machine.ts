@@ -126,7 +126,7 @@ export async function openMachine(): Promise<Machine> {
 
   async function processes(): Promise<string[]> {
     const own = [screen.process.pid, windowManager.pid];
-    const pids = await findProcesses((other) => other === home);
+    const pids = await findProcesses(home);
     const commands = pids
       .filter((pid) => !own.includes(pid))
       .map(async (pid) => {

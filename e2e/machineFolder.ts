@@ -18,18 +18,22 @@ export default async function clearMachines(project: TestProject): Promise<() =>
   const folder = await mkdtemp(join(tmpdir(), "journeys-"));
   project.provide("machineFolder", folder);
   return async () => {
-    for (const pid of await findProcesses((home) => home.startsWith(folder))) endProcess(pid);
+    for (const pid of await findProcesses(folder)) endProcess(pid);
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   };
 }
 
-/** Finds processes by their home folder. */
-export async function findProcesses(isWanted: (home: string) => boolean): Promise<number[]> {
+/**
+ * Finds processes whose environment or arguments name the folder. A browser that has been running
+ * for a while has overwritten its environment.
+ */
+export async function findProcesses(folder: string): Promise<number[]> {
   const pids = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
   const found = pids.map(async (pid) => {
-    const variables = await readFile(`/proc/${pid}/environ`, "utf8").catch(() => "");
-    const home = variables.split("\0").find((variable) => variable.startsWith("HOME="));
-    return home && isWanted(home.slice("HOME=".length)) ? [Number(pid)] : [];
+    const texts = ["environ", "cmdline"].map((file) =>
+      readFile(`/proc/${pid}/${file}`, "utf8").catch(() => ""),
+    );
+    return (await Promise.all(texts)).some((text) => text.includes(folder)) ? [Number(pid)] : [];
   });
   return (await Promise.all(found)).flat();
 }
