@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { LongestFirst } from "./tools/testOrder.js";
 
 /**
  * Test files share processes, but each starts with fresh modules. The time limits only matter when
@@ -13,8 +14,7 @@ const shared = {
 
 export default defineConfig({
   test: {
-    // Projects run in the order of their names. The journeys take longest, so they come first. The
-    // tests of pages are the shortest, and keep all workers busy until the end.
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {
@@ -30,7 +30,8 @@ export default defineConfig({
           name: "page",
           include: ["src/**/*.test.{ts,tsx}"],
           environment: "jsdom",
-          setupFiles: [...shared.setupFiles, "src/testing/freshPage.ts"],
+          // These tests start no programs, so their worker needn't stay on one processor.
+          setupFiles: ["tools/freshTestFile.ts", "src/testing/freshPage.ts"],
         },
       },
       {

@@ -25,10 +25,16 @@ function start(program: string, ...args: string[]) {
   return { command: [program, ...args], run, output };
 }
 
-const tests = start("vitest", "run", ...patience);
+const tests = start("vitest", "run", "--project=journeys", "--project=modules", ...patience);
 // Meanwhile the tests build the application, which takes twice as long beside the other checks.
 await delay(5000);
-const runs = [start("biome", "check", "--error-on-warnings", "."), start("tsc", "--noEmit"), tests];
+const runs = [
+  start("biome", "check", "--error-on-warnings", "."),
+  start("tsc", "--noEmit"),
+  // Loading what all pages need takes a worker as long as most of their tests, so one has them all.
+  start("vitest", "run", "--project=page", "--maxWorkers=1"),
+  tests,
+];
 
 // The output is printed one command after the other, even after a failure, so that the last lines
 // always say how many tests passed.
