@@ -25,25 +25,23 @@ function start(program: string, ...args: string[]) {
   return { command: [program, ...args], run, output };
 }
 
+const failed: string[] = [];
+
+/** Prints what a program says until it ends. */
+async function finish({ command, run, output }: ReturnType<typeof start>): Promise<void> {
+  console.log(`\n> ${command.join(" ")}`);
+  for await (const text of output) process.stdout.write(text);
+  if (run.exitCode !== 0) failed.push(command.join(" "));
+}
+
 const tests = start("vitest", "run", "--project=journeys", "--project=modules", ...patience);
 // Meanwhile the tests build the application, which takes twice as long beside the other checks.
 await delay(5000);
-const runs = [
-  start("biome", "check", "--error-on-warnings", "."),
-  start("tsc", "--noEmit"),
-  // Loading what all pages need takes a worker as long as most of their tests, so one has them all.
-  start("vitest", "run", "--project=page", "--maxWorkers=1"),
-  tests,
-];
-
-// The output is printed one command after the other, even after a failure, so that the last lines
-// always say how many tests passed.
-const failed: string[] = [];
-for (const { command, run, output } of runs) {
-  console.log(`\n> ${command.join(" ")}`);
-  for await (const text of output) process.stdout.write(text);
-  if (run.exitCode !== 0) failed.push(command[0] ?? "");
-}
+await finish(start("biome", "check", "--error-on-warnings", "."));
+await finish(start("tsc", "--noEmit"));
+// Loading what all pages need takes a worker as long as most of their tests, so one has them all.
+await finish(start("vitest", "run", "--project=page", "--maxWorkers=1"));
+await finish(tests);
 
 if (failed.length > 0) {
   console.log(`\nFailed: ${failed.join(", ")}`);
