@@ -25,7 +25,11 @@ export function setUpPackages() {
   console.log("Installing the packages…");
   // Building needs all packages, whatever mode the environment sets. A package that npm has stored
   // needn't be asked for again, because the lock file names its content.
-  run("npm", ["ci", "--include=dev", "--prefer-offline"], { shell: process.platform === "win32" });
+  run("npm", ["ci", "--include=dev", "--prefer-offline"], {
+    shell: process.platform === "win32",
+    // Threads that write many small files at once hinder each other.
+    env: { ...process.env, UV_THREADPOOL_SIZE: "1" },
+  });
 }
 
 /** Runs one of the TypeScript tools in this folder. */
