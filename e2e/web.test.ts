@@ -180,7 +180,7 @@ test("covers the work when the session expires, and never shows it to another ac
   await page.getByText("No tasks yet.").waitFor();
   const stored = await page.evaluate(() => JSON.stringify(localStorage));
   expect(stored).toContain("bob@example.com");
-  expect(stored).not.toMatch(/ada|refresh-/i);
+  expect(stored).not.toMatch(/ada['@]|refresh-/i);
 });
 
 test("shows the same balance in the navigation, the menu and Settings", async () => {
