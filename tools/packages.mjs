@@ -27,7 +27,7 @@ export function setUpPackages() {
   // needn't be asked for again, because the lock file names its content.
   run("npm", ["ci", "--include=dev", "--prefer-offline"], {
     shell: process.platform === "win32",
-    // Threads that write many small files at once hinder each other.
+    // On virtual machines, threads that write many small files at once hinder each other.
     env: { ...process.env, UV_THREADPOOL_SIZE: "1" },
   });
 }

@@ -41,6 +41,7 @@ await finish(start("biome", "check", "--error-on-warnings", "."));
 await finish(start("tsc", "--noEmit"));
 // Loading what all pages need takes a worker as long as most of their tests, so one has them all.
 await finish(start("vitest", "run", "--project=page", "--maxWorkers=1"));
+// The last lines always say whether the journeys passed, even after another failure.
 await finish(tests);
 
 if (failed.length > 0) {
