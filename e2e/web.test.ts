@@ -178,9 +178,14 @@ test("covers the work when the session expires, and never shows it to another ac
   await page.getByRole("menu").waitFor({ state: "detached" });
   await signIn(page, "bob@example.com");
   await page.getByText("No tasks yet.").waitFor();
-  const stored = await page.evaluate(() => JSON.stringify(localStorage));
+  const { "corvane.webJwt": token, ...others } = await page.evaluate(
+    (): Record<string, string> => ({ ...localStorage }),
+  );
+  // The token is random, and may contain any few letters.
+  expect(token).not.toMatch(/refresh-/i);
+  const stored = JSON.stringify(others);
   expect(stored).toContain("bob@example.com");
-  expect(stored).not.toMatch(/ada['@]|refresh-/i);
+  expect(stored).not.toMatch(/ada|refresh-/i);
 });
 
 test("shows the same balance in the navigation, the menu and Settings", async () => {

@@ -1,8 +1,5 @@
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
-/** The journeys take longest, so they come first. */
-const PROJECTS = ["journeys", "modules", "page"];
-
 /**
  * These files take long for their size. Before the first run, Vitest only knows sizes, and would
  * start them so late that the other workers had to wait for them.
@@ -21,10 +18,14 @@ const LONG = [
   "src/lanes/LaneOperatorControls.test.tsx",
 ];
 
+/** Like Vitest, runs one project after the other in the order of their names. */
 export class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const place = ({ project, moduleId }: TestSpecification) =>
-      PROJECTS.indexOf(project.name) * 2 + (LONG.some((file) => moduleId.endsWith(file)) ? 0 : 1);
-    return (await super.sort(files)).sort((one, other) => place(one) - place(other));
+    const isLong = ({ moduleId }: TestSpecification) =>
+      Number(LONG.some((file) => moduleId.endsWith(file)));
+    return (await super.sort(files)).sort(
+      (one, other) =>
+        one.project.name.localeCompare(other.project.name) || isLong(other) - isLong(one),
+    );
   }
 }
