@@ -348,6 +348,8 @@ export interface GuardActivityRow {
   rule: string;
   title: string;
   decision: "ask" | "deny";
+  /** Denied only because nobody could be asked. */
+  unasked?: boolean;
   toolName: string;
   /** The board's own rule that led to the decision. */
   canonRuleId?: string;

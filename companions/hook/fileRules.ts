@@ -22,6 +22,15 @@ export interface FileUse {
   how: "read" | "write" | "remove";
 }
 
+/** Claude Code's own search, which prints lines of files. */
+export interface FileSearch {
+  /** A file, or the folder in which the files lie. */
+  searched: string;
+  /** Patterns for the files, separated by blanks or commas. */
+  glob: string;
+  folder: string | undefined;
+}
+
 /** The ids of the rules that this use of a file matches. */
 export function rulesTrippedByFile(use: FileUse, board: string): string[] {
   const place = placeOf(use);
@@ -204,6 +213,16 @@ export function filesUsedBy(call: Call): FileUse[] {
     return [...redirected, ...sources, ...use("write", operands.slice(-1))];
   }
   return redirected;
+}
+
+/** The files that a search names. Like `grep -r`, it may read a whole folder without being asked. */
+export function filesSearched({ searched, glob, folder }: FileSearch): FileUse[] {
+  const patterns = namedByBraces(glob)
+    .flatMap((names) => names.split(/[\s,]/))
+    .filter((pattern) => pattern !== "" && !pattern.startsWith("!"))
+    // A pattern also applies to the folders below, which aren't read for it.
+    .map((pattern) => join(searched, pattern.replace(/^\*\*\//, "")));
+  return [searched, ...patterns].flatMap((path) => withMatches({ path, folder, how: "read" }));
 }
 
 function sentFiles({ name, args }: Call): string[] {

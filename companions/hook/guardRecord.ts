@@ -2,8 +2,19 @@ import { randomBytes } from "node:crypto";
 import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { JsonObject } from "../../common/lib/json.js";
+import { START_LABEL } from "../../main/platform/processTable.js";
 import { compactTimestamp } from "../../main/platform/times.js";
 import { appendBoardEventLine } from "../../main/record/appendEvent.js";
+
+/** Every program that the console starts for a run inherits its label. */
+export function isSupervisedRun(): boolean {
+  return Boolean(process.env[START_LABEL]);
+}
+
+interface Decision extends Exclude<GuardCheckVerdict, { decision: "allowed" }> {
+  /** The rule asks for the operator's approval, but nobody could be asked. */
+  unasked: boolean;
+}
 
 /**
  * Puts a decision on the board's record. Returns the reason if that fails. The command itself is
@@ -11,7 +22,7 @@ import { appendBoardEventLine } from "../../main/record/appendEvent.js";
  */
 export async function recordDecision(
   board: string | undefined,
-  { decision, rule, title, also }: Exclude<GuardCheckVerdict, { decision: "allowed" }>,
+  { decision, unasked, rule, title, also }: Decision,
   { tool_name: toolName, cwd }: JsonObject,
 ): Promise<string | undefined> {
   if (board === undefined) return "no board is named.";
@@ -22,6 +33,7 @@ export async function recordDecision(
       id: `guard-${stamp}-${randomBytes(3).toString("hex")}`,
       type: "guard",
       decision,
+      ...(unasked && { unasked }),
       rule,
       title,
       toolName,

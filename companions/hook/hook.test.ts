@@ -3,6 +3,7 @@ import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { GUARD_RULES } from "../../common/guard/guardRuleControls.js";
+import type { JsonObject } from "../../common/lib/json.js";
 import { makeReturnedWork } from "../../main/board/acceptance/testing/returnedWork.js";
 import { changeProjectTruth } from "../../main/board/projectTruth.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
@@ -18,6 +19,7 @@ import { makeBoard } from "../../main/record/testing/boards.js";
 import { startHolder } from "../../main/record/testing/secondWriter.js";
 import { askHook, builtProgram } from "../testing/hookCalls.js";
 import { judge } from "./judge.js";
+import { operationOf } from "./toolCall.js";
 
 let home: string;
 let board: string;
@@ -213,6 +215,30 @@ test("file tools are judged by where their file really lies", async () => {
   expect(await ask("NotebookEdit", { notebook_path: join(home, ".ssh", "x") })).toBeDefined();
 });
 
+test("a search is judged by the files that it names", async () => {
+  await mkdir(join(project, "keys"));
+  await writeFile(join(project, "keys", "server.pem"), "");
+  const searches: readonly (readonly [named: JsonObject, isSecret: boolean])[] = [
+    [{ path: ".env" }, true],
+    [{ path: "~/.ssh", glob: "*" }, true],
+    [{ glob: ".env" }, true],
+    [{ glob: "**/.env*" }, true],
+    [{ glob: "a.ts, {b.ts,.env}" }, true],
+    [{ path: "keys", glob: "*.pem" }, true],
+    [{}, false],
+    [{ path: "keys" }, false],
+    [{ path: project, glob: "*.{ts,tsx}" }, false],
+    [{ glob: "!.env" }, false],
+    [{ glob: ".env.example" }, false],
+  ];
+  const judged = searches.map(([named]) => {
+    const operation = operationOf({ tool_name: "Grep", tool_input: named, cwd: project });
+    const verdict = operation && judge(operation, board, undefined);
+    return [named, verdict?.decision === "deny" || verdict?.decision === "ask"];
+  });
+  expect(judged).toEqual(searches);
+});
+
 test("a decision is recorded without its command, and the operator's settings apply", async () => {
   expect(await run("git reset --hard # s3cret")).toMatchObject({ permissionDecision: "ask" });
   expect(await readFile(join(board, ".tavrin", "events.jsonl"), "utf8")).not.toContain("s3cret");
@@ -226,6 +252,18 @@ test("a decision is recorded without its command, and the operator's settings ap
   const changes = [{ rule: "git.reset_hard", choice: "deny" } as const];
   await saveGuardRuleSettings({ boardFolderPath: board, changes, baseDigest });
   expect(await run("git reset --hard")).toMatchObject({ permissionDecision: "deny" });
+});
+
+test("a question in a supervised run is a refusal, since nobody can answer", async () => {
+  const supervised = { ...environment(), CORVANE_RUN_ID: "run-1" };
+  const command = railGuardCommand(builtProgram("corvane-hook"), board) ?? "";
+  const call = { tool_name: "Bash", tool_input: { command: "git reset --hard" }, cwd: project };
+  expect(await askHook(command, call, supervised)).toMatchObject({
+    permissionDecision: "deny",
+    permissionDecisionReason: expect.stringContaining("nobody can be asked"),
+  });
+  const { recentGuards } = await readOpsSnapshot(board);
+  expect(recentGuards).toMatchObject([{ decision: "deny", unasked: true }]);
 });
 
 test("the board's own rules apply, and an invalid or endless one leads to a question", async () => {

@@ -7,23 +7,23 @@ import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { readGuardSettings, readOwnGuardRules } from "../../main/guard/guardSettingsFile.js";
 import { rulesTrippedBy } from "./commandRules.js";
-import { type FileUse, filesUsedBy, rulesTrippedByFile } from "./fileRules.js";
+import {
+  type FileSearch,
+  type FileUse,
+  filesSearched,
+  filesUsedBy,
+  rulesTrippedByFile,
+} from "./fileRules.js";
 import { callsInText } from "./shellCalls.js";
 import type { Dialect, ShellPlace } from "./shellText.js";
 import { TooSlowError, withinTime } from "./withinTime.js";
 
 /** What an agent is about to do: run a command, or use a file tool. */
-export type Operation = CommandRun | FileOperation;
+export type Operation = CommandRun | FileUse | FileSearch;
 
 interface CommandRun {
   command: string;
   dialect: Dialect;
-  place: ShellPlace;
-}
-
-interface FileOperation {
-  file: string;
-  how: FileUse["how"];
   place: ShellPlace;
 }
 
@@ -81,7 +81,9 @@ function strictest(findings: readonly Finding[]): GuardCheckVerdict {
 function findingsOf(operation: Operation, board: string, bytes: Uint8Array | undefined): Finding[] {
   const { settings, state } = readGuardSettings(bytes);
   const tripped =
-    "command" in operation ? trippedByCommand(operation, board) : trippedByFile(operation, board);
+    "command" in operation
+      ? trippedByCommand(operation, board)
+      : filesOf(operation).flatMap((use) => rulesTrippedByFile(use, board));
   const { findings, problems } = ownFindings(operation, bytes);
   const ids = new Set([...tripped, ...problems]);
   return [
@@ -97,8 +99,8 @@ function findingsOf(operation: Operation, board: string, bytes: Uint8Array | und
   ];
 }
 
-function trippedByFile({ file, how, place }: FileOperation, board: string): string[] {
-  return rulesTrippedByFile({ path: file, folder: place.folder, how }, board);
+function filesOf(operation: FileUse | FileSearch): FileUse[] {
+  return "searched" in operation ? filesSearched(operation) : [operation];
 }
 
 function trippedByCommand({ command, dialect, place }: CommandRun, board: string): string[] {
@@ -159,11 +161,12 @@ function ownFindings(
     problems.push("custom.invalid");
   if (patterns.length === 0) return { findings: [], problems };
 
-  const text = "command" in operation ? operation.command : operation.file;
+  const texts =
+    "command" in operation ? [operation.command] : filesOf(operation).map(({ path }) => path);
   try {
     const tripped = withinTime(OWN_RULES_MS, () =>
       patterns.filter(({ expressions }) =>
-        expressions.some((expression) => expression?.test(text)),
+        texts.some((text) => expressions.some((expression) => expression?.test(text))),
       ),
     );
     const findings = tripped.map(({ rule: { id, title, choice } }) => ({

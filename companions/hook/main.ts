@@ -41,11 +41,15 @@ async function pretooluse(): Promise<string> {
     verdict = fixedAnswer("guard.error", error);
   }
   if (verdict.decision === "allowed") return "";
-  const { recordDecision } = await import("./guardRecord.js");
-  const unrecorded = await recordDecision(board, verdict, call);
-  const { decision, title, why, rule, also } = verdict;
+  const { isSupervisedRun, recordDecision } = await import("./guardRecord.js");
+  // Claude Code refuses what nobody can be asked about, so the guard says so itself.
+  const unasked = verdict.decision === "ask" && isSupervisedRun();
+  const decision = unasked ? "deny" : verdict.decision;
+  const unrecorded = await recordDecision(board, { ...verdict, decision, unasked }, call);
+  const { title, why, rule, also } = verdict;
+  const says = decision === "deny" ? "refuses this" : "asks first";
   const permissionDecisionReason = [
-    `Ostrand's guard ${decision === "deny" ? "refuses this" : "asks first"}: ${title} — ${why}`,
+    `Ostrand's guard ${unasked ? "refuses this, since nobody can be asked during a supervised run" : says}: ${title} — ${why}`,
     `(${[rule, ...also].join(", ")}).`,
     ...(unrecorded ? [`This isn't on the board's record: ${unrecorded}`] : []),
   ].join(" ");

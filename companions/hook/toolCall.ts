@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { text } from "node:stream/consumers";
-import { guardedFileTools } from "../../common/guard/guardedTools.js";
+import { guardedFileTools, guardedSearch } from "../../common/guard/guardedTools.js";
 import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
 import { pause } from "../../main/platform/heldFiles.js";
 import type { Operation } from "./judge.js";
@@ -22,14 +22,22 @@ export function operationOf({
   tool_input,
   cwd,
 }: JsonObject): Operation | undefined {
-  const place = { home: homedir(), folder: typeof cwd === "string" ? cwd : undefined };
-  const { command, file_path, notebook_path } = membersOf(tool_input);
+  const folder = typeof cwd === "string" ? cwd : undefined;
+  const { command, file_path, notebook_path, path, glob } = membersOf(tool_input);
   if (tool === "Bash" || tool === "PowerShell") {
     if (typeof command !== "string") throw new Error("the tool call names no command");
+    const place = { home: homedir(), folder };
     return { command, dialect: tool === "Bash" ? "sh" : "powershell", place };
+  }
+  if (tool === guardedSearch) {
+    return { searched: textOr(path, "."), glob: textOr(glob, ""), folder };
   }
   if (!guardedFileTools.some((guarded) => guarded === tool)) return undefined;
   const file = file_path ?? notebook_path;
   if (typeof file !== "string") throw new Error("the tool call names no file");
-  return { file, how: tool === "Read" ? "read" : "write", place };
+  return { path: file, folder, how: tool === "Read" ? "read" : "write" };
+}
+
+function textOr(value: unknown, otherwise: string): string {
+  return typeof value === "string" && value !== "" ? value : otherwise;
 }

@@ -32,7 +32,7 @@ function guardActivityRow(
   chainPosition: number,
 ): GuardActivityRow | undefined {
   if (record?.type !== "guard") return undefined;
-  const { decision, chainHash, rule, title, at, toolName, canonRuleId, also } = record;
+  const { decision, unasked, chainHash, rule, title, at, toolName, canonRuleId, also } = record;
   if (
     (decision !== "ask" && decision !== "deny") ||
     !CHAIN_HASH_RE.test(chainHash) ||
@@ -52,6 +52,7 @@ function guardActivityRow(
     rule: rule.slice(0, 80),
     title: title.slice(0, 160),
     decision,
+    ...(decision === "deny" && unasked === true && { unasked }),
     toolName: typeof toolName === "string" ? toolName.slice(0, 80) : "unknown tool",
     ...(typeof canonRuleId === "string" && CANON_RULE_ID_RE.test(canonRuleId) && { canonRuleId }),
     also: [...new Set(others)].slice(0, ALSO_MAX),

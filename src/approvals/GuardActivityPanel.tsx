@@ -5,6 +5,7 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import { Measured } from "../components/ui/Measured.js";
 import { PageLink } from "../components/ui/PageLink.js";
 import { eventChainTexts } from "../lanes/eventChainProblem.js";
+import { guardDecisionLabel } from "../lanes/guardDecisionLabel.js";
 import { GuardNoticeView } from "./GuardNoticeView.js";
 import { guardRowActions, guardRowRuleIds, guardRuleTitle, offMeansForSet } from "./guardRules.js";
 import type { GuardSettings } from "./guardSettings.js";
@@ -72,11 +73,7 @@ function GuardDecision({ row, guard }: { row: GuardActivityRow; guard: GuardSett
   return (
     <li className="decided">
       <p className="line">
-        {decision === "deny" ? (
-          <b className="alarm">Denied</b>
-        ) : (
-          <b className="pending">Asked for approval</b>
-        )}
+        <b className={decision === "deny" ? "alarm" : "pending"}>{guardDecisionLabel(row)}</b>
         <span>{title}</span>
         <Measured className="muted">
           {toolName} · record #{chainPosition}

@@ -47,11 +47,15 @@ function blockOf(run: Partial<RunGuardSummary>, question: Partial<GuardQuestion>
 }
 
 test("counts the guard's decisions during a run, and names the newest", () => {
-  const latest = [decision(9), decision(8), decision(7)];
+  const latest = [decision(9), { ...decision(8), unasked: true }, decision(7)];
   expect(blockOf({ denies: 4, asks: 1, latest })).toMatchObject({
     tone: "deny",
     headline: "4 denied · 1 asked for approval in this run’s isolated copy.",
-    rows: [{ text: "Denied: recursive delete", meta: "Bash · record #9" }, {}, {}],
+    rows: [
+      { text: "Denied: recursive delete", meta: "Bash · record #9" },
+      { text: "Denied, with nobody to ask: recursive delete" },
+      {},
+    ],
     more: 2,
     wantsInstall: false,
   });

@@ -6,6 +6,7 @@ import type {
 } from "../../../common/board/opsSnapshot.js";
 import { type GuardLook, guardAnsweredLine } from "../../connect/guardLook.js";
 import { eventChainProblem } from "../../lanes/eventChainProblem.js";
+import { guardDecisionLabel } from "../../lanes/guardDecisionLabel.js";
 import type { LaneVerifyRecord } from "../../lanes/verifyState.js";
 import {
   emptyGuardBlock,
@@ -84,7 +85,7 @@ function decisionRow(row: GuardActivityRow): RunGuardBlock["rows"][number] {
   return {
     key,
     decision,
-    text: `${decision === "deny" ? "Denied" : "Asked for approval"}: ${title}`,
+    text: `${guardDecisionLabel(row)}: ${title}`,
     meta: `${toolName} · record #${chainPosition}`,
   };
 }
