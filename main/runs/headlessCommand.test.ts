@@ -3,7 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { AgentEntry } from "../../common/agents/agents.js";
-import { type HeadlessRunInput, resolveHeadlessExec, wakePrompt } from "./headlessCommand.js";
+import {
+  claudeCommandRules,
+  type HeadlessRunInput,
+  resolveHeadlessExec,
+  wakePrompt,
+} from "./headlessCommand.js";
 import { stageTaskFiles } from "./stagedTaskFiles.js";
 
 let root: string;
@@ -23,6 +28,8 @@ beforeAll(() => {
     handoffPath: join(board, "inbox", "claude", "d1-execute.md"),
     packetPath: join(board, "queue", "TASK-0001-x.md"),
     boardFolderPath: board,
+    agentId: "claude",
+    ordered: { checks: [["npm", "test"]], merge: false },
   };
 });
 
@@ -61,6 +68,7 @@ test("an agent edits only copies that lie apart from the board", async () => {
     "--permission-mode",
     "acceptEdits",
     ...ownTools,
+    ...["Bash(git add:*)", "Bash(git commit:*)", "Bash(npm test)"],
     "-p",
     staged,
   ]);
@@ -79,6 +87,27 @@ test("an agent edits only copies that lie apart from the board", async () => {
   ]) {
     expect((await command("claude", null, changes))?.args).not.toContain("acceptEdits");
   }
+});
+
+test("Claude Code may run the commands of its brief, and none that a rule would read otherwise", () => {
+  const commits = ["Bash(git add:*)", "Bash(git commit:*)"];
+  expect(claudeCommandRules({ checks: [], merge: true })).toEqual([
+    ...commits,
+    "Bash(git merge:*)",
+  ]);
+  const checks = [
+    ["npm", "run", "test:unit"],
+    ["./check.sh", "--level=2"],
+    ["npm", "run", "*"],
+    ["node", "-e", "run()"],
+    ["sh", "-c", "rm -rf build"],
+    ["echo", "a;b"],
+    ["echo", "$HOME"],
+    ["make", "a,b"],
+    ["make", ""],
+  ];
+  const [unit, script] = ["Bash(npm run test:unit)", "Bash(./check.sh --level=2)"];
+  expect(claudeCommandRules({ checks, merge: false })).toEqual([...commits, unit, script]);
 });
 
 test("neither the board's root nor its record is ever readable", async () => {

@@ -11,6 +11,8 @@ import {
   normalizeHeadlessExecDecl,
 } from "../../common/agents/headlessExec.js";
 import { assertWorkdirOutsideBoard, boardOverlap } from "../agents/boardWorkdir.js";
+import { codexPermissions } from "../agents/codexPermissions.js";
+import type { OrderedCommands } from "./orderedCommands.js";
 import { stagedPaths } from "./stagedTaskFiles.js";
 
 /** A program and its arguments, each passed unchanged and never through a shell. */
@@ -27,6 +29,8 @@ export interface HeadlessRunInput {
   boardFolderPath?: string;
   /** A folder with copies of the two files, for an agent that may edit them. */
   stageDir?: string;
+  agentId: string;
+  ordered: OrderedCommands;
 }
 
 /**
@@ -67,7 +71,7 @@ export async function resolveHeadlessExec(
   if (input.boardFolderPath) {
     await assertWorkdirOutsideBoard(kind, input.cwd, input.boardFolderPath);
   }
-  return COMMANDS[kind](input);
+  return await COMMANDS[kind](input);
 }
 
 /** Contains no quotes, which some shell on the way might interpret. */
@@ -82,19 +86,43 @@ export function wakePrompt(handoffPath: string, packetPath: string): string {
 const OWN_TOOLS = ["--allowedTools", "mcp__corvane"];
 
 /** The default command for each program that the console can supervise. */
-const COMMANDS: Record<ManagedRunAgent, (input: HeadlessRunInput) => HeadlessCommand> = {
+const COMMANDS: Record<
+  ManagedRunAgent,
+  (input: HeadlessRunInput) => HeadlessCommand | Promise<HeadlessCommand>
+> = {
   claude: (input) =>
     promptCommand("claude", input, {
-      staged: ["--permission-mode", "acceptEdits", ...OWN_TOOLS],
+      staged: [
+        ...["--permission-mode", "acceptEdits"],
+        ...OWN_TOOLS,
+        ...claudeCommandRules(input.ordered),
+      ],
       unstaged: [...boardGrant(input), ...OWN_TOOLS],
     }),
-  codex: ({ cwd, handoffPath, packetPath }) => {
-    const sandbox = ["--skip-git-repo-check", "--sandbox", "workspace-write"];
+  codex: async ({ cwd, agentId, handoffPath, packetPath }) => {
+    const options = ["--skip-git-repo-check", ...(await codexPermissions(cwd, agentId))];
     const prompt = wakePrompt(handoffPath, packetPath);
-    return { cmd: "codex", args: ["exec", "--cd", cwd, ...sandbox, prompt] };
+    return { cmd: "codex", args: ["exec", "--cd", cwd, ...options, prompt] };
   },
   kimi: (input) => promptCommand("kimi", input),
 };
+
+/** Allows Claude Code the commands that its brief orders, and no others. */
+export function claudeCommandRules({ checks, merge }: OrderedCommands): string[] {
+  const commands = checks
+    .filter((words) => words.every(isPlainWord))
+    .map((words) => words.join(" "));
+  const git = ["git add:*", "git commit:*", ...(merge ? ["git merge:*"] : [])];
+  return [...git, ...commands].map((command) => `Bash(${command})`);
+}
+
+/**
+ * A word that neither a shell nor a rule reads as anything else. A rule would take `*` for any
+ * text.
+ */
+function isPlainWord(word: string): boolean {
+  return /^[\w./:@%+=-]+$/.test(word);
+}
 
 /** For programs that take the prompt after `-p`, and further folders after `--add-dir`. */
 function promptCommand(

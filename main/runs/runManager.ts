@@ -3,7 +3,10 @@ import path from "node:path";
 import type { AgentEntry } from "../../common/agents/agents.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
 import { agentNameOnBoard, findAgentRegistryEntry } from "../agents/agentRegistry.js";
-import { assertRunDispatchMatches } from "../board/dispatch/runDispatchMatch.js";
+import {
+  assertRunDispatchMatches,
+  type DispatchOfRun,
+} from "../board/dispatch/runDispatchMatch.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { hasExited } from "../platform/processes.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
@@ -15,6 +18,7 @@ import {
 } from "./brakeReservations.js";
 import { type HeadlessCommand, resolveHeadlessExec } from "./headlessCommand.js";
 import { spawnAgent } from "./launchProgram.js";
+import { orderedCommands } from "./orderedCommands.js";
 import { acquireRunSlot, type RunSlotTicket } from "./resourceGovernor.js";
 import { assertRunCommandApproved } from "./runCommandConsent.js";
 import { runLogFolder } from "./runFolders.js";
@@ -106,22 +110,29 @@ async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEven
  * and immediately before the start. The command is made from the entry that was approved in the
  * same call, because agents can edit the file.
  */
-async function assertStillAllowed(input: RunStartInput): Promise<AgentEntry | null> {
-  await assertRunDispatchMatches(input);
+async function assertStillAllowed(input: RunStartInput): Promise<AllowedStart> {
+  const dispatch = await assertRunDispatchMatches(input);
   const entry = await findAgentRegistryEntry(input.boardFolderPath, input.agent);
   await assertRunCommandApproved(input.boardFolderPath, input.agent, entry?.headlessExec);
-  return entry;
+  return { entry, dispatch };
+}
+
+interface AllowedStart {
+  entry: AgentEntry | null;
+  dispatch: DispatchOfRun;
 }
 
 /** Without `stageDir`, the agent gets the board's own files; with it, copies that it may edit. */
-function resolveCommand(
+async function resolveCommand(
   { agent, boardFolderPath, handoffPath, packetPath }: RunStartInput,
   cwd: string,
-  entry: AgentEntry | null,
+  { entry, dispatch }: AllowedStart,
   stageDir?: string,
 ): Promise<HeadlessCommand | null> {
   const files = { cwd, handoffPath, packetPath, boardFolderPath, stageDir };
-  return resolveHeadlessExec(agent, files, entry);
+  const ordered = await orderedCommands(dispatch, cwd);
+  const { agentId } = dispatch;
+  return await resolveHeadlessExec(agent, { ...files, agentId, ordered }, entry);
 }
 
 /** Waits for a slot, repeats all checks, and starts the program. */
@@ -142,13 +153,13 @@ async function admitRun(start: PreparedStart): Promise<RunEventPayload> {
         showQueued(record, governorWait);
       },
     });
-    const entry = await assertStillAllowed(input);
+    const allowed = await assertStillAllowed(input);
     refuseIfLaneLive(start.lane, record.runId);
     cancel.signal.throwIfAborted();
 
     governorWait = null;
     showQueued(record, "Preparing agent process");
-    staged = await stageCommand(start, entry);
+    staged = await stageCommand(start, allowed);
     await checkBrakeAgain(start.brake, input, slot.waited);
     await assertStillAllowed(input);
     // Don't await anything from here until the run is registered. Otherwise a stop or quit could
@@ -177,7 +188,7 @@ interface StagedCommand {
 /** A run can work without a temporary folder, and then without copies of its files. */
 async function stageCommand(
   { input, cwd, command, record }: PreparedStart,
-  entry: AgentEntry | null,
+  allowed: AllowedStart,
 ): Promise<StagedCommand> {
   const original = { command, packetPath: null };
   const { handoffPath, packetPath } = input;
@@ -185,7 +196,7 @@ async function stageCommand(
   if (record.tempDir === null) return original;
   const stageDir = await stageTaskFiles(record.tempDir, handoffPath, packetPath);
   if (stageDir === null) return original;
-  const staged = await resolveCommand(input, cwd, entry, stageDir);
+  const staged = await resolveCommand(input, cwd, allowed, stageDir);
   // The copies aren't used by a command that the board declares, or when the agent's folders
   // overlap the board.
   if (!staged?.args.includes(stageDir)) return original;

@@ -4,7 +4,7 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
-import { copyFolder } from "../repository/copyPlaces.js";
+import { copyFolder, laneBranch } from "../repository/copyPlaces.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { linkedWorktrees } from "../repository/git/folders.js";
 import { commitAt } from "../repository/git/headCommit.js";
@@ -44,10 +44,10 @@ export async function prepareWorkspace(
   taskId: string,
   baseRef = "HEAD",
 ): Promise<PreparedWorkspace> {
-  const agent = safeComponent("agent", agentId).toLowerCase();
-  const task = safeComponent("task_id", taskId).toUpperCase();
-  const laneBranch = `cv/${agent}/${task}`;
-  const laneReference = `refs/heads/${laneBranch}`;
+  const agent = safeComponent("agent", agentId);
+  const task = safeComponent("task_id", taskId);
+  const ownBranch = laneBranch(agent, task);
+  const laneReference = `refs/heads/${ownBranch}`;
   const { top: repo, commits } = await resolveRepo(repositoryPath, [baseRef, laneReference]);
   let [base = null, earlier = null] = commits;
   if (base === null) earlier = orNull(await commitAt(repo, laneReference));
@@ -56,7 +56,7 @@ export async function prepareWorkspace(
   const registration = await findRegistration(repo, workspace);
   if (registration && !registration.prunable) {
     if (await canBeUsed(registration, workspace)) {
-      const branch = registration.branch ?? laneBranch;
+      const branch = registration.branch ?? ownBranch;
       await renewOwnership(workspace);
       return { workspace, branch, repo, baseRef, created: false, hasEarlierBranch: true };
     }
@@ -64,7 +64,7 @@ export async function prepareWorkspace(
     await runGit(repo, ["worktree", "remove", workspace]);
     // The branch may date from that failed attempt. Git refuses to delete it if it has commits of
     // its own.
-    if ((await tryGit(repo, ["branch", "--delete", laneBranch])) !== null) earlier = null;
+    if ((await tryGit(repo, ["branch", "--delete", ownBranch])) !== null) earlier = null;
   } else if (registration) {
     // Removes only this entry. `git worktree prune` would also remove copies on a drive that is
     // temporarily not connected.
@@ -82,11 +82,11 @@ export async function prepareWorkspace(
     );
   }
   const newFrom = earlier === null ? base : null;
-  const hookFailure = await addWorktree(repo, workspace, laneBranch, newFrom);
+  const hookFailure = await addWorktree(repo, workspace, ownBranch, newFrom);
   const start = earlier && base ? orNull(await mergeBase(repo, earlier, base)) : base;
-  await markWorktreeOwned(workspace, laneBranch, repo, start);
+  await markWorktreeOwned(workspace, ownBranch, repo, start);
   const hasEarlierBranch = earlier !== null;
-  const made = { workspace, branch: laneBranch, repo, baseRef, created: true, hasEarlierBranch };
+  const made = { workspace, branch: ownBranch, repo, baseRef, created: true, hasEarlierBranch };
   return hookFailure === null ? made : { ...made, hookFailure };
 }
 

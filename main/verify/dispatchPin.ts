@@ -15,6 +15,8 @@ export interface DispatchPin {
   checkInputs: CheckInputRecord;
   /** Absent in older pins. */
   checkout?: CheckoutSettings;
+  /** The branch that the agent was told to merge. Present only after a conflict with it. */
+  merges?: string;
 }
 
 /** The settings that determined how the commit's files were written when the copy was made. */

@@ -106,7 +106,8 @@ export async function bindAgentCopy(
   const { prepared, found, conflict } = copy;
   const { workspace, branch, hookFailure } = prepared;
   await claimCopy(prepared, boardFolderPath, taskId, agentId);
-  const pin = await bindPin(found, boardFolderPath, taskId, prepared);
+  const exam = await bindPin(found, boardFolderPath, taskId, prepared);
+  const pin = conflict ? { ...exam, merges: conflict.into } : exam;
   const warning =
     hookFailure &&
     `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`;

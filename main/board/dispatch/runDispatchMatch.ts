@@ -1,7 +1,7 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
 import { laneControlId } from "../../../common/board/lanes.js";
-import { isJsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import type { RunStartInput } from "../../../common/runs/runs.js";
 import { normalizedPath } from "../../platform/paths.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
@@ -18,11 +18,18 @@ export type RunDispatchClaim = Pick<
   "boardFolderPath" | "taskId" | "agent" | "workspace" | "packetPath" | "handoffPath" | "mode"
 >;
 
+/** The dispatch for which a run works. */
+export interface DispatchOfRun {
+  agentId: string;
+  /** As the record has it. */
+  pin: JsonObject;
+}
+
 /**
- * Refuses a supervised run that doesn't match its lane's current dispatch: same copy, packet,
+ * The lane's current dispatch. Refuses a supervised run that doesn't match it: same copy, packet,
  * instruction file and mode. Writes nothing.
  */
-export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<void> {
+export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<DispatchOfRun> {
   const { boardFolderPath, taskId, agent } = run;
   assertBoardPathSafe(boardFolderPath);
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath));
@@ -51,6 +58,7 @@ export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<v
     throw new Error("Run mode does not match the current dispatch.");
   }
   assertLaneNotHeld(laneProjectionFromWalk(walk), taskId, agentId, "supervised run");
+  return { agentId, pin: dispatch.pin };
 }
 
 async function assertSamePath(label: string, claimed: unknown, recorded: unknown): Promise<void> {

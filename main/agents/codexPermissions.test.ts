@@ -1,0 +1,76 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { parse } from "smol-toml";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  type TestFolder,
+} from "../repository/testing/testRepository.js";
+import { codexPermissions } from "./codexPermissions.js";
+
+let root: TestFolder;
+beforeEach(() => {
+  root = makeTestFolder();
+});
+afterEach(() => root.remove());
+
+/** What Codex may do at a path: the entry of the nearest folder decides. */
+async function rightsIn(copy: string): Promise<(place: string) => string> {
+  const [, chosen = "", , profile = ""] = await codexPermissions(copy, "Codex");
+  expect(parse(chosen)).toEqual({ default_permissions: "lane" });
+  expect(parse(profile)).toMatchObject({ permissions: { lane: { extends: ":workspace" } } });
+  const entries = /filesystem=(\{.*\})\}$/.exec(profile)?.[1];
+  const access = parse(`at=${entries}`).at as Record<string, string>;
+  return (place) => {
+    let at = place;
+    while (!(at in access) && at !== path.dirname(at)) at = path.dirname(at);
+    return access[at] ?? "read";
+  };
+}
+
+test.each(["project", "Ana's project"])(
+  "Codex can commit in its copy of %s, and change nothing else of the repository",
+  async (name) => {
+    const { top, git } = makeTestRepository(path.join(root.path, name));
+    const copy = path.join(root.path, "copy");
+    git("worktree", "add", "--quiet", "-b", "cv/codex/TASK-0001", copy);
+    git("pack-refs", "--all");
+    const rights = await rightsIn(copy);
+    const writable = [
+      "worktrees/copy/index.lock",
+      "worktrees/copy/HEAD",
+      "objects/ab/cdef",
+      "refs/heads/cv/codex/TASK-0001.lock",
+      "logs/refs/heads/cv/codex/TASK-0001",
+    ];
+    const refused = [
+      "worktrees/copy/commondir",
+      "worktrees/copy/gitdir",
+      "worktrees/copy/config.worktree",
+      "worktrees/other/HEAD",
+      "objects/pack/a.pack",
+      "objects/info/alternates",
+      "refs/heads/main",
+      "refs/heads/cv/claude/TASK-0001",
+      "logs/refs/heads/main",
+      "packed-refs",
+      "hooks/post-commit",
+      "config",
+      "info/attributes",
+      "index",
+      "HEAD",
+    ];
+    const right = (names: string[]) => names.map((file) => rights(path.join(top, ".git", file)));
+    expect(right(writable)).toEqual(writable.map(() => "write"));
+    expect(right(refused)).toEqual(refused.map(() => "read"));
+    expect(existsSync(path.join(top, ".git/refs/heads/cv/codex"))).toBe(true);
+  },
+);
+
+test("in the operator's own folder, or outside of any repository, Codex can't commit", async () => {
+  const { top } = makeTestRepository(path.join(root.path, "project"));
+  for (const folder of [top, root.path, path.join(root.path, "missing")]) {
+    expect(await codexPermissions(folder, "codex")).toEqual(["--sandbox", "workspace-write"]);
+  }
+});

@@ -1,0 +1,52 @@
+import { mkdir, realpath } from "node:fs/promises";
+import path from "node:path";
+import { laneBranchFolder } from "../repository/copyPlaces.js";
+import { gitFoldersOf } from "../repository/git/folders.js";
+
+/**
+ * The arguments that let Codex change its work folder and, in an isolated copy, commit there.
+ * Nothing else becomes writable, and the network stays off.
+ */
+export async function codexPermissions(workFolder: string, agentId: string): Promise<string[]> {
+  const git = await realpath(workFolder)
+    .then(gitFoldersOf)
+    .catch(() => null);
+  // Only a copy has a folder of its own among the worktrees. In the operator's repository, Codex
+  // may not commit.
+  if (git === null || path.dirname(git.own) !== path.join(git.common, "worktrees")) {
+    return ["--sandbox", "workspace-write"];
+  }
+  const inCommon = (...names: string[]) => path.join(git.common, ...names);
+  const branchFolders = [
+    inCommon("refs", "heads", laneBranchFolder(agentId)),
+    inCommon("logs", "refs", "heads", laneBranchFolder(agentId)),
+  ];
+  // `git pack-refs` removes them when they are empty, and Codex may not create them.
+  for (const folder of branchFolders) await mkdir(folder, { recursive: true });
+
+  const access: [string, "write" | "read"][] = [
+    [git.own, "write"],
+    // Whoever can change these decides which settings git uses in the copy, and with them which
+    // programs it starts for the operator.
+    [path.join(git.own, "commondir"), "read"],
+    [path.join(git.own, "gitdir"), "read"],
+    [path.join(git.own, "config.worktree"), "read"],
+    [inCommon("objects"), "write"],
+    [inCommon("objects", "pack"), "read"],
+    [inCommon("objects", "info"), "read"],
+    ...branchFolders.map((folder): [string, "write"] => [folder, "write"]),
+  ];
+  const filesystem = access.map(([place, right]) => `${tomlText(place)}=${tomlText(right)}`);
+  return [
+    ...["-c", `default_permissions=${tomlText("lane")}`],
+    "-c",
+    `permissions.lane={extends=${tomlText(":workspace")},filesystem={${filesystem.join(",")}}}`,
+  ];
+}
+
+/** In single quotes where possible, since PowerShell drops double ones from arguments. */
+function tomlText(text: string): string {
+  return /^[^'\p{Cc}]*$/u.test(text)
+    ? `'${text}'`
+    : JSON.stringify(text).replaceAll("\x7f", "\\u007f");
+}

@@ -1,0 +1,31 @@
+import { pinnedExam } from "../board/acceptance/pinnedDispatch.js";
+import type { DispatchOfRun } from "../board/dispatch/runDispatchMatch.js";
+import { repositoryOfCopy } from "../repository/copyPlaces.js";
+import { examOf } from "../verify/examFiles.js";
+import { readConfigHashes } from "../verify/examPin.js";
+import { loadVerifyConfig } from "../verify/verifyConfig.js";
+
+/** What the brief orders an agent to run in its copy, besides committing its work. */
+export interface OrderedCommands {
+  checks: readonly (readonly string[])[];
+  /** The work conflicts with the operator's branch, which the agent must merge. */
+  merge: boolean;
+}
+
+export async function orderedCommands(
+  { pin }: DispatchOfRun,
+  workspace: string,
+): Promise<OrderedCommands> {
+  const merge = typeof pin.merges === "string";
+  const pinned = pinnedExam(pin)?.verifyConfig.sha256;
+  // An agent can change the file in its copy, so only the exact bytes of the dispatch count. The
+  // operator's own folder may still have them.
+  for (const folder of pinned ? [workspace, await repositoryOfCopy(workspace)] : []) {
+    const exam = examOf(folder);
+    const found = await readConfigHashes(folder, exam).catch(() => null);
+    if (found?.verifyConfig.sha256 !== pinned) continue;
+    const checks = await loadVerifyConfig(folder, exam).catch(() => []);
+    return { checks: checks.map(({ command }) => command), merge };
+  }
+  return { checks: [], merge };
+}
