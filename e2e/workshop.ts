@@ -7,7 +7,7 @@ import {
   makeTestRepository,
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
-import type { ProjectRecord } from "../src/task/project/projectRecord.js";
+import type { ProjectRecord } from "../src/project/projectRecord.js";
 import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
 
 export interface Workshop {

@@ -21,9 +21,9 @@ import { appendDiagnosticEvent } from "./lib/diagnostics.js";
 import { useGoTo } from "./lib/goTo.js";
 import { NewTaskSheetHost } from "./newTask/NewTaskSheetHost.js";
 import { recentTaskList } from "./newTask/recentTasks.js";
+import { useProjects } from "./project/projectsStore.js";
+import { isOfBoard } from "./project/tasksOfProject.js";
 import { AppRoutes } from "./routes.js";
-import { useProjects } from "./task/project/projectsStore.js";
-import { isOfBoard } from "./task/project/tasksOfProject.js";
 import { useReturnAttention } from "./work/useReturnAttention.js";
 
 /**

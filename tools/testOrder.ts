@@ -15,7 +15,7 @@ const LONG = [
   "main/runs/runLog.test.ts",
   "main/runs/runStops.test.ts",
   "main/verify/laneDiff.test.ts",
-  "src/lanes/LaneOperatorControls.test.tsx",
+  "src/laneControls/LaneOperatorControls.test.tsx",
 ];
 
 /** Like Vitest, runs one project after the other in the order of their names. */

@@ -4,8 +4,8 @@ import { BOARD_FOLDER_STORAGE_KEY } from "../lib/bridge.js";
 import { clearDiagnosticEvents } from "../lib/diagnostics.js";
 import { forgetDrafts } from "../lib/drafts.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
-import { forgetWorkSettings } from "../settings/workSettings.js";
-import { clearStoredProjects, endStoringProjects } from "../task/project/browserProjects.js";
+import { forgetWorkSettings } from "../lib/workSettings.js";
+import { clearStoredProjects, endStoringProjects } from "../project/browserProjects.js";
 import { pageAccount } from "./accountLane.js";
 
 /** Stores who is signed in to the web workspace. On the desktop, nothing of this is stored. */

@@ -1,7 +1,7 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, it } from "vitest";
 import { CommandApproval } from "./CommandApproval.js";
-import { type CommandSource, type ShownCommand, useCommandApproval } from "./commandApproval.js";
+import { type CommandSource, type ShownCommand, useCommandApproval } from "./useCommandApproval.js";
 
 const TEXTS = {
   approved: "Approved.",

@@ -3,7 +3,7 @@ import { withHiddenAsCodes } from "../../common/lib/displayText.js";
 import { Button } from "../components/ui/Button.js";
 import { Log } from "../components/ui/Log.js";
 import { Mark } from "../components/ui/Mark.js";
-import type { CommandApprovalState } from "./commandApproval.js";
+import type { CommandApprovalState } from "./useCommandApproval.js";
 import "./commandApproval.css";
 
 export interface CommandApprovalTexts {

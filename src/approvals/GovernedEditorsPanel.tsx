@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import type { AcpActivity } from "../../common/board/opsSnapshot.js";
+import { eventChainTexts } from "../board/eventChainProblem.js";
 import { Measured } from "../components/ui/Measured.js";
-import { eventChainTexts } from "../lanes/eventChainProblem.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { type RecordReads, recordViewState } from "./recordView.js";
 

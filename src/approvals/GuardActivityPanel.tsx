@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import type { GuardActivityRow } from "../../common/board/opsSnapshot.js";
+import { eventChainTexts } from "../board/eventChainProblem.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Measured } from "../components/ui/Measured.js";
 import { PageLink } from "../components/ui/PageLink.js";
-import { eventChainTexts } from "../lanes/eventChainProblem.js";
 import { guardDecisionLabel } from "../lanes/guardDecisionLabel.js";
 import { GuardNoticeView } from "./GuardNoticeView.js";
 import { guardRowActions, guardRowRuleIds, guardRuleTitle, offMeansForSet } from "./guardRules.js";

@@ -1,5 +1,5 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { eventChainProblem } from "../lanes/eventChainProblem.js";
+import { eventChainProblem } from "../board/eventChainProblem.js";
 
 /** The state of the page's reads, for panels that list something from the record. */
 export interface RecordReads {

@@ -1,9 +1,9 @@
 import { useMemo } from "react";
 import { useShallow } from "zustand/shallow";
-import { AgentListNotice } from "../agents/AgentListNotice.js";
 import { Measured } from "../components/ui/Measured.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { useNow } from "../lib/useNow.js";
+import { AgentListNotice } from "./AgentListNotice.js";
 import { BoardWriteBlockedBanner } from "./BoardWriteBlockedBanner.js";
 import { boardStatusLine } from "./boardStatus.js";
 import { useBoard } from "./useBoard.js";

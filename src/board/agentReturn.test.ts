@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import type { LatestLaneReturn } from "../../common/board/opsSnapshot.js";
+import { nextActionForPacket } from "../lanes/ledger/nextAction.js";
+import { proofOfPacket } from "../lanes/ledger/proof.js";
 import { latestAgentSignal, newestAgentReturn } from "./agentReturn.js";
 import { returnWatermark } from "./evidenceLinks.js";
-import { nextActionForPacket } from "./ledger/nextAction.js";
-import { proofOfPacket } from "./ledger/proof.js";
 import { testPacket } from "./testing/packets.js";
 
 const onRecord = (changes: Partial<LatestLaneReturn>): LatestLaneReturn => ({

@@ -12,6 +12,11 @@ import type {
 import type { TavrinBridge } from "../../common/bridge.js";
 import { BROWSER_PREVIEW_ENABLED } from "../../common/featureSwitches.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import {
+  type GuardedDispatchRequest,
+  guardedDispatch,
+  screenAndRecord,
+} from "../dispatch/guardedDispatch.js";
 import { BOARD_FOLDER_STORAGE_KEY, getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
 import { oneAtATime } from "../lib/oneAtATime.js";
 import { writeStored } from "../lib/storedValues.js";
@@ -23,11 +28,6 @@ import {
   type EvidenceLinks,
   NO_EVIDENCE_LINKS,
 } from "./evidenceLinks.js";
-import {
-  type GuardedDispatchRequest,
-  guardedDispatch,
-  screenAndRecord,
-} from "./guardedDispatch.js";
 import type { PacketRecord } from "./packetRecord.js";
 
 /** The board that the page shows, and the actions on it. */

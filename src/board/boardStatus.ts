@@ -1,8 +1,8 @@
 import type { EventChainStatus } from "../../common/board/opsSnapshot.js";
-import { eventChainTexts } from "../lanes/eventChainProblem.js";
 import { cleanIpcError } from "../lib/errorTexts.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
+import { eventChainTexts } from "./eventChainProblem.js";
 
 /** One line about the open board, and a message for each read that failed. */
 

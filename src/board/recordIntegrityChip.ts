@@ -1,7 +1,7 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { Tone } from "../components/ui/tone.js";
-import { laneControlVerified } from "../lanes/chainHead.js";
-import { eventChainProblem, eventChainTexts } from "../lanes/eventChainProblem.js";
+import { laneControlVerified } from "./chainHead.js";
+import { eventChainProblem, eventChainTexts } from "./eventChainProblem.js";
 
 /** A few words on whether the board's record is intact. */
 export function recordIntegrityChip(

@@ -1,5 +1,5 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { eventChainProblem, eventChainTexts } from "../lanes/eventChainProblem.js";
+import { eventChainProblem, eventChainTexts } from "./eventChainProblem.js";
 import { integrityLabels } from "./stateLabels.js";
 
 interface IntegrityTile {

@@ -11,7 +11,7 @@ import { emptyStates } from "../lib/emptyStates.js";
 import { focusableElements } from "../lib/focusable.js";
 import { useGoTo } from "../lib/goTo.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
-import { useProjects } from "../task/project/projectsStore.js";
+import { useProjects } from "../project/projectsStore.js";
 import { EmptyWithExample } from "./EmptyWithExample.js";
 import { type TaskWithReturn, tasksWithReturn } from "./pulledReturn.js";
 import { RefereeCheck } from "./referee/RefereeCheck.js";

@@ -1,8 +1,8 @@
 import { Mark, type MarkState } from "../components/ui/Mark.js";
-import { type RefereeLabel, refereeLabelTexts } from "../work/reviewTexts.js";
+import { type ReviewDecision, reviewDecisionSummary } from "./decisionReview.js";
 import { RefereeRunButton } from "./referee/RefereeRunButton.js";
 import type { RefereeTarget } from "./referee/refereeOnRequest.js";
-import { type ReviewDecision, reviewDecisionSummary } from "./reviewDecisions.js";
+import { type RefereeLabel, refereeLabelTexts } from "./reviewTexts.js";
 
 interface Props {
   decisions: readonly ReviewDecision[];

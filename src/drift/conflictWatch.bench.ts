@@ -1,8 +1,8 @@
 import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { testPacket } from "../board/testing/packets.js";
-import { detectFileConflicts, workspacesNeedingIdentity } from "../work/fileConflicts.js";
 import { type WatchState, watchEventStep } from "./conflictWatch.js";
+import { detectFileConflicts, workspacesNeedingIdentity } from "./fileConflicts.js";
 
 /** The returns cover three months, and a third of them change one common file. */
 const returns = Array.from({ length: 2000 }, (_, index) =>

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { testPacket } from "../board/testing/packets.js";
-import { detectFileConflicts } from "../work/fileConflicts.js";
 import { runAutomaticChecks, type WatchState, watchEventStep } from "./conflictWatch.js";
+import { detectFileConflicts } from "./fileConflicts.js";
 import { answerRefereePermission, autoRefereeConsent } from "./referee/autoRefereeConsent.js";
 import { conflictRefereeRequest } from "./referee/conflictReferee.js";
 import { conflictVerdicts } from "./referee/conflictVerdicts.js";

@@ -6,14 +6,13 @@ import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { latestAgentSignal } from "../board/agentReturn.js";
 import type { PacketRecord } from "../board/packetRecord.js";
-import { conflictInWindow, type FileConflict, isAcceptedState } from "../work/fileConflicts.js";
-import { scopeVerdictOfSignal } from "../work/scopeVerdict.js";
 import {
   agentShortName,
   conflictNotification,
   type DriftNotification,
   scopeViolationNotification,
 } from "./driftNotifications.js";
+import { conflictInWindow, type FileConflict, isAcceptedState } from "./fileConflicts.js";
 import {
   askRefereePermission,
   autoRefereeConsent,
@@ -22,6 +21,7 @@ import {
 } from "./referee/autoRefereeConsent.js";
 import { conflictRefereeRequest } from "./referee/conflictReferee.js";
 import { checkConflict, conflictVerdicts, isAttemptListFull } from "./referee/conflictVerdicts.js";
+import { scopeVerdictOfSignal } from "./scopeVerdict.js";
 
 interface ScopeEvent {
   key: string;

@@ -6,8 +6,8 @@
 import { agentPrograms, KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
 import { acceptedStates, type StateRead } from "../../common/board/packet/states.js";
 import type { DriftNotificationKind, DriftNotificationRequest } from "../../common/bridge.js";
-import { conflictSentence, type FileConflict } from "../work/fileConflicts.js";
-import type { ScopeVerdict } from "../work/scopeVerdict.js";
+import { conflictSentence, type FileConflict } from "./fileConflicts.js";
+import type { ScopeVerdict } from "./scopeVerdict.js";
 import type { DriftFlag } from "./textCheck/decisionDrift.js";
 
 export interface DriftNotification extends DriftNotificationRequest {

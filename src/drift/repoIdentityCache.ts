@@ -6,7 +6,7 @@
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { RepoIdentities } from "../../common/repository/repository.js";
 import type { PacketRecord } from "../board/packetRecord.js";
-import { type RepositoryIdentities, workspacesNeedingIdentity } from "../work/fileConflicts.js";
+import { type RepositoryIdentities, workspacesNeedingIdentity } from "./fileConflicts.js";
 
 const REPO_IDENTITY_DEADLINE_MS = 3000;
 const REPO_IDENTITY_RETRY_MS = 60_000;

@@ -4,7 +4,7 @@
  */
 import type { DriftCompareFailure, DriftCompareResult } from "../../common/hosted/referee.js";
 import { countNoun } from "../lib/shortTexts.js";
-import type { ChatMessage } from "../task/project/projectRecord.js";
+import type { ChatMessage } from "../project/projectRecord.js";
 import { LOCAL_CHECK_TAG, possessive, REVIEW_NEXT_STEP } from "./driftNotifications.js";
 import { companyLabel } from "./referee/refereeChoice.js";
 import type { SaveResult } from "./referee/refereeRecord.js";

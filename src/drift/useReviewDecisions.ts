@@ -1,16 +1,16 @@
 import { useMemo } from "react";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
-import type { ProjectRecord } from "../task/project/projectRecord.js";
-import type { ReturnedLane } from "../work/review/useLaneDiff.js";
-import { joinReportParts } from "../work/reviewTexts.js";
-import { refereeTargetOf } from "./referee/refereeOnRequest.js";
+import type { ReturnedLane } from "../lanes/useLaneDiff.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import {
   labelReviewDecisions,
   refereeForReturn,
   refereeLineOf,
   reviewDecisionsOf,
-} from "./reviewDecisions.js";
+} from "./decisionReview.js";
+import { refereeTargetOf } from "./referee/refereeOnRequest.js";
+import { joinReportParts } from "./reviewTexts.js";
 import { isTestableDecision } from "./textCheck/ruledOut.js";
 
 interface ReviewedReturn {

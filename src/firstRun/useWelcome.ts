@@ -13,11 +13,11 @@ import { savedBoardFolderPath } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { useGoTo } from "../lib/goTo.js";
 import { notify } from "../lib/notify.js";
+import { isWelcomeSeen, markWelcomeSeen } from "../lib/welcomeSeen.js";
+import { chooseDefaultRepository } from "../lib/workSettings.js";
 import { repairText } from "../settings/useConnectedApps.js";
-import { chooseDefaultRepository } from "../settings/workSettings.js";
 import { type DefaultBoardOutcome, openDefaultBoard, openedWithin } from "./defaultBoard.js";
 import { setupErrorState } from "./setupError.js";
-import { isWelcomeSeen, markWelcomeSeen } from "./welcomeSeen.js";
 
 const EXIT_WAIT_MS = 10_000;
 

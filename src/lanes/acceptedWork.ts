@@ -1,6 +1,6 @@
 import type { AcceptedTask, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { acceptedStates, type StateRead } from "../../common/board/packet/states.js";
-import { laneControlVerified } from "./chainHead.js";
+import { laneControlVerified } from "../board/chainHead.js";
 import { normalizeTaskId } from "./laneTarget.js";
 
 /**

@@ -5,8 +5,8 @@
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import { isText, membersOf, parseJson } from "../../common/lib/json.js";
+import { listOf, objectOf } from "../../common/lib/typeChecks.js";
 import { readStored, whenStoredValuesOpen, writeStored } from "../lib/storedValues.js";
-import { listOf, objectOf } from "../lib/typeChecks.js";
 import { normalizePathKey } from "./laneRecords.js";
 
 /** The output has already been made safe for display. */

@@ -13,13 +13,13 @@ import {
 } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { byCollation } from "../../common/board/signalText.js";
-import type { TaskAssignmentSummary } from "../board/ledger/ledgerRow.js";
 import {
   hasLaneAssignmentProjection,
   normalizePathKey,
   verifiedLaneIdentity,
 } from "./laneRecords.js";
 import { type LaneTarget, normalizeTaskId } from "./laneTarget.js";
+import type { TaskAssignmentSummary } from "./ledger/ledgerRow.js";
 
 type Ops = OpsSnapshot | null;
 

@@ -4,7 +4,7 @@ import { pinOf } from "../../main/board/lanes/testing/chain.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { latestDispatchFor } from "./laneRecords.js";
 import { latestVerifyOnPin } from "./verifyState.js";
-import { snapshotAtPosition, toChainRef, validatedChainHead } from "./witnessRecords.js";
+import { snapshotAtPosition, toChainRef, validatedChainHead } from "./witness/witnessRecords.js";
 
 const COPY = "/work/claude-copy";
 const verify = (id: string) => ({

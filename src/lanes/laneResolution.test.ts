@@ -5,7 +5,7 @@ import {
   eventChainDispatchRefusal,
   eventChainProblem,
   eventChainTexts,
-} from "./eventChainProblem.js";
+} from "../board/eventChainProblem.js";
 import { laneHoldState } from "./laneHold.js";
 import { type LaneQuestion, resolveLaneTarget } from "./laneResolution.js";
 

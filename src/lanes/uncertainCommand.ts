@@ -4,7 +4,7 @@
  */
 import type { LaneCommand } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { hasVerifiedChainHead } from "./chainHead.js";
+import { hasVerifiedChainHead } from "../board/chainHead.js";
 import { normalizePathKey } from "./laneRecords.js";
 import { normalizeTaskId } from "./laneTarget.js";
 

@@ -1,7 +1,7 @@
-import { AgentListNotice } from "../agents/AgentListNotice.js";
 import type { AgentReadiness } from "../agents/agentReadiness.js";
 import { agentLoginInstructions, authFoundCaveat } from "../agents/agentSignIn.js";
 import { autoFoundSentence } from "../agents/knownAgents.js";
+import { AgentListNotice } from "../board/AgentListNotice.js";
 import { useBoard } from "../board/useBoard.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { SelectControl, type SelectOption } from "../components/ui/SelectControl.js";

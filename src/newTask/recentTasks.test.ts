@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { PacketRecord } from "../board/packetRecord.js";
-import type { ProjectRecord } from "../task/project/projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { recentTaskList } from "./recentTasks.js";
 
 const packet = (id: string, changes: Partial<PacketRecord> = {}) =>

@@ -1,6 +1,6 @@
 import type { PacketRecord } from "../board/packetRecord.js";
-import type { ProjectRecord } from "../task/project/projectRecord.js";
-import { tasksOfProject } from "../task/project/tasksOfProject.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { tasksOfProject } from "../project/tasksOfProject.js";
 
 export interface RecentTask {
   taskId: string;

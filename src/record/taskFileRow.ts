@@ -1,8 +1,8 @@
 import { singleLine } from "../../common/board/signalText.js";
-import { parseStrictIsoTime } from "../board/ledger/strictIsoTime.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { parseSignalBlocks } from "../board/signalBlocks.js";
 import { taskObjectiveLine } from "../board/taskObjective.js";
+import { parseStrictIsoTime } from "../lanes/ledger/strictIsoTime.js";
 import { sha256Hex } from "../lib/sha256.js";
 import { groupedCountNoun } from "../lib/shortTexts.js";
 import { clockTime } from "../lib/times.js";

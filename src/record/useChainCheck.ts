@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
+import { eventChainProblem } from "../board/eventChainProblem.js";
 import { boardClient, useBoard } from "../board/useBoard.js";
-import { eventChainProblem } from "../lanes/eventChainProblem.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { lacksStartedTasks } from "./chainCheck.js";

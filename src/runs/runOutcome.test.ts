@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { runFailureHint } from "./runFailureHint.js";
-import { latestRunByTask } from "./runList.js";
 import { runOutcome } from "./runOutcome.js";
+import { latestRunByTask } from "./runRecords.js";
 import { consoleRuns, runConsoleSummary } from "./runSummary.js";
 import { runRecord } from "./testing/runRecord.js";
 

@@ -3,6 +3,7 @@ import type { RunRecord } from "../../common/runs/runs.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { reportEndedRuns } from "./endedRuns.js";
+import { runListTexts } from "./runListTexts.js";
 import {
   isRunRecordShape,
   keepEnded,
@@ -11,8 +12,7 @@ import {
   mergeRunRecords,
   runsForBoard,
   untilReturnIsRead,
-} from "./runList.js";
-import { runListTexts } from "./runListTexts.js";
+} from "./runRecords.js";
 
 /**
  * The runs known to the page. All components use this store, so that they never contradict each

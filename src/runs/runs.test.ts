@@ -9,7 +9,7 @@ import {
   type RunListView,
   runListFresh,
   runsForBoard,
-} from "./runList.js";
+} from "./runRecords.js";
 import {
   neverStarted,
   runDurationText,

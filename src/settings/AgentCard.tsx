@@ -9,12 +9,12 @@ import {
   findAgentAccount,
 } from "../agents/agentSignIn.js";
 import { CommandApproval, type CommandApprovalTexts } from "../agents/CommandApproval.js";
+import type { AgentLook } from "../agents/useAgentLook.js";
 import {
   type CommandApprovalState,
   launchCommandSource,
   useCommandApproval,
-} from "../agents/commandApproval.js";
-import type { AgentLook } from "../agents/useAgentLook.js";
+} from "../agents/useCommandApproval.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { Card } from "../components/ui/Card.js";

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { AgentListNotice } from "../agents/AgentListNotice.js";
 import type { AgentLook } from "../agents/useAgentLook.js";
+import { AgentListNotice } from "../board/AgentListNotice.js";
 import { useBoard } from "../board/useBoard.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
@@ -12,10 +12,14 @@ import { CONNECT_AGENTS } from "../connect/antivirusAdvice.js";
 import { ConnectReport } from "../connect/ConnectReport.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { notify } from "../lib/notify.js";
+import {
+  chooseDefaultRepository,
+  isolatedCopyNote,
+  readDefaultRepoPath,
+} from "../lib/workSettings.js";
 import { AgentCard } from "./AgentCard.js";
 import { SettingsSection } from "./SettingsSection.js";
 import { useConnectedApps } from "./useConnectedApps.js";
-import { chooseDefaultRepository, isolatedCopyNote, readDefaultRepoPath } from "./workSettings.js";
 
 /** The agents of the board: whether they are connected, signed in and allowed to run. */
 export function ConnectedAppsSection({ bridge, look }: { bridge: TavrinBridge; look: AgentLook }) {

@@ -12,10 +12,10 @@ import { Chip } from "../components/ui/Chip.js";
 import { Choice } from "../components/ui/Choice.js";
 import { Facts } from "../components/ui/Facts.js";
 import { PathText } from "../components/ui/PathText.js";
-import { clearWelcomeSeen, markWelcomeSeen } from "../firstRun/welcomeSeen.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { useGoTo } from "../lib/goTo.js";
 import { useThemePreference } from "../lib/theme.js";
+import { clearWelcomeSeen, markWelcomeSeen } from "../lib/welcomeSeen.js";
 
 /** The theme, the board folder and the setup screen. */
 export function GeneralSection() {

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { sentenceText } from "../lib/errorTexts.js";
-import { chooseDefaultRepository, isolatedCopyNote, repoDisplayName } from "./workSettings.js";
+import { chooseDefaultRepository, isolatedCopyNote, repoDisplayName } from "../lib/workSettings.js";
 
 interface Props {
   /** The default repository, or null if none is chosen. */

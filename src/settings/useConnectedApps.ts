@@ -8,7 +8,7 @@ import type { BridgeCapability } from "../../common/agents/agentPrograms.js";
 import type { AgentProfile, AgentRegistryRepairResult } from "../../common/agents/agents.js";
 import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { agentListRepairText } from "../agents/AgentListNotice.js";
+import { agentListRepairText } from "../board/AgentListNotice.js";
 import { useBoard } from "../board/useBoard.js";
 import { connectFailureReport, provisionReportSentence } from "../connect/provisionView.js";
 import { sentenceText } from "../lib/errorTexts.js";

@@ -5,7 +5,7 @@
 
 import { redactContextSecrets } from "../../common/lib/redaction.js";
 import { countNoun } from "../lib/shortTexts.js";
-import type { ProjectSource } from "./project/projectRecord.js";
+import type { ProjectSource } from "../project/projectRecord.js";
 import { isFileUnder } from "./sourceSampler.js";
 
 export interface SourceIntake {

@@ -13,7 +13,7 @@ import {
   type ReportPayload,
   SEVERITIES,
   type Severity,
-} from "./artifacts/artifact.js";
+} from "../project/artifact.js";
 import { artifactName } from "./artifacts/artifactView.js";
 import { returnSummary } from "./returnSummary.js";
 

@@ -1,5 +1,5 @@
 import { agentPrograms, KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
-import type { Workflow } from "./project/projectRecord.js";
+import type { Workflow } from "../project/projectRecord.js";
 
 /** Texts for the page where a project begins, and the pages it leads to. */
 

@@ -1,7 +1,7 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { RunRecord } from "../../common/runs/runs.js";
 import type { LaneVerifyRecord } from "../lanes/verifyState.js";
-import type { CrewLaneStatus, ProjectRecord } from "./project/projectRecord.js";
+import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 
 /** What the board's record contains about one agent of a project. */
 export interface LaneEvidence extends LaneVerifyRecord {

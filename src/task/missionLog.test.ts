@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
+import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { appendBroadcastForMessage, appendOperatorActionEvent } from "./missionLog.js";
-import type { ChatMessage, ProjectRecord } from "./project/projectRecord.js";
 
 const message = (role: ChatMessage["role"]) => ({ id: role, role, label: "", body: "Go" });
 const project = {

@@ -6,9 +6,13 @@ import type {
 } from "../../common/authority/missions.js";
 import { getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
-import { missionBroadcastEvent, missionInitEvent, operatorActionEvent } from "./missionEvents.js";
-import { operatorAsk } from "./project/projectMatch.js";
-import type { ChatMessage, ProjectRecord } from "./project/projectRecord.js";
+import {
+  missionBroadcastEvent,
+  missionInitEvent,
+  operatorActionEvent,
+} from "../project/missionEvents.js";
+import { operatorAsk } from "../project/projectMatch.js";
+import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 
 export type MissionPost =
   | { ok: true }

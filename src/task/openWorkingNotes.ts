@@ -4,12 +4,12 @@ import { assigneeToAgent } from "../agents/assignee.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { taskObjective } from "../board/taskObjective.js";
 import { boardClient } from "../board/useBoard.js";
+import { projectOfTask } from "../dispatch/projectTasks.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
-import { readDefaultRepoPath } from "../settings/workSettings.js";
-import { projectOfTask } from "./crew/projectTasks.js";
+import { readDefaultRepoPath } from "../lib/workSettings.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { startMissionLog } from "./missionLog.js";
-import { projectsStore } from "./project/projectsStore.js";
 import { reportLogProblem } from "./thread/logProblem.js";
 
 /**

@@ -1,5 +1,5 @@
 import { countNoun, trimTrailingDots } from "../lib/shortTexts.js";
-import type { ProjectPlan } from "./project/projectRecord.js";
+import type { ProjectPlan } from "../project/projectRecord.js";
 
 /** The message for an operator who returns to a project. Null if there is nothing to say. */
 export function resumeSummary(resumed: {

@@ -6,10 +6,10 @@ import { Composer } from "../components/ui/Composer.js";
 import { useGoTo } from "../lib/goTo.js";
 import { hostedPrivacyNote } from "../lib/hostedPrivacyNote.js";
 import { canStore } from "../lib/storedValues.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { SourceContextAttach } from "../task/attach/SourceContextAttach.js";
 import { emptyIntake, sourceFromIntake } from "../task/attachedSource.js";
 import { composerTexts, composerWorkflows } from "../task/composer.js";
-import { projectsStore } from "../task/project/projectsStore.js";
 import "./missionComposer.css";
 
 type ComposerWorkflow = (typeof composerWorkflows)[number]["id"];

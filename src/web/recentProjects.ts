@@ -1,5 +1,5 @@
 import type { RecentTask } from "../newTask/recentTasks.js";
-import type { ProjectRecord } from "../task/project/projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 
 const SHOWN = 8;
 

@@ -4,6 +4,7 @@ import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
 import { TwoSides } from "../components/ui/TwoSides.js";
+import type { FileConflict } from "../drift/fileConflicts.js";
 import {
   type AutoRefereeGate,
   askRefereePermission,
@@ -18,10 +19,9 @@ import {
   useConflictVerdicts,
 } from "../drift/referee/conflictVerdicts.js";
 import { useRefereeClosed } from "../drift/referee/refereeAccess.js";
+import { refereeLabelTexts } from "../drift/reviewTexts.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
-import type { FileConflict } from "./fileConflicts.js";
-import { refereeLabelTexts } from "./reviewTexts.js";
 
 /** Whether referees may check conflicts automatically, and if not, why. */
 export function useAutoRefereeGate(): AutoRefereeGate {

@@ -1,10 +1,10 @@
 import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { agentShortName } from "../drift/driftNotifications.js";
+import { conflictSentence, type FileConflict } from "../drift/fileConflicts.js";
 import { useConflictVerdicts } from "../drift/referee/conflictVerdicts.js";
 import { useNow } from "../lib/useNow.js";
 import { ConflictCheck, DeclareAgentLinks, useAutoRefereeGate } from "./ConflictChecks.js";
-import { conflictSentence, type FileConflict } from "./fileConflicts.js";
 import { conflictNotes, otherSide } from "./sameFiles.js";
 
 interface Props {

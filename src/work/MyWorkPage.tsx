@@ -14,7 +14,7 @@ import { useFirstRead } from "../lib/pageSurface.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
 import { useNow } from "../lib/useNow.js";
 import { useWindowTitle } from "../lib/useWindowTitle.js";
-import { useProjects } from "../task/project/projectsStore.js";
+import { useProjects } from "../project/projectsStore.js";
 import { BoardNotes } from "./BoardNotes.js";
 import { FleetLine } from "./FleetLine.js";
 import { groupId, JobGroups } from "./JobGroups.js";

@@ -8,37 +8,37 @@ import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { newestAgentReturn } from "../board/agentReturn.js";
 import { presentRecord } from "../board/boardState.js";
-import type { LedgerRow } from "../board/ledger/ledgerRow.js";
+import { chainHeadPositionOf, laneControlVerified } from "../board/chainHead.js";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
 import { Block } from "../components/ui/Block.js";
 import { Choice } from "../components/ui/Choice.js";
+import { signalChangedFiles } from "../drift/changedFiles.js";
 import type { AutoRefereeGate } from "../drift/referee/autoRefereeConsent.js";
-import { chainHeadPositionOf, laneControlVerified } from "../lanes/chainHead.js";
-import { LaneOperatorControls, showLaneChecks } from "../lanes/LaneOperatorControls.js";
-import { useLaneActsOfTask } from "../lanes/laneActs.js";
+import { scopeVerdictOfSignal } from "../drift/scopeVerdict.js";
+import { useLaneActsOfTask } from "../laneControls/acts/laneActs.js";
+import { isMergeConflict } from "../laneControls/acts/promotion.js";
+import { resumeRunChoice } from "../laneControls/acts/resumeRun.js";
+import { hasWorkToMerge, LandLanes, uncommittedReturnNote } from "../laneControls/LandLanes.js";
+import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperatorControls.js";
 import { laneTargetsForTask, reassignments } from "../lanes/laneAssignments.js";
 import { isSentBack } from "../lanes/laneRecords.js";
 import { resolveLaneTarget } from "../lanes/laneResolution.js";
-import { isMergeConflict } from "../lanes/promoteLane.js";
-import { resumeRunChoice } from "../lanes/resumeRun.js";
+import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
+import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
   isVerifyAttempted,
   resolveLaneVerifyState,
   trustedDispatchPin,
 } from "../lanes/verifyState.js";
 import { useGoTo } from "../lib/goTo.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { openWorkingNotes } from "../task/openWorkingNotes.js";
-import type { ProjectRecord } from "../task/project/projectRecord.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
-import { signalChangedFiles } from "./changedFiles.js";
-import { hasWorkToMerge, LandLanes, uncommittedReturnNote } from "./LandLanes.js";
 import { stateAfterMove } from "./movedTask.js";
 import { ReturnReview } from "./review/ReturnReview.js";
-import { useLaneDiff } from "./review/useLaneDiff.js";
-import { scopeVerdictOfSignal } from "./scopeVerdict.js";
 import { TaskDrawer } from "./TaskDrawer.js";
 import { type StorySentence, taskStorySentences } from "./taskStory.js";
 import { taskTimeline } from "./taskTimeline.js";

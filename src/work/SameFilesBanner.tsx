@@ -2,12 +2,12 @@ import { useMemo } from "react";
 import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
+import { recentConflicts } from "../drift/fileConflicts.js";
 import { useFileConflicts } from "../drift/fileConflictsContext.js";
 import { useConflictVerdicts } from "../drift/referee/conflictVerdicts.js";
 import { classNames } from "../lib/classNames.js";
 import { ConflictPairs, OpenLinks } from "./ConflictPairs.js";
 import type { ConflictSummaryItem } from "./conflictTexts.js";
-import { recentConflicts } from "./fileConflicts.js";
 import { sameFilesBannerModel } from "./sameFiles.js";
 import "./sameFiles.css";
 

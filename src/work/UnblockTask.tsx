@@ -5,10 +5,10 @@ import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { Chip } from "../components/ui/Chip.js";
 import { Quote } from "../components/ui/Quote.js";
+import { signalReportQuote } from "../drift/reviewTexts.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 import { useIsOpen } from "../lib/useIsOpen.js";
-import { signalReportQuote } from "./reviewTexts.js";
 
 interface Props {
   taskId: string;

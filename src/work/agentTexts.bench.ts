@@ -3,10 +3,10 @@
  */
 import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { testPacket } from "../board/testing/packets.js";
+import { detectFileConflicts } from "../drift/fileConflicts.js";
 import { detectDecisionDrift } from "../drift/textCheck/decisionDrift.js";
 import { sanitizeLogTail } from "../lib/redaction.js";
 import { classifyTransmission } from "../task/classifyTransmission.js";
-import { detectFileConflicts } from "./fileConflicts.js";
 
 const MOST = 2.5;
 /** Large enough for the garbage collector to affect both sizes equally. */

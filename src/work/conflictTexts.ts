@@ -1,4 +1,4 @@
-import { type FileConflict, reviewableConflictTasks } from "./fileConflicts.js";
+import { type FileConflict, reviewableConflictTasks } from "../drift/fileConflicts.js";
 
 /** Texts for My work about tasks that changed the same files. */
 

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
 import { dashSlug } from "../agents/assignee.js";
-import type { LedgerRow } from "../board/ledger/ledgerRow.js";
-import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
+import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
 import { fleetRows, fleetSummary } from "./fleet.js";
 
 const verdict = (taskId: string, at: string, contradictionCount: number): AutoRefereeVerdict => ({

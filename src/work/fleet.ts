@@ -2,9 +2,9 @@
 import type { AutoRefereeVerdict, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { isSettledState } from "../../common/board/packet/states.js";
 import { byCollation } from "../../common/board/signalText.js";
-import type { LedgerRow, TruthGap } from "../board/ledger/ledgerRow.js";
-import { truthGapOrder } from "../board/ledger/whoseMove.js";
 import type { Tone } from "../components/ui/tone.js";
+import type { LedgerRow, TruthGap } from "../lanes/ledger/ledgerRow.js";
+import { truthGapOrder } from "../lanes/ledger/whoseMove.js";
 import { countNoun } from "../lib/shortTexts.js";
 
 interface FleetRow {

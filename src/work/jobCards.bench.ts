@@ -1,5 +1,5 @@
 import { benchLimit, medianMs } from "../../tools/benchLimits.js";
-import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
 import { buildJobCards, groupJobCards } from "./jobCards.js";
 
 const STATES = ["READY", "IN_PROGRESS", "RETURNED", "AUDITED", "DEFERRED"] as const;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { LedgerRow } from "../board/ledger/ledgerRow.js";
-import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
+import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import {
   buildJobCards,

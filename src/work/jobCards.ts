@@ -1,12 +1,12 @@
 /** The cards of My work: one for each project, and one for each task outside of any project. */
 import { acceptedStates } from "../../common/board/packet/states.js";
-import type { LedgerRow } from "../board/ledger/ledgerRow.js";
-import { agentReportsWorking } from "../board/ledger/whoseMove.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { Tone } from "../components/ui/tone.js";
+import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
+import { agentReportsWorking } from "../lanes/ledger/whoseMove.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { tasksOfProject } from "../project/tasksOfProject.js";
 import { isAtWork } from "../runs/runStates.js";
-import type { ProjectRecord } from "../task/project/projectRecord.js";
-import { tasksOfProject } from "../task/project/tasksOfProject.js";
 
 /** In the order in which their groups are shown. */
 export const JOB_STATES = [

@@ -1,5 +1,10 @@
 /** Texts for My work and the review about tasks that changed the same files. */
 import type { AgentProfile } from "../../common/agents/agents.js";
+import {
+  type ConflictSide,
+  type FileConflict,
+  signalTimeNotFuture,
+} from "../drift/fileConflicts.js";
 import type { AutoRefereeGate } from "../drift/referee/autoRefereeConsent.js";
 import { groupRefereeSkipNotes, type SkipNotes } from "../drift/referee/conflictReferee.js";
 import type { ConflictVerdicts } from "../drift/referee/conflictVerdicts.js";
@@ -10,7 +15,6 @@ import {
   conflictPairFootnote,
   conflictSummaryItem,
 } from "./conflictTexts.js";
-import { type ConflictSide, type FileConflict, signalTimeNotFuture } from "./fileConflicts.js";
 
 type SameFilesBannerModel =
   | { mode: "none" }

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { StateRead } from "../../common/board/packet/states.js";
 import type { RunStatus } from "../../common/runs/runs.js";
-import type { LedgerRow } from "../board/ledger/ledgerRow.js";
-import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
+import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { taskStorySentences } from "./taskStory.js";

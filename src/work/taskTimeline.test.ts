@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { taskTimeline } from "./taskTimeline.js";
 

@@ -3,7 +3,7 @@ import type { TaskTimes } from "../../common/board/opsSnapshot.js";
 import { acceptedStates, preDispatchStates } from "../../common/board/packet/states.js";
 import type { RunStatus } from "../../common/runs/runs.js";
 import { nameOnBoard } from "../agents/agentNames.js";
-import type { LedgerRow } from "../board/ledger/ledgerRow.js";
+import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 
 /** One event of a task, and how Ostrand knows about it. */
 export type TimelineEntry = {

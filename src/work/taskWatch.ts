@@ -1,4 +1,4 @@
-import { type ScopeVerdict, scopeObservationKinds } from "./scopeVerdict.js";
+import { type ScopeVerdict, scopeObservationKinds } from "../drift/scopeVerdict.js";
 
 /** Says what Ostrand watches on a task automatically, and what it doesn't and why. */
 export interface TaskWatch {

@@ -1,13 +1,13 @@
 import { useMemo } from "react";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { dashSlug } from "../agents/assignee.js";
-import type { LedgerRow } from "../board/ledger/ledgerRow.js";
-import { useLedger } from "../board/ledger/useLedger.js";
+import { laneControlVerified } from "../board/chainHead.js";
 import { useBoard } from "../board/useBoard.js";
-import { laneControlVerified } from "../lanes/chainHead.js";
+import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
+import { useLedger } from "../lanes/ledger/useLedger.js";
+import { useProjects } from "../project/projectsStore.js";
+import { isOfBoard } from "../project/tasksOfProject.js";
 import { useRuns } from "../runs/useRuns.js";
-import { useProjects } from "../task/project/projectsStore.js";
-import { isOfBoard } from "../task/project/tasksOfProject.js";
 import { type FleetSummary, fleetRows, fleetSummary } from "./fleet.js";
 import { buildJobCards, groupJobCards, type JobCard, type JobCardGroup } from "./jobCards.js";
 

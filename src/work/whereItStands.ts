@@ -5,10 +5,10 @@ import {
   type StateRead,
 } from "../../common/board/packet/states.js";
 import type { RunStatus } from "../../common/runs/runs.js";
-import { agentReportLine, reportAge } from "../board/ledger/agentReport.js";
-import type { AgentReport, LedgerRow, ObservedRun, WhoseMove } from "../board/ledger/ledgerRow.js";
-import { visibleAgentReport } from "../board/ledger/whoseMove.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
+import { agentReportLine, reportAge } from "../lanes/ledger/agentReport.js";
+import type { AgentReport, LedgerRow, ObservedRun, WhoseMove } from "../lanes/ledger/ledgerRow.js";
+import { visibleAgentReport } from "../lanes/ledger/whoseMove.js";
 import { type ReturnStep, returnStep } from "../lanes/returnStep.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { isAtWork } from "../runs/runStates.js";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import type { ConflictSide, FileConflict } from "../drift/fileConflicts.js";
 import { conflictNotChecked, conflictSummaryItem } from "./conflictTexts.js";
-import type { ConflictSide, FileConflict } from "./fileConflicts.js";
 import { guardDecisionCountText } from "./guardTexts.js";
 import { provenanceLabel } from "./provenance.js";
 

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useStore } from "zustand";
 import { PROJECTS_KEY } from "../../../common/shell/pageValues.js";
 import { storageProblems } from "../../lib/storedValues.js";
-import { useProjects } from "../../task/project/projectsStore.js";
+import { useProjects } from "../../project/projectsStore.js";
 import { Banner } from "../ui/Banner.js";
 import { Button } from "../ui/Button.js";
 import { Measured } from "../ui/Measured.js";

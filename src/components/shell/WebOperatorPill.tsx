@@ -7,7 +7,7 @@ import { signOutOfBrowser, useWebSession } from "../../account/webSession.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { useThemePreference } from "../../lib/theme.js";
-import { useProjects } from "../../task/project/projectsStore.js";
+import { useProjects } from "../../project/projectsStore.js";
 import { Button } from "../ui/Button.js";
 import { Dialog } from "../ui/Dialog.js";
 import { operatorButton } from "./OperatorPill.js";

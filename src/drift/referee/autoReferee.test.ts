@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
-import { projectsStore } from "../../task/project/projectsStore.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { refereeEscalations } from "./autoReferee.js";
 import { answerRefereePermission } from "./autoRefereeConsent.js";
 import { refereeToday } from "./refereeDayBook.js";

@@ -8,8 +8,8 @@ import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import type { ChatMessage } from "../../task/project/projectRecord.js";
-import { projectsStore } from "../../task/project/projectsStore.js";
+import type { ChatMessage } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import type { AgentLabel, DriftResult } from "../driftNotifications.js";
 import type { DriftReaction } from "../driftReactions.js";
 import {

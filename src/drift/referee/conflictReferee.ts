@@ -13,12 +13,8 @@ import type { DriftCompareResult } from "../../../common/hosted/referee.js";
 import { withoutSecrets } from "../../../common/lib/redaction.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import {
-  type ConflictSide,
-  conflictInWindow,
-  type FileConflict,
-} from "../../work/fileConflicts.js";
-import type { RefereeLabel } from "../../work/reviewTexts.js";
+import { type ConflictSide, conflictInWindow, type FileConflict } from "../fileConflicts.js";
+import type { RefereeLabel } from "../reviewTexts.js";
 import { askReferee } from "./askReferee.js";
 import { companyLabel, pickRefereeVendor } from "./refereeChoice.js";
 

@@ -6,7 +6,7 @@ import type { TavrinBridge } from "../../../common/bridge.js";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
 import { isJsonObject } from "../../../common/lib/json.js";
 import { readStored, whenStoredValuesOpen, writeStored } from "../../lib/storedValues.js";
-import { type FileConflict, RECENT_WINDOW_MS } from "../../work/fileConflicts.js";
+import { type FileConflict, RECENT_WINDOW_MS } from "../fileConflicts.js";
 import { type ConflictRefereeVerdict, runConflictReferee } from "./conflictReferee.js";
 
 export interface ConflictVerdictEntry {

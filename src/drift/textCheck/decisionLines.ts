@@ -2,7 +2,7 @@
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { singleLine } from "../../../common/board/signalText.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import type { ProjectRecord } from "../../task/project/projectRecord.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 
 /** How many lines can be added at once. */
 const MAX_DECISION_LINES_PER_LOAD = 50;

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { testPacket } from "../../board/testing/packets.js";
-import { emptyContinuityCanon } from "../../task/canon/canonChanges.js";
+import { emptyContinuityCanon } from "../../project/canonChanges.js";
 import { tasksWithReturn } from "../pulledReturn.js";
 import { refereeRunBlock, refereeVendorForReturn } from "../referee/refereeRequest.js";
 import { decisionLoadMessage, loadProjectDecisions } from "./decisionLines.js";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { appendCanonDecisionRecord, emptyContinuityCanon } from "../../task/canon/canonChanges.js";
+import { appendCanonDecisionRecord, emptyContinuityCanon } from "../../project/canonChanges.js";
 import { detectMidFlightDrift } from "./midFlightDrift.js";
 
 test("reports a running agent once for each run and decision", () => {

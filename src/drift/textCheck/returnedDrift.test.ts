@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { StateRead } from "../../../common/board/packet/states.js";
-import { emptyContinuityCanon } from "../../task/canon/canonChanges.js";
+import { emptyContinuityCanon } from "../../project/canonChanges.js";
 import {
   createReminderGate,
   escalationNotices,

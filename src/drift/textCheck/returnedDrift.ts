@@ -2,9 +2,9 @@ import type { ContinuityCanon } from "../../../common/board/canon.js";
 import type { RecentSignal } from "../../../common/board/opsSnapshot.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { namesAgent } from "../../agents/assignee.js";
-import type { CrewLaneStatus } from "../../task/project/projectRecord.js";
-import { joinReportParts } from "../../work/reviewTexts.js";
+import type { CrewLaneStatus } from "../../project/projectRecord.js";
 import type { DriftResult } from "../driftNotifications.js";
+import { joinReportParts } from "../reviewTexts.js";
 import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
 
 type Signal = Pick<

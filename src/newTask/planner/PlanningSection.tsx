@@ -3,7 +3,7 @@ import type { DataClass } from "../../../common/hosted/roadmapRouting.js";
 import { Button } from "../../components/ui/Button.js";
 import { Choice } from "../../components/ui/Choice.js";
 import { isWebShell } from "../../lib/bridge.js";
-import { readApiMode } from "../../settings/workSettings.js";
+import { readApiMode } from "../../lib/workSettings.js";
 import { planningErrorText, roadmapTaskDraft, routingReceiptLine } from "./plannerTexts.js";
 import { RouteApprovalBlock } from "./RouteApprovalBlock.js";
 import type { RoadmapPlanner } from "./useRoadmapPlanner.js";

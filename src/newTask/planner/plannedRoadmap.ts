@@ -11,7 +11,7 @@ import {
   type JsonObject,
   type JsonValue,
 } from "../../../common/lib/json.js";
-import type { GeneratedRoadmap } from "../../task/project/projectRecord.js";
+import type { GeneratedRoadmap } from "../../project/projectRecord.js";
 
 /** A plan from a model. An incomplete one is rejected. */
 export interface PlannedRoadmap extends GeneratedRoadmap {

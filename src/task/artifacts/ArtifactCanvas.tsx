@@ -1,10 +1,10 @@
 import { Chip } from "../../components/ui/Chip.js";
 import { Icon } from "../../components/ui/Icon.js";
 import { toneClass } from "../../components/ui/tone.js";
+import type { Artifact } from "../../project/artifact.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useTaskPage } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
 import { ArtifactBody } from "./ArtifactBody.js";
-import type { Artifact } from "./artifact.js";
 import { artifactView } from "./artifactView.js";
 import { Canvas } from "./Canvas.js";
 import { ContextProofReceipt } from "./ContextProofReceipt.js";

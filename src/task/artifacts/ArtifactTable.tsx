@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../components/ui/Button.js";
-import type { DataTable } from "./artifact.js";
+import type { DataTable } from "../../project/artifact.js";
 
 /**
  * Up to this size, a table is shown completely. Of a larger one, only the beginning is shown at

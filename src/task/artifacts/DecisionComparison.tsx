@@ -1,9 +1,9 @@
 import { Button } from "../../components/ui/Button.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 import { compareWithDecisions } from "../launch/compareWithDecisions.js";
 import { useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
 import { useHostedReviewAccess } from "../page/useHostedReviewAccess.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
 
 interface Props {
   project: ProjectRecord;

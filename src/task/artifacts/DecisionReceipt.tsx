@@ -3,12 +3,12 @@ import { Facts } from "../../components/ui/Facts.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
+import type { DecisionProof } from "../../project/projectRecord.js";
 import {
   invalidSignatureText,
   type SignatureCheckState,
   useSignatureCheck,
 } from "../decisions/SignatureCheck.js";
-import type { DecisionProof } from "../project/projectRecord.js";
 import { hasPolicyDetails, receiptStatus } from "../receipts.js";
 import "./artifacts.css";
 

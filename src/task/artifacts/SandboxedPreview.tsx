@@ -5,13 +5,13 @@ import { Icon } from "../../components/ui/Icon.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Log } from "../../components/ui/Log.js";
 import { Measured } from "../../components/ui/Measured.js";
-import type { DesignPayload } from "./artifact.js";
+import type { DesignPayload } from "../../project/artifact.js";
 import {
   imageAddressLabel,
   isInlineImage,
   pictureMarkup,
   sandboxedPreviewDocument,
-} from "./sandboxedPreview.js";
+} from "./previewDocument.js";
 
 /** Shows how a design looks. Markup from an agent can neither run code nor load anything. */
 export function SandboxedPreview({ design }: { design: DesignPayload }) {

@@ -1,6 +1,6 @@
 import { Banner } from "../../components/ui/Banner.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
-import type { Artifact } from "./artifact.js";
+import type { Artifact } from "../../project/artifact.js";
 import { claimVerdictView, verifyReturn } from "./claimVerdict.js";
 import {
   checkableArtifactText,

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type Artifact, type ArtifactContent, readStoredArtifact } from "./artifact.js";
+import { type Artifact, type ArtifactContent, readStoredArtifact } from "../../project/artifact.js";
 import { artifactView } from "./artifactView.js";
 
 function artifact(content: ArtifactContent): Artifact {

@@ -12,7 +12,12 @@ import {
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import { type Artifact, type ArtifactKind, SEVERITIES, type Severity } from "./artifact.js";
+import {
+  type Artifact,
+  type ArtifactKind,
+  SEVERITIES,
+  type Severity,
+} from "../../project/artifact.js";
 
 /** How artifacts look in lists and when they are open. */
 

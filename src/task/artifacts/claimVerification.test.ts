@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { Artifact, ArtifactContent } from "./artifact.js";
+import type { Artifact, ArtifactContent } from "../../project/artifact.js";
 import { claimVerdictView, verifyReturn } from "./claimVerdict.js";
 import { checkableArtifactText, hostedVerifyClient } from "./claimVerification.js";
 

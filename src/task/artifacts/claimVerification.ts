@@ -7,7 +7,7 @@ import {
   type ServiceOptions,
 } from "../../board/evidenceService.js";
 import type { Tone } from "../../components/ui/tone.js";
-import type { Artifact } from "./artifact.js";
+import type { Artifact } from "../../project/artifact.js";
 
 /**
  * Lets a hosted service check the claims in an agent's text against sources. Without such a

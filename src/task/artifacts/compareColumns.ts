@@ -1,4 +1,4 @@
-import type { Artifact } from "./artifact.js";
+import type { Artifact } from "../../project/artifact.js";
 
 /** The candidates side by side, with the one that the operator chose. */
 export interface CompareLayout {

@@ -1,6 +1,6 @@
 import { cleanup, render, screen } from "@testing-library/react";
 import { expect, it } from "vitest";
-import type { DesignPayload } from "./artifact.js";
+import type { DesignPayload } from "../../project/artifact.js";
 import { SandboxedPreview } from "./SandboxedPreview.js";
 
 /** The content of the frame's body. Undefined if there is no frame. */

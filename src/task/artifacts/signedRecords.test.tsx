@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, it, vi } from "vitest";
 import * as wendrel from "../../board/wendrelClient.js";
 import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
-import type { DecisionProof } from "../project/projectRecord.js";
+import type { DecisionProof } from "../../project/projectRecord.js";
 import { DecisionReceipt } from "./DecisionReceipt.js";
 import { DriftFlagStrip } from "./DriftFlagStrip.js";
 

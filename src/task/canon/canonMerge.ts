@@ -1,6 +1,6 @@
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
 import { keepUnchanged } from "../../lib/keepUnchanged.js";
-import { MAX_DECISIONS, MAX_STATE_ENTRIES, MAX_THREADS } from "./canonChanges.js";
+import { MAX_DECISIONS, MAX_STATE_ENTRIES, MAX_THREADS } from "../../project/canonChanges.js";
 
 /**
  * Merges the page's copy of a canon with the board's. If both have the same time, the board's

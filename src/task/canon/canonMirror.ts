@@ -2,10 +2,10 @@ import type { ContinuityCanon } from "../../../common/board/canon.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { getTavrinBridge, savedBoardFolderPath } from "../../lib/bridge.js";
 import { readStored, writeStored } from "../../lib/storedValues.js";
-import type { ProjectsById } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
-import { isOfBoard } from "../project/tasksOfProject.js";
-import { validateContinuityCanon } from "./canonChanges.js";
+import { validateContinuityCanon } from "../../project/canonChanges.js";
+import type { ProjectsById } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
+import { isOfBoard } from "../../project/tasksOfProject.js";
 import { mergeContinuityCanon } from "./canonMerge.js";
 
 /**

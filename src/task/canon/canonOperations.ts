@@ -2,7 +2,7 @@ import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { nameOnOpenBoard } from "../../agents/agentNames.js";
 import { namesAgent } from "../../agents/assignee.js";
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
-import type { CrewLaneStatus } from "../project/projectRecord.js";
+import type { CrewLaneStatus } from "../../project/projectRecord.js";
 
 /** A change to a canon that follows from an agent's return. */
 export type CanonOperation =

@@ -4,12 +4,12 @@ import { useBoard } from "../../board/useBoard.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Choice } from "../../components/ui/Choice.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
+import { uncommittedReturnNote } from "../../laneControls/LandLanes.js";
+import { LaneChanges, MergeNotes } from "../../laneControls/LaneChanges.js";
+import { useLaneDiff } from "../../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../../lanes/verifyState.js";
 import { isWebShell } from "../../lib/bridge.js";
-import { uncommittedReturnNote } from "../../work/LandLanes.js";
-import { LaneChanges, MergeNotes } from "../../work/review/LaneChanges.js";
-import { useLaneDiff } from "../../work/review/useLaneDiff.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 
 /**
  * Shows what each agent of the project really changed in its isolated copy, before anything is

@@ -6,16 +6,17 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import type { MarkState } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { toneClass } from "../../components/ui/tone.js";
+import { taskToSend } from "../../dispatch/projectTasks.js";
+import { RunStateChip } from "../../laneControls/runs/RunStateChip.js";
 import { type LaneHoldView, laneHoldState } from "../../lanes/laneHold.js";
 import { isSentBack } from "../../lanes/laneRecords.js";
 import { middleElide } from "../../lib/shortTexts.js";
 import { localTime } from "../../lib/times.js";
-import { RunStateChip } from "../../runs/RunStateChip.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
 import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { AgentsClaim } from "./AgentsClaim.js";
 import { CrewLaneControls } from "./CrewLaneControls.js";
 import { copyToClipboard, openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
@@ -24,7 +25,6 @@ import { hasLaunchedCrew } from "./crewSummary.js";
 import { crewStatusLabel, returnedLaneLabel, SENT_BACK } from "./crewTexts.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 import { runOfLane } from "./laneRuns.js";
-import { taskToSend } from "./projectTasks.js";
 import { returnContractText } from "./returnContract.js";
 
 interface Props {

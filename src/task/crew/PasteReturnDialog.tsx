@@ -10,9 +10,9 @@ import { type DriftFlag, detectDecisionDrift } from "../../drift/textCheck/decis
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { type DraftForm, dropSentDraft, readDraft, writeDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
 import { captureReturn } from "../thread/captureReturn.js";
 import { crewEntriesOf } from "./crewSummary.js";
 

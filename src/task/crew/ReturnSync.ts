@@ -1,12 +1,12 @@
 import { useEffect, useMemo } from "react";
 import { boardClient, useBoard } from "../../board/useBoard.js";
 import { useMidFlightDrift } from "../../drift/useMidFlightDrift.js";
-import { runsForBoard } from "../../runs/runList.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { runsForBoard } from "../../runs/runRecords.js";
 import { useRuns } from "../../runs/useRuns.js";
 import { useSeededDecisions } from "../decisions/useSeededDecisions.js";
 import { sourceIdentity } from "../laneEvidence.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
 import { takeInBoard } from "./takeInBoard.js";
 
 /**

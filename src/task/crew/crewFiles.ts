@@ -1,8 +1,8 @@
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import type { BoardRead } from "../laneEvidence.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 
 /**

@@ -2,12 +2,12 @@ import { expect, test } from "vitest";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
+import { projectTaskIds } from "../../dispatch/projectTasks.js";
+import { withCrewUpdates } from "../../project/crewStatus.js";
+import { newProjectRecord } from "../../project/newProject.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
-import { withCrewUpdates } from "../crewStatus.js";
-import { newProjectRecord } from "../project/newProject.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { crewStatusFromBoard } from "./crewFromBoard.js";
-import { projectTaskIds } from "./projectTasks.js";
 
 const made = newProjectRecord(
   { ask: "Mend the check", workflow: "build", agents: ["codex", "codex-review"] },

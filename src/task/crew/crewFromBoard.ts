@@ -7,9 +7,10 @@ import type { OpsSnapshot, RecentDispatch, RecentWake } from "../../../common/bo
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { reportedStateLabel } from "../../board/stateLabels.js";
+import { projectTaskIds } from "../../dispatch/projectTasks.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
-import { crewReadyToBrief, projectCrew } from "../crew.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
+import { crewReadyToBrief, projectCrew } from "../../project/crew.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import {
   type CrewRecords,
   type CrewReturn,
@@ -17,7 +18,6 @@ import {
   recordsOfTasks,
 } from "./crewRecords.js";
 import { isCleanReturn } from "./crewSummary.js";
-import { projectTaskIds } from "./projectTasks.js";
 
 /** One entry for each agent that the board has data about. */
 export function crewStatusFromBoard(

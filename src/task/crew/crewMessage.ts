@@ -1,8 +1,8 @@
 import type { BridgeCapability } from "../../../common/agents/agentPrograms.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { localTime } from "../../lib/times.js";
-import type { ChatMessage, CrewLaneStatus } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
+import type { ChatMessage, CrewLaneStatus } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { crewStatusLabel } from "./crewTexts.js";
 
 const CAPABILITY_LABELS: Readonly<Record<BridgeCapability, string>> = {

@@ -1,5 +1,5 @@
 import { agentDisplayName } from "../../agents/agentNames.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 
 /** Summarizes the progress of all agents of a project. */
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { CrewLaneStatus } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
+import type { CrewLaneStatus } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { crewThreadMessage, tellCrew } from "./crewMessage.js";
 import { missingReturnInstructions, returnContractText } from "./returnContract.js";
 

@@ -1,6 +1,6 @@
 import type { Tone } from "../../components/ui/tone.js";
 import type { VerifyState } from "../../lanes/verifyState.js";
-import type { CrewLaneStatus } from "../project/projectRecord.js";
+import type { CrewLaneStatus } from "../../project/projectRecord.js";
 
 interface LaneLabel {
   label: string;

@@ -1,6 +1,6 @@
 import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { crewInFlight } from "./crewSummary.js";
 
 /** The board's runs, newest first. Null if they weren't read yet. */

@@ -1,5 +1,5 @@
 import { agentDisplayName } from "../../agents/agentNames.js";
-import type { CrewLaneStatus } from "../project/projectRecord.js";
+import type { CrewLaneStatus } from "../../project/projectRecord.js";
 import { crewOut } from "./crewSummary.js";
 
 /**

@@ -5,21 +5,21 @@
 import { laneControlId } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
-import { reactToReturns } from "../../drift/reactToReturns.js";
-import { followLaneRound } from "../../lanes/laneActs.js";
+import { followLaneRound } from "../../laneControls/acts/laneActs.js";
 import { latestLaneReturn } from "../../lanes/laneRecords.js";
 import { laneVerifyRecord } from "../../lanes/verifyState.js";
 import { keepUnchanged } from "../../lib/keepUnchanged.js";
+import { withCrewUpdates } from "../../project/crewStatus.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
+import { isUnderWay } from "../../project/projectWork.js";
 import { type CanonOperation, canonOpsFromSignals } from "../canon/canonOperations.js";
-import { withCrewUpdates } from "../crewStatus.js";
 import { type BoardRead, crewLaneKey, type LaneEvidence, sourceIdentity } from "../laneEvidence.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
-import { isUnderWay } from "../project/projectWork.js";
 import { crewStatusFromBoard } from "./crewFromBoard.js";
 import { tellCrew } from "./crewMessage.js";
 import { runOfLane } from "./laneRuns.js";
+import { reactToReturns } from "./reactToReturns.js";
 
 interface SeenBoard {
   boardFolderPath: string;

@@ -2,8 +2,8 @@ import { useCallback, useState } from "react";
 import { boardClient } from "../../board/useBoard.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { type TaskPageStore, useTaskPageStore } from "../page/taskPageStore.js";
-import { projectsStore } from "../project/projectsStore.js";
 import {
   bridgeUnavailable,
   checkedReport,

@@ -11,8 +11,8 @@ import {
   deleteCanonDecision,
   editCanonDecisionText,
   reorderCanonDecisions,
-} from "../canon/canonChanges.js";
-import { projectsStore } from "../project/projectsStore.js";
+} from "../../project/canonChanges.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { reorderedDecisionIds } from "./decisionOrder.js";
 import { SignatureCheck } from "./SignatureCheck.js";
 

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
-import type { ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { RecordedDecisionsPanel } from "./RecordedDecisionsPanel.js";
 
 test("keeps a half-edited rule when the page is left, and saves or drops it on request", () => {

@@ -4,8 +4,8 @@ import { fileOperatorOverride } from "../../../main/authority/disputes.js";
 import { makeActBoard } from "../../../main/board/acts/testing/actBoard.js";
 import * as wendrel from "../../board/wendrelClient.js";
 import { BOARD_FOLDER_STORAGE_KEY } from "../../lib/bridge.js";
-import type { Artifact } from "../artifacts/artifact.js";
-import { projectsStore } from "../project/projectsStore.js";
+import type { Artifact } from "../../project/artifact.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { chooseDirection, chosenArtifactId, repeatRuling } from "./chooseDirection.js";
 
 const { create, get } = projectsStore.getState();

@@ -10,10 +10,10 @@ import {
 } from "../../board/wendrelClient.js";
 import { getTavrinBridge, savedBoardFolderPath } from "../../lib/bridge.js";
 import { plainErrorText, writeWarningOf } from "../../lib/errorTexts.js";
-import type { Artifact } from "../artifacts/artifact.js";
+import type { Artifact } from "../../project/artifact.js";
+import type { ChatMessage, ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { compareColumns } from "../artifacts/compareColumns.js";
-import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
 import { noteRuling } from "./rulings.js";
 
 const QUESTION_CHARS = 280;

@@ -5,9 +5,9 @@ import {
   editCanonDecisionText,
   emptyContinuityCanon,
   reorderCanonDecisions,
-} from "../canon/canonChanges.js";
-import { newProjectRecord } from "../project/newProject.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+} from "../../project/canonChanges.js";
+import { newProjectRecord } from "../../project/newProject.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 import { withSeededDecisions } from "./seededDecisions.js";
 
 const packet = (items: readonly string[]) =>

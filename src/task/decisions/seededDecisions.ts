@@ -6,8 +6,8 @@ import {
   DECISION_CHARS,
   emptyContinuityCanon,
   MAX_DECISIONS,
-} from "../canon/canonChanges.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+} from "../../project/canonChanges.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 
 /** How many decisions can be added at once. */
 const MAX_SEEDED = 25;

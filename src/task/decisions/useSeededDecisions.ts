@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 import { boardClient, useBoard } from "../../board/useBoard.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
-import { tasksOfProject } from "../project/tasksOfProject.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
+import { tasksOfProject } from "../../project/tasksOfProject.js";
 
 /**
  * Adds the requirements of the board's tasks to a project's decisions, once when it is opened. If

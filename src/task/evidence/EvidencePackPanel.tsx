@@ -12,7 +12,7 @@ import { formatByteSize } from "../../lib/byteSize.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { notify } from "../../lib/notify.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 import {
   DAMAGED_RECORD_TEXT,
   type EvidenceExport,

@@ -3,7 +3,7 @@ import { createStore, useStore } from "zustand";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { notify } from "../../lib/notify.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 import { type ExportedPack, evidencePackSealText } from "./sealText.js";
 
 export type EvidenceExport =

@@ -1,6 +1,6 @@
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { canonPromptLines } from "../canon/canonPrompt.js";
-import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
+import { canonPromptLines } from "../../dispatch/canonPrompt.js";
+import type { ChatMessage, ProjectRecord } from "../../project/projectRecord.js";
 
 /** The text about the conversation and the operator's decisions that a hosted review receives. */
 

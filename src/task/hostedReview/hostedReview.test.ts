@@ -1,6 +1,6 @@
 import { afterEach, expect, it } from "vitest";
-import { appendCanonDecisionRecord, emptyContinuityCanon } from "../canon/canonChanges.js";
-import { newProjectRecord } from "../project/newProject.js";
+import { appendCanonDecisionRecord, emptyContinuityCanon } from "../../project/canonChanges.js";
+import { newProjectRecord } from "../../project/newProject.js";
 import { askFleetReview, fleetReviewResult } from "./fleetReview.js";
 import { buildHostedReviewRequest } from "./reviewRequest.js";
 

@@ -1,6 +1,6 @@
 import { sentenceText } from "../../lib/errorTexts.js";
 import { clockTime } from "../../lib/times.js";
-import type { ChatMessage } from "../project/projectRecord.js";
+import type { ChatMessage } from "../../project/projectRecord.js";
 import type { FleetReviewAnswer } from "./fleetReview.js";
 
 /**

@@ -1,7 +1,7 @@
 import type { FleetReviewRequest } from "../../../common/hosted/hostedReviews.js";
 import { withoutSecrets } from "../../../common/lib/redaction.js";
-import { ownPlan } from "../project/generatedRoadmap.js";
-import type { ProjectPlan, ProjectRecord, ProjectSource } from "../project/projectRecord.js";
+import { ownPlan } from "../../project/generatedRoadmap.js";
+import type { ProjectPlan, ProjectRecord, ProjectSource } from "../../project/projectRecord.js";
 import {
   clipReviewText,
   hostedReviewPromptLimit,

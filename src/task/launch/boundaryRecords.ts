@@ -5,8 +5,8 @@ import { EVIDENCE_SERVICE, isServiceConfigured } from "../../board/evidenceServi
 import type { BoundaryDecision } from "../../boundaries/boundaryConfirm.js";
 import { checkBoundary } from "../../boundaries/checkBoundary.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
-import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
+import type { ChatMessage, ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
 
 type Project = Pick<ProjectRecord, "id" | "title">;
 

@@ -7,8 +7,8 @@ import {
 } from "../../drift/automatedComparison.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sentenceText } from "../../lib/errorTexts.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
-import { projectsStore } from "../project/projectsStore.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
 /** The service compares at most this much of a return. */

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { DispatchRequest } from "../../../common/board/dispatch.js";
+import { newProjectRecord } from "../../project/newProject.js";
+import type { CrewLaneStatus, ProjectSource } from "../../project/projectRecord.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
-import { newProjectRecord } from "../project/newProject.js";
-import type { CrewLaneStatus, ProjectSource } from "../project/projectRecord.js";
 import { dispatchLocalAgents } from "./dispatchLocalAgents.js";
 import { launchSummaryText } from "./laneOutcome.js";
 import type { LocalLaunch } from "./localLaunch.js";

@@ -1,15 +1,17 @@
 import { isManagedRunAgent } from "../../../common/agents/agentPrograms.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { laneSignInGate } from "../../agents/agentSignIn.js";
+import { dispatchTask } from "../../dispatch/dispatchTask.js";
+import { agentLoopObjective } from "../../dispatch/launchWords.js";
+import { workPlaceOf } from "../../dispatch/workPlace.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import { reviewerText } from "../crew.js";
+import { reviewerText } from "../../project/crew.js";
 import {
   dispatchModeFor,
   hasAttachedSource,
   needsSource,
   sourceRequiredMessage,
-} from "../project/projectSource.js";
-import { dispatchTask } from "./dispatchTask.js";
+} from "../../project/projectSource.js";
 import {
   crewLaneFromLaunch,
   HANDED_OVER,
@@ -18,10 +20,8 @@ import {
   notHandedOverNote,
   unsentLane,
 } from "./laneOutcome.js";
-import { agentLoopObjective } from "./launchWords.js";
 import type { HashedPacket, LocalLaunch } from "./localLaunch.js";
 import { type HandedOver, openApp, regrounded, sent, startRun } from "./startAgents.js";
-import { workPlaceOf } from "./workPlace.js";
 
 /**
  * Sends one task to each agent of a project, and then starts the agents. All dispatches come first,

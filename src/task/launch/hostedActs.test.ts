@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundaryStore.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { reviewSentMessage, withLostAnswer } from "../hostedReview/reviewMessages.js";
 import { createTaskPageStore } from "../page/taskPageStore.js";
-import { projectsStore } from "../project/projectsStore.js";
 import { compareWithDecisions } from "./compareWithDecisions.js";
 import { runHostedReview } from "./runHostedReview.js";
 

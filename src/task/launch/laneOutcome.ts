@@ -5,7 +5,7 @@ import { refusalOf } from "../../../common/lib/refusals.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { plainErrorText, writeWarningOf } from "../../lib/errorTexts.js";
-import type { CrewLaneStatus } from "../project/projectRecord.js";
+import type { CrewLaneStatus } from "../../project/projectRecord.js";
 
 export interface LocalLaneOutcome {
   agentId: string;

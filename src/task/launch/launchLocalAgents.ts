@@ -4,13 +4,13 @@ import { boardClient } from "../../board/useBoard.js";
 import { checkDispatchBoundaries } from "../../boundaries/checkBoundary.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { clockTime } from "../../lib/times.js";
-import { readDefaultRepoPath } from "../../settings/workSettings.js";
+import { readDefaultRepoPath } from "../../lib/workSettings.js";
+import { projectCrew } from "../../project/crew.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
+import { runForProject } from "../../project/projectWork.js";
+import { isOfBoard, latestTaskOf } from "../../project/tasksOfProject.js";
 import { tellCrew } from "../crew/crewMessage.js";
-import { projectCrew } from "../crew.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
-import { runForProject } from "../project/projectWork.js";
-import { isOfBoard, latestTaskOf } from "../project/tasksOfProject.js";
 import {
   postBoundaryHold,
   recordBoundaryConsent,

@@ -1,7 +1,7 @@
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
-import type { DispatchBridge } from "./dispatchTask.js";
+import type { DispatchBridge } from "../../dispatch/dispatchTask.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import type { LaunchedPacket } from "./laneOutcome.js";
 
 export interface LocalLaunch {

@@ -1,6 +1,9 @@
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { boardClient } from "../../board/useBoard.js";
 import { detectDecisionDrift } from "../../drift/textCheck/decisionDrift.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
+import { runForProject } from "../../project/projectWork.js";
 import { classifyTransmission } from "../classifyTransmission.js";
 import { askFleetReview, fleetReviewResult } from "../hostedReview/fleetReview.js";
 import {
@@ -11,9 +14,6 @@ import {
 import { buildHostedReviewRequest } from "../hostedReview/reviewRequest.js";
 import { provenPlan } from "../page/provenPlan.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
-import { runForProject } from "../project/projectWork.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
 /**

@@ -2,14 +2,15 @@
 
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
+import { dispatchCanonFor } from "../../dispatch/dispatchCanon.js";
+import { requireStarted } from "../../dispatch/supervisedStart.js";
+import type { WorkPlace } from "../../dispatch/workPlace.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
+import { supervisedRunStartedNote } from "../../project/crew.js";
+import { operatorAsk } from "../../project/projectMatch.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { dispatchModeFor, workFolderFor } from "../../project/projectSource.js";
 import { countStartedRun } from "../../runs/startedRuns.js";
-import { requireStarted } from "../../runs/supervisedStart.js";
-import { dispatchCanonFor } from "../canon/dispatchCanon.js";
-import { supervisedRunStartedNote } from "../crew.js";
-import { operatorAsk } from "../project/projectMatch.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
-import { dispatchModeFor, workFolderFor } from "../project/projectSource.js";
 import {
   HELD_RUN,
   handedOverNote,
@@ -20,7 +21,6 @@ import {
   RUN_WITHOUT_COPY,
 } from "./laneOutcome.js";
 import type { LocalLaunch } from "./localLaunch.js";
-import type { WorkPlace } from "./workPlace.js";
 
 export interface HandedOver {
   agentId: string;

@@ -4,9 +4,9 @@ import { useBoard } from "../../board/useBoard.js";
 import { Button } from "../../components/ui/Button.js";
 import { Icon } from "../../components/ui/Icon.js";
 import { Menu, MenuItem } from "../../components/ui/Menu.js";
-import { projectCrew } from "../crew.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
+import { projectCrew } from "../../project/crew.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
 
 /**
  * Lets the operator choose which of the board's agents get the task. This can't be changed after it

@@ -5,8 +5,8 @@ import { Mark, type MarkState } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { type ToneClass, toneClass } from "../../components/ui/tone.js";
 import { useGoTo } from "../../lib/goTo.js";
+import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { hasLaunchedCrew } from "../crew/crewSummary.js";
-import { taskPanelCopy } from "../taskPanelCopy.js";
 import { focusThreadInput } from "../thread/ThreadReply.js";
 import { CrewChoice } from "./CrewChoice.js";
 import {

@@ -3,7 +3,7 @@ import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { useGoTo } from "../../lib/goTo.js";
-import { taskPanelCopy } from "../taskPanelCopy.js";
+import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import type { MissionFacts } from "./missionStatus.js";
 import { openTab } from "./TaskPane.js";
 import { TaskTabStrip } from "./TaskTabStrip.js";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import type { LaneEvidence } from "../laneEvidence.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { launchControl, missionStatus, missionSteps, prefersChecking } from "./missionStatus.js";
 
 const lane = (id: string, status: CrewLaneStatus["status"], returnState?: string) => ({

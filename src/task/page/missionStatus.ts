@@ -1,6 +1,12 @@
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import {
+  hasAttachedSource,
+  needsSource,
+  sourceRequiredMessage,
+} from "../../project/projectSource.js";
 import { lastRunText } from "../../runs/runOutcome.js";
 import {
   type CrewSummary,
@@ -14,8 +20,6 @@ import {
   notSentText,
 } from "../crew/crewSummary.js";
 import { crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
-import { hasAttachedSource, needsSource, sourceRequiredMessage } from "../project/projectSource.js";
 import type { TakenTask } from "./takenTask.js";
 
 /** The state of a project, the reason for it, and the next step. */

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { laneProofGates } from "../../project/proofGates.js";
 import type { BoardRead, LaneEvidence } from "../laneEvidence.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
-import { laneProofGates } from "../proofGates.js";
 import { noteReconciled, provenPlan } from "./provenPlan.js";
 import { createTaskPageStore } from "./taskPageStore.js";
 

@@ -3,9 +3,13 @@ import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
 import { acceptedWork } from "../../lanes/acceptedWork.js";
 import { laneLandedAt } from "../../lanes/laneRecords.js";
+import type { CrewLaneStatus, ProjectPlan, ProjectRecord } from "../../project/projectRecord.js";
+import {
+  deriveProofGates,
+  type LaneProofFacts,
+  type TaskProofFacts,
+} from "../../project/proofGates.js";
 import { type BoardRead, crewLaneKey } from "../laneEvidence.js";
-import type { CrewLaneStatus, ProjectPlan, ProjectRecord } from "../project/projectRecord.js";
-import { deriveProofGates, type LaneProofFacts, type TaskProofFacts } from "../proofGates.js";
 import { type ReturnAnchorEntry, returnAnchorMatches } from "../returnAnchor.js";
 import {
   type TaskPageState,

@@ -1,8 +1,8 @@
-import { ownPlan } from "../project/generatedRoadmap.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
+import { ownPlan } from "../../project/generatedRoadmap.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
+import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { resumeSummary } from "../resumeSummary.js";
-import { taskPanelCopy } from "../taskPanelCopy.js";
 import type { TaskPageStore } from "./taskPageStore.js";
 
 /** Opens the panel, checks for returns, and tells the operator where he left off. */

@@ -2,8 +2,8 @@ import { createContext, useContext } from "react";
 import { createStore, type StoreApi, useStore } from "zustand";
 import { useBoard } from "../../board/useBoard.js";
 import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 import { type BoardRead, sourceIdentity } from "../laneEvidence.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
 import type { ReturnAnchorEntry } from "../returnAnchor.js";
 import type { TaskTab } from "../taskTabs.js";
 

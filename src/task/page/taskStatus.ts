@@ -1,5 +1,8 @@
 import { CircleDot, Cloud, Link, type LucideIcon, Printer, Settings } from "lucide-react";
 import type { MarkState } from "../../components/ui/Mark.js";
+import type { ProjectRecord, Workflow } from "../../project/projectRecord.js";
+import { hasAttachedSource, needsSource } from "../../project/projectSource.js";
+import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import {
   crewEntriesOf,
   crewStatusSummary,
@@ -7,9 +10,6 @@ import {
   hasLaunchedCrew,
   isCrewIdle,
 } from "../crew/crewSummary.js";
-import type { ProjectRecord, Workflow } from "../project/projectRecord.js";
-import { hasAttachedSource, needsSource } from "../project/projectSource.js";
-import { taskPanelCopy } from "../taskPanelCopy.js";
 import type { TaskTab } from "../taskTabs.js";
 import type { MissionFacts } from "./missionStatus.js";
 

@@ -1,7 +1,7 @@
 import { Cloud, Columns2, FileCheck, FolderGit2 } from "lucide-react";
 import { useMemo } from "react";
 import { type PaletteAction, useOfferedActions } from "../../lib/paletteActions.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 import { openTab } from "./TaskPane.js";
 import { useTaskPageStore } from "./taskPageStore.js";
 

@@ -3,8 +3,8 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Quote } from "../../components/ui/Quote.js";
-import { ownPlan } from "../project/generatedRoadmap.js";
-import type { ProjectPlan, ProjectRecord, ProjectSource } from "../project/projectRecord.js";
+import { ownPlan } from "../../project/generatedRoadmap.js";
+import type { ProjectPlan, ProjectRecord, ProjectSource } from "../../project/projectRecord.js";
 import {
   previewSourceKindLabels,
   proofGateLabels,

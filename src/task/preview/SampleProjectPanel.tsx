@@ -1,10 +1,10 @@
 import { Banner } from "../../components/ui/Banner.js";
 import { Mark } from "../../components/ui/Mark.js";
+import { ROADMAP_WANTED_ITEM, SOURCE_WANTED_ITEM } from "../../project/newProject.js";
+import type { DashboardItem, ProjectRecord } from "../../project/projectRecord.js";
+import { hasAttachedSource } from "../../project/projectSource.js";
+import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { crewStatusSummary } from "../crew/crewSummary.js";
-import { ROADMAP_WANTED_ITEM, SOURCE_WANTED_ITEM } from "../project/newProject.js";
-import type { DashboardItem, ProjectRecord } from "../project/projectRecord.js";
-import { hasAttachedSource } from "../project/projectSource.js";
-import { taskPanelCopy } from "../taskPanelCopy.js";
 import "./preview.css";
 
 const HEADLINES: Readonly<Record<string, string>> = {

@@ -6,7 +6,7 @@ import { Facts } from "../../components/ui/Facts.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import type { ProjectSource } from "../project/projectRecord.js";
+import type { ProjectSource } from "../../project/projectRecord.js";
 import { SourceActs } from "../source/TaskSourceEditor.js";
 import type { SourceLook } from "../source/useSourceInspection.js";
 import { previewSourceKindLabels } from "./previewTexts.js";

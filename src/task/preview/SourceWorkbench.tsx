@@ -1,12 +1,12 @@
 import { Chip } from "../../components/ui/Chip.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import type { Tone } from "../../components/ui/tone.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { hasAnyReturnedCrew, hasLaunchedCrew } from "../crew/crewSummary.js";
 import { sourceIdentity } from "../laneEvidence.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
 import { type SourceLook, useSourceInspection } from "../source/useSourceInspection.js";
-import { taskPanelCopy } from "../taskPanelCopy.js";
 import { SourceBench } from "./SourceBench.js";
 import { sourceAdapterCard, sourceIntakeSteps } from "./sourceIntake.js";
 import { workflowSteps } from "./workflowSteps.js";

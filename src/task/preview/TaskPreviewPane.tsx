@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { LinkButton } from "../../components/ui/LinkButton.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useProvenPlan } from "../page/provenPlan.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
 import { useProjectChain } from "../proof/useProjectChain.js";
 import { PlanReviewPane } from "./PlanReviewPane.js";
 import { SamplePreview } from "./SamplePreview.js";

@@ -10,8 +10,8 @@ import {
   verifyConfigToolsText,
   verifyConfigWhereText,
   verifyConfigWrittenText,
-} from "../../lanes/checksSetup.js";
-import { useChecksSetup } from "../../lanes/useChecksSetup.js";
+} from "../../laneControls/checksFile.js";
+import { useChecksSetup } from "../../laneControls/useChecksSetup.js";
 
 /** Lets the operator write the checks that Ostrand runs on agents' work in the scanned folder. */
 export function VerifyConfigCard({ root }: { root: string }) {

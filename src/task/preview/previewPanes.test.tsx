@@ -1,9 +1,9 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, it } from "vitest";
+import { newProjectRecord } from "../../project/newProject.js";
+import type { ProjectPlan, ProjectRecord } from "../../project/projectRecord.js";
+import { ROADMAP } from "../../project/testing/roadmap.js";
 import { createTaskPageStore, TaskPageContext } from "../page/taskPageStore.js";
-import { newProjectRecord } from "../project/newProject.js";
-import type { ProjectPlan, ProjectRecord } from "../project/projectRecord.js";
-import { ROADMAP } from "../testing/roadmap.js";
 import { reviewLanes } from "./reviewLanes.js";
 import { SampleProjectPanel } from "./SampleProjectPanel.js";
 import { SourceWorkbench } from "./SourceWorkbench.js";

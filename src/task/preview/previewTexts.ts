@@ -1,7 +1,7 @@
 import { nameOnOpenBoard } from "../../agents/agentNames.js";
 import type { MarkState } from "../../components/ui/Mark.js";
 import type { Tone } from "../../components/ui/tone.js";
-import type { ProjectRecord, ProjectSource, ProofGate } from "../project/projectRecord.js";
+import type { ProjectRecord, ProjectSource, ProofGate } from "../../project/projectRecord.js";
 
 /** Texts for the preview of a project. */
 

@@ -1,6 +1,11 @@
-import { ownPlan } from "../project/generatedRoadmap.js";
-import type { PlanStep, ProjectPlan, ProjectRecord, ProofGate } from "../project/projectRecord.js";
-import { isPromotionOrVerificationBasis } from "../proofGates.js";
+import { ownPlan } from "../../project/generatedRoadmap.js";
+import type {
+  PlanStep,
+  ProjectPlan,
+  ProjectRecord,
+  ProofGate,
+} from "../../project/projectRecord.js";
+import { isPromotionOrVerificationBasis } from "../../project/proofGates.js";
 import { crewReviewText } from "./previewTexts.js";
 
 /** One aspect of a plan, summarized on one line, with its details. */

@@ -1,6 +1,6 @@
 import type { Tone } from "../../components/ui/tone.js";
-import { SEVERITIES, type Severity } from "../artifacts/artifact.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+import { SEVERITIES, type Severity } from "../../project/artifact.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
 import type { ProjectChainStats } from "../proof/projectChainFeed.js";
 import { previewSlug } from "./previewTexts.js";
 import {
@@ -13,7 +13,7 @@ import {
   type SampleMaintain,
   type SampleTake,
   samplePreviewOf,
-} from "./samplePreview.js";
+} from "./sampleData.js";
 
 /** An invented screen as plain data, so that one component can show all of them. */
 export interface SampleScreen {

@@ -1,5 +1,5 @@
 import type { SourceInspection, SourceScanResult } from "../../../common/verify/sourceScan.js";
-import type { ProjectRecord, Workflow } from "../project/projectRecord.js";
+import type { ProjectRecord, Workflow } from "../../project/projectRecord.js";
 
 type SourcedProject = Pick<ProjectRecord, "source" | "workflow">;
 

@@ -1,4 +1,4 @@
-import type { Workflow } from "../project/projectRecord.js";
+import type { Workflow } from "../../project/projectRecord.js";
 
 const AUDIT_STEPS = [
   "Scan the attached repo, product, policy folder, or vendor evidence.",

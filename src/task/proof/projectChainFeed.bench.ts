@@ -1,5 +1,5 @@
 import { benchLimit, medianMs } from "../../../tools/benchLimits.js";
-import type { ChatMessage } from "../project/projectRecord.js";
+import type { ChatMessage } from "../../project/projectRecord.js";
 import { buildProjectChainFeed } from "./projectChainFeed.js";
 
 const chat = Array.from(

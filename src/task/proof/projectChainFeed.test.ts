@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { expect, it } from "vitest";
 import { daySpanLabel } from "../../lib/times.js";
-import type { ChatMessage } from "../project/projectRecord.js";
+import type { ChatMessage } from "../../project/projectRecord.js";
 import { buildProjectChainFeed, projectChainStats } from "./projectChainFeed.js";
 
 const message = (id: string, rest: Partial<ChatMessage>): ChatMessage => ({

@@ -1,6 +1,6 @@
+import type { ProjectRecord } from "../../project/projectRecord.js";
 import type { UnlinkedRow } from "../../record/recordRow.js";
-import { type SampleTake, samplePreviewOf } from "../preview/samplePreview.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+import { type SampleTake, samplePreviewOf } from "../preview/sampleData.js";
 import { chatAgentId } from "./chatAgentId.js";
 
 type Sample = Pick<ProjectRecord, "id" | "title" | "preview">;

@@ -7,8 +7,8 @@ import { TextArea, TextInput } from "../../components/ui/TextInput.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { type DraftForm, useDraft } from "../../lib/drafts.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import type { ProjectSource } from "../project/projectRecord.js";
-import { taskPanelCopy } from "../taskPanelCopy.js";
+import type { ProjectSource } from "../../project/projectRecord.js";
+import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 
 const SOURCE_KINDS = [
   { value: "repo", name: "Repository", hint: "Git repo or codebase folder" },

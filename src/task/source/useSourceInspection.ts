@@ -1,8 +1,8 @@
 import type { SourceInspection } from "../../../common/verify/sourceScan.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
+import type { ProjectSource } from "../../project/projectRecord.js";
 import { sourceIdentity } from "../laneEvidence.js";
-import type { ProjectSource } from "../project/projectRecord.js";
 
 export interface SourceLook {
   inspection: SourceInspection | null;

@@ -3,7 +3,7 @@ import { Chip } from "../../components/ui/Chip.js";
 import { Icon } from "../../components/ui/Icon.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Quote } from "../../components/ui/Quote.js";
-import type { Artifact } from "../artifacts/artifact.js";
+import type { Artifact } from "../../project/artifact.js";
 import { artifactView } from "../artifacts/artifactView.js";
 
 interface Props {

@@ -1,8 +1,8 @@
 import { memo, useCallback, useLayoutEffect, useRef } from "react";
-import type { Artifact } from "../artifacts/artifact.js";
+import type { Artifact } from "../../project/artifact.js";
+import type { ChatMessage } from "../../project/projectRecord.js";
 import { launchControl, type MissionFacts } from "../page/missionStatus.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import type { ChatMessage } from "../project/projectRecord.js";
 import { ThreadMessage } from "./ThreadMessage.js";
 import { ThreadReply } from "./ThreadReply.js";
 import { LAUNCH_CHIP, recordThreadAction } from "./threadInput.js";

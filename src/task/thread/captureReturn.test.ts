@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { AgentSignalRecord } from "../../../common/board/packet/returns.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { artifactView } from "../artifacts/artifactView.js";
 import { createTaskPageStore } from "../page/taskPageStore.js";
-import { projectsStore } from "../project/projectsStore.js";
 import { captureReturn, returnArtifact } from "./captureReturn.js";
 
 test("keeps the beginning and the kind of a long return, and says where the rest is", () => {

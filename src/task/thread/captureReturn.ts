@@ -1,13 +1,13 @@
 import type { ManualReturnResult } from "../../../common/board/packet/returns.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
-import type { Artifact } from "../artifacts/artifact.js";
+import type { Artifact } from "../../project/artifact.js";
+import type { CrewLaneStatus } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { classifyTransmission } from "../classifyTransmission.js";
 import { tellCrew } from "../crew/crewMessage.js";
 import { keptText } from "../keptText.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
-import type { CrewLaneStatus } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
 
 interface SavedReturn {
   lane: CrewLaneStatus;

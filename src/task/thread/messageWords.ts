@@ -1,6 +1,6 @@
 import { lowerFirst } from "../../lib/shortTexts.js";
-import type { ChatMessage } from "../project/projectRecord.js";
-import { taskPanelCopy } from "../taskPanelCopy.js";
+import type { ChatMessage } from "../../project/projectRecord.js";
+import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 
 /** Formats the stored text of messages for display. */
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { projectsStore } from "../project/projectsStore.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { submitThreadMessage, updateTaskSource } from "./threadInput.js";
 
 const said = (projectId: string) =>

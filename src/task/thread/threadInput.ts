@@ -2,13 +2,13 @@
 import { isWebShell } from "../../lib/bridge.js";
 import { notify } from "../../lib/notify.js";
 import { clockTime } from "../../lib/times.js";
+import type { ChatMessage, ProjectSource } from "../../project/projectRecord.js";
+import { sourceChangeDetail, sourceKindLabels } from "../../project/projectSource.js";
+import { projectsStore } from "../../project/projectsStore.js";
+import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { buildAttachedContext, type SourceIntake, sourceFromIntake } from "../attachedSource.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import { appendBroadcastForMessage, appendOperatorActionEvent } from "../missionLog.js";
-import type { ChatMessage, ProjectSource } from "../project/projectRecord.js";
-import { sourceChangeDetail, sourceKindLabels } from "../project/projectSource.js";
-import { projectsStore } from "../project/projectsStore.js";
-import { taskPanelCopy } from "../taskPanelCopy.js";
 import { reportLogProblem } from "./logProblem.js";
 
 /** The text may be empty if something is attached. */

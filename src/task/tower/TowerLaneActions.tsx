@@ -1,7 +1,7 @@
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { useBoard } from "../../board/useBoard.js";
-import { LaneCommandControl } from "../../lanes/LaneCommandControl.js";
-import { LaneHoldControl } from "../../lanes/LaneHoldControl.js";
+import { LaneCommandControl } from "../../laneControls/LaneCommandControl.js";
+import { LaneHoldControl } from "../../laneControls/LaneHoldControl.js";
 import { laneHoldState } from "../../lanes/laneHold.js";
 import { resolveLaneTarget } from "../../lanes/laneResolution.js";
 import type { TowerTick } from "./narration.js";

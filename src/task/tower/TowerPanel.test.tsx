@@ -4,7 +4,7 @@ import type { RecentWake } from "../../../common/board/opsSnapshot.js";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
 import { boardClient } from "../../board/useBoard.js";
-import { newProjectRecord } from "../project/newProject.js";
+import { newProjectRecord } from "../../project/newProject.js";
 import { TowerPanel } from "./TowerPanel.js";
 
 async function showWakes(count: number) {

@@ -3,11 +3,11 @@
  * look like a passed one.
  */
 import type { AutoRefereeVerdict } from "../../../common/board/opsSnapshot.js";
+import type { ReviewedDecisions } from "../../drift/decisionReview.js";
 import { companyLabel } from "../../drift/referee/refereeChoice.js";
-import type { ReviewedDecisions } from "../../drift/reviewDecisions.js";
+import { type ScopeVerdict, scopeObservationKinds } from "../../drift/scopeVerdict.js";
 import { countNoun, lowerFirst, trimTrailingDots } from "../../lib/shortTexts.js";
 import { isoDateOrUnknown } from "../../lib/times.js";
-import { type ScopeVerdict, scopeObservationKinds } from "../scopeVerdict.js";
 import type { AutomaticChecks } from "../taskWatch.js";
 
 export interface ReceiptLine {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import { taskObjectiveLine } from "../../board/taskObjective.js";
-import { parseScopeVerdict } from "../scopeVerdict.js";
+import { parseScopeVerdict } from "../../drift/scopeVerdict.js";
 import { laneDiffSummary } from "./laneDiffSummary.js";
 import { type CheckedFacts, type RefereeFacts, reviewCheckedReceipt } from "./reviewReceipt.js";
 

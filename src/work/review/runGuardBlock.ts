@@ -4,8 +4,8 @@ import type {
   OpsSnapshot,
   RunGuardSummary,
 } from "../../../common/board/opsSnapshot.js";
+import { eventChainProblem } from "../../board/eventChainProblem.js";
 import { type GuardLook, guardAnsweredLine } from "../../connect/guardLook.js";
-import { eventChainProblem } from "../../lanes/eventChainProblem.js";
 import { guardDecisionLabel } from "../../lanes/guardDecisionLabel.js";
 import type { LaneVerifyRecord } from "../../lanes/verifyState.js";
 import {

@@ -1,6 +1,6 @@
+import { type ReturnedLane, returnIdOf } from "../../lanes/useLaneDiff.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
-import { type ReturnedLane, returnIdOf } from "./useLaneDiff.js";
 
 interface ReturnReport {
   status: "read" | "unreadable" | "none";

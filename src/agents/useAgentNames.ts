@@ -1,9 +1,0 @@
-import { useCallback } from "react";
-import { useBoard } from "../board/useBoard.js";
-import { nameOnBoard } from "./agentNames.js";
-
-/** Returns a function that gives the name of an agent on the open board. */
-export function useAgentNames(): (written: string) => string {
-  const agents = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
-  return useCallback((written) => nameOnBoard(written, agents), [agents]);
-}

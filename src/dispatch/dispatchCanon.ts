@@ -1,0 +1,29 @@
+import type { DispatchCanon } from "../../common/board/dispatch.js";
+import { ownPlan } from "../project/generatedRoadmap.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { canonPromptLines, DECISIONS_HEADING } from "./canonPrompt.js";
+
+/**
+ * What a project's agents are told about its recorded decisions. Undefined if there is nothing to
+ * tell.
+ */
+export function dispatchCanonFor(
+  project: Pick<ProjectRecord, "id" | "canon" | "plan" | "generatedRoadmap">,
+): DispatchCanon | undefined {
+  const { id: projectId, canon } = project;
+  const lines = canon ? canonPromptLines(canon, { plan: ownPlan(project) }) : [];
+  if (lines.length === 0) return undefined;
+  return { projectId, lines, decisionCount: countCanonDecisionLines(lines) };
+}
+
+/** Matches the headings that can follow the decisions. */
+const SECTION_END_RE = /^(?:Open threads:$|Recent state:$|Showing )/;
+
+function countCanonDecisionLines(lines: readonly string[]): number {
+  const heading = lines.indexOf(DECISIONS_HEADING);
+  if (heading === -1) return 0;
+  const following = lines.slice(heading + 1);
+  const end = following.findIndex((line) => SECTION_END_RE.test(line));
+  const section = end === -1 ? following : following.slice(0, end);
+  return section.filter((line) => line.startsWith("- [")).length;
+}

@@ -1,0 +1,78 @@
+/**
+ * The text that agents receive when they are launched: what the operator wrote, and how they should
+ * answer.
+ */
+import { truncateWithEllipsis } from "../lib/shortTexts.js";
+import { operatorAsk } from "../project/projectMatch.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { needsSource } from "../project/projectSource.js";
+import { projectNote } from "./projectTasks.js";
+
+type Project = Pick<ProjectRecord, "id" | "title" | "chat" | "source" | "workflow">;
+
+/**
+ * What the operator wrote after his first message, oldest first. Messages with a pill only record a
+ * button that he pressed.
+ */
+function addedWords({ chat }: Pick<Project, "chat">): string[] {
+  return chat
+    .filter(({ role, pill }) => role === "operator" && !pill)
+    .slice(1)
+    .map(({ body }) => body.trim())
+    .filter((body) => body !== "");
+}
+
+const ADDED = "Added by the operator since, oldest first:";
+
+/** The objective of a packet that is created for a project. */
+export function agentLoopObjective(project: Project): string {
+  const added = addedWords(project);
+  return [
+    "Ostrand local agent loop.",
+    "",
+    "Operator ask:",
+    operatorAsk(project),
+    "",
+    ...(added.length > 0 ? [ADDED, ...added.flatMap((words) => [words, ""])] : []),
+    ...sourceLines(project),
+    "",
+    "Instructions:",
+    "- Read this packet and the FOR-AGENT handoff from disk before acting.",
+    "- Work from the attached source context, not stale chat memory.",
+    "- If you cannot act directly, return a concise checkpoint with what is missing.",
+    "- When done, write a markdown report and return a fenced TAVRIN_SIGNAL with task, agent, state, verdict, report path, next action, and at.",
+    "- Append that signal to the canonical packet when possible. If packet append is blocked, return it with the corvane_submit_return tool if you have it, or print the exact fenced TAVRIN_SIGNAL in your final output so it can be recorded from there. A signal left only in a markdown report is recorded as evidence, not as your return, and does not move the task's State.",
+  ].join("\n");
+}
+
+function sourceLines({ source, workflow }: Project): string[] {
+  if (source) {
+    return [
+      `Mission source kind: ${source.kind}`,
+      `Mission source target: ${source.target}`,
+      ...(source.notes ? [`Mission source notes: ${source.notes}`] : []),
+    ];
+  }
+  return [
+    needsSource({ workflow })
+      ? "Mission source: REQUIRED BUT NOT ATTACHED. Do not audit or modify the Ostrand board folder. Ask the operator to attach the real repo, folder, URL, export, automation, or docs source."
+      : "Mission source: no separate source target attached. Use only the operator ask and ask for a source if needed.",
+  ];
+}
+
+/** The note becomes one line of the record, which is read each time the board is. */
+const NOTE_CHARS = 20_000;
+
+/**
+ * If the packet existed before, it doesn't contain the operator's later messages, so the note
+ * includes them.
+ */
+export function launchNote(project: Project, isOwnPacket: boolean): string {
+  const added = isOwnPacket ? addedWords(project).map((words) => `• ${words}`) : [];
+  const words = [operatorAsk(project), ...(added.length > 0 ? [ADDED, ...added] : [])];
+  // If the text is too long, each message gets the same space, so that a long one doesn't push out
+  // later ones.
+  const isLong = words.join("\n").length > NOTE_CHARS;
+  const share = isLong ? Math.floor(NOTE_CHARS / words.length) - 1 : NOTE_CHARS;
+  return projectNote(project.id, words.map((text) => truncateWithEllipsis(text, share)).join("\n"));
+}

@@ -1,0 +1,132 @@
+import { expect, it, vi } from "vitest";
+import type { CanonDecision } from "../../common/board/canon.js";
+import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
+import type { DriftCompareResult } from "../../common/hosted/referee.js";
+import {
+  labelReviewDecisions,
+  refereeForReturn,
+  reviewDecisionSummary,
+  reviewDecisionsOf,
+} from "./decisionReview.js";
+import { refereeTargetOf, runRefereeOnRequest } from "./referee/refereeOnRequest.js";
+
+const PACKET = `## Scope
+- Don't do: add a new dependency to the build
+- Don't do: touch the schema files
+## Acceptance
+- The list is sorted`;
+
+function decision(id: string, decisionText: string, ...alternatives: string[]): CanonDecision {
+  return { id, decisionText, alternatives, decidedAt: "2026-03-01T10:00:00Z", origin: "choose" };
+}
+
+function verdict(changes: Partial<AutoRefereeVerdict>): AutoRefereeVerdict {
+  return {
+    agent: "codex",
+    taskId: "TASK-1",
+    signalId: "signal",
+    outcome: "confirmed",
+    contradictionCount: 2,
+    decisionIds: ["a"],
+    refereeVendor: "anthropic",
+    at: "2026-03-02T10:00:00Z",
+    ...changes,
+  };
+}
+
+it("uses each Don't do line once, with what it rules out", () => {
+  expect(reviewDecisionsOf([], PACKET)).toMatchObject({
+    source: "task-lines",
+    decisions: [{}, {}, {}],
+  });
+  const known = decision("a", " don't do: Touch the schema files");
+  const { decisions, source } = reviewDecisionsOf([known], PACKET);
+  expect(source).toBe("recorded-and-task");
+  expect(decisions.map(({ id, alternatives }) => [id, alternatives[0]])).toEqual([
+    ["a", "touch the schema files"],
+    ["typed-1", "add a new dependency to the build"],
+  ]);
+});
+
+it("applies a verdict to its own return, or to an older one", () => {
+  const [old, later] = [
+    verdict({ signalId: "1" }),
+    verdict({ signalId: "2", at: "2026-03-04T10:00:00Z" }),
+  ];
+  const answer = (signalId: string, returnAt: string) =>
+    refereeForReturn({ referees: [later, old], taskId: "task-1", signalId, returnAt });
+  expect(answer("1", "2026-03-05T10:00:00Z")).toBe(old);
+  expect(answer("3", "2026-03-03T10:00:00Z")).toBe(later);
+  expect(answer("3", "2026-03-05T10:00:00Z")).toBeNull();
+  expect(answer("3", "soon")).toBeNull();
+});
+
+it("claims no more about a decision than the source does", () => {
+  const decisions = [
+    decision("brought-back", "auth uses server sessions", "JWT bearer tokens"),
+    decision(
+      "named",
+      "Don't do: add a new dependency to the build",
+      "add a new dependency to the build",
+    ),
+    decision("among-others", "keep the log readable"),
+    decision("unread", "keep prices in cents"),
+  ];
+  const label = (referee: AutoRefereeVerdict | null) =>
+    labelReviewDecisions({
+      decisions,
+      returnBody: "Login has JWT bearer tokens. I didn't add a new dependency to the build.",
+      referee,
+    });
+  const many = label(verdict({ decisionIds: ["named", "among-others"] }));
+  expect(many.map((each) => each.label)).toEqual([
+    "conflicts",
+    "not_established",
+    "not_established",
+    "not_established",
+  ]);
+  expect(many[2]?.provenance).toContain("without naming which");
+  expect(reviewDecisionSummary(many)).toBe(
+    "1 conflict with evidence · 3 not established (the return names 1 Don’t do line — read what it says)",
+  );
+  expect(label(verdict({ decisionIds: ["named"] }))[1]?.label).toBe("conflicts");
+  const clean = label(verdict({ decisionIds: ["named", "unread"], outcome: "no_contradiction" }));
+  expect(clean.map((each) => each.label).slice(1)).toEqual([
+    "not_established",
+    "not_established",
+    "supported",
+  ]);
+});
+
+it("records only the verdict of an independent referee", async () => {
+  const lane = { boardFolderPath: "/board", taskId: "TASK-1", agentId: "codex" };
+  const target = refereeTargetOf(lane, "signal", [decision("a", "sessions")], "Done.", []);
+  if (!target) throw new Error("There is nothing to ask.");
+  expect(
+    refereeTargetOf({ ...lane, agentId: "mystery" }, "s", [decision("a", "b")], "c", []),
+  ).toBeNull();
+  const side = { claim: "login", agent_side: "JWT", referee_side: "sessions" };
+  const answer = (refereeVendor: string): DriftCompareResult => ({
+    ok: true,
+    contradictions: Array.from({ length: 5 }, () => side),
+    refereeVendor,
+    refereeModel: "m",
+    seals: null,
+  });
+  const appendAutoReferee = vi.fn().mockResolvedValue({ ok: false, reason: "too many decisions" });
+  const driftCompare = vi.fn().mockResolvedValueOnce(answer("openai"));
+  const bridge = { driftCompare, appendAutoReferee };
+  expect((await runRefereeOnRequest(target, bridge)).text).toMatch(
+    /wasn’t used\. Nothing was recorded\.$/,
+  );
+  expect(appendAutoReferee).not.toHaveBeenCalled();
+
+  driftCompare.mockResolvedValueOnce(answer("google"));
+  expect(await runRefereeOnRequest(target, bridge)).toEqual({
+    recorded: false,
+    text: "The referee found 5 contradictions with the recorded decisions. It was not recorded (too many decisions), so treat it as advisory only.",
+  });
+  const [record] = appendAutoReferee.mock.calls[0] ?? [];
+  expect(record).toMatchObject({ contradictionCount: 5, outcome: "confirmed", decisionIds: ["a"] });
+  expect(record.summary.split(" | ")).toHaveLength(3);
+});

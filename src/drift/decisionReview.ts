@@ -1,0 +1,217 @@
+/**
+ * What is known about each recorded decision when a return waits for the operator's verdict. The
+ * findings come from the local text check and from the referee, and no label claims more than its
+ * source.
+ */
+import type { CanonDecision } from "../../common/board/canon.js";
+import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
+import { countNoun } from "../lib/shortTexts.js";
+import { dateSuffix } from "../lib/times.js";
+import { companyLabel } from "./referee/refereeChoice.js";
+import { type RefereeLabel, refereeLabelCounts } from "./reviewTexts.js";
+import { type DriftFlag, detectDecisionDrift } from "./textCheck/decisionDrift.js";
+import { stripDontDoPrefix } from "./textCheck/dontDo.js";
+import {
+  conflictText,
+  dontDoMentionText,
+  matchedText,
+  whyNotTestable,
+} from "./textCheck/localDriftReport.js";
+import { extractPacketDecisions } from "./textCheck/packetDecisions.js";
+import { isTestableDecision, ruledOutTexts } from "./textCheck/ruledOut.js";
+import { decisionsFromLines } from "./textCheck/typedDecisions.js";
+
+export interface ReviewDecision {
+  decisionId: string;
+  decisionText: string;
+  label: RefereeLabel;
+  /** Who says so, and how certain it is. */
+  provenance: string;
+  flag?: DriftFlag;
+  /** The return mentions something that is listed under "Don't do". */
+  mention?: true;
+}
+
+/**
+ * The referee's verdict on this return. If there is none, the newest one for the task that isn't
+ * older than the return.
+ */
+export function refereeForReturn({
+  referees,
+  taskId,
+  signalId,
+  returnAt,
+}: {
+  referees: readonly AutoRefereeVerdict[];
+  taskId: string;
+  signalId: string | undefined;
+  returnAt: string | undefined;
+}): AutoRefereeVerdict | null {
+  const ofTask = referees.filter((each) => each.taskId.toLowerCase() === taskId.toLowerCase());
+  const own = signalId && ofTask.find((verdict) => verdict.signalId === signalId);
+  if (own) return own;
+  const newest = ofTask
+    .toSorted((a, b) => (Date.parse(a.at) || 0) - (Date.parse(b.at) || 0))
+    .at(-1);
+  return newest && Date.parse(newest.at) >= Date.parse(returnAt ?? "") ? newest : null;
+}
+
+export interface ReviewedDecisions {
+  decisions: readonly CanonDecision[];
+  source: "recorded" | "recorded-and-task" | "task-lines" | "none";
+}
+
+/**
+ * The project's recorded decisions and the task's "Don't do" lines. If nothing is recorded, the
+ * task's own requirements.
+ */
+export function reviewDecisionsOf(
+  recorded: readonly CanonDecision[],
+  packetText: string,
+): ReviewedDecisions {
+  const ofTask = decisionsFromLines(extractPacketDecisions(packetText));
+  if (recorded.length === 0) {
+    return { decisions: ofTask, source: ofTask.length > 0 ? "task-lines" : "none" };
+  }
+  const keyOf = ({ decisionText }: CanonDecision) => decisionText.trim().toLowerCase();
+  const ruledOut = new Map<string, CanonDecision>();
+  for (const line of ofTask) {
+    const isDontDo = stripDontDoPrefix(line.decisionText) !== undefined;
+    if (isDontDo && !ruledOut.has(keyOf(line))) ruledOut.set(keyOf(line), line);
+  }
+  let taskAdds = false;
+  const merged = recorded.map((decision) => {
+    const line = ruledOut.get(keyOf(decision));
+    ruledOut.delete(keyOf(decision));
+    if (!line || decision.alternatives.length > 0) return decision;
+    taskAdds = true;
+    return { ...decision, alternatives: line.alternatives };
+  });
+  return {
+    decisions: [...merged, ...ruledOut.values()],
+    source: taskAdds || ruledOut.size > 0 ? "recorded-and-task" : "recorded",
+  };
+}
+
+export function labelReviewDecisions({
+  decisions,
+  returnBody,
+  referee,
+}: {
+  decisions: readonly CanonDecision[];
+  returnBody: string;
+  referee: AutoRefereeVerdict | null;
+}): ReviewDecision[] {
+  const flags = new Map(
+    detectDecisionDrift({ returnBody, canon: { decisions } }).map((flag) => [
+      flag.contradictedDecisionId,
+      flag,
+    ]),
+  );
+  return decisions.map((decision) => {
+    const read = referee?.decisionIds.includes(decision.id) ? referee : null;
+    const flag = flags.get(decision.id);
+    const { id: decisionId, decisionText } = decision;
+    const finding = flag
+      ? flaggedFinding(decision, flag, read)
+      : read
+        ? refereeFinding(read)
+        : unreadFinding(decision);
+    return { decisionId, decisionText, ...finding };
+  });
+}
+
+type Finding = Omit<ReviewDecision, "decisionId" | "decisionText">;
+
+/** True if the referee read only this decision, so that its finding must be about this one. */
+function isAboutOne({ outcome, decisionIds, contradictionCount }: AutoRefereeVerdict): boolean {
+  return outcome === "confirmed" && decisionIds.length === 1 && contradictionCount > 0;
+}
+
+function flaggedFinding(
+  { decisionText }: CanonDecision,
+  flag: DriftFlag,
+  referee: AutoRefereeVerdict | null,
+): Finding {
+  const mention = dontDoMentionText(decisionText, matchedText(flag));
+  const local = mention ?? `${conflictText(flag)}. A text match, not a verdict; you decide.`;
+  const provenance = `Local check — the return ${local}${referee ? refereeSentence(referee) : ""}`;
+  if (!mention) return { label: "conflicts", provenance, flag };
+  const isConfirmed = referee !== null && isAboutOne(referee);
+  return { label: isConfirmed ? "conflicts" : "not_established", provenance, flag, mention: true };
+}
+
+function refereeSentence({ outcome, refereeVendor, at }: AutoRefereeVerdict): string {
+  const [company, date] = [companyLabel(refereeVendor), dateSuffix(at)];
+  if (outcome === "confirmed") {
+    return ` The referee (${company}) also confirmed a contradiction among the decisions it read${date}.`;
+  }
+  return outcome === "no_contradiction"
+    ? ` The referee (${company}) found no contradiction${date} — the local text match still stands.`
+    : " The referee could not check this return.";
+}
+
+function refereeFinding(referee: AutoRefereeVerdict): Finding {
+  const { outcome, refereeVendor, at, contradictionCount, decisionIds } = referee;
+  const [company, date] = [companyLabel(refereeVendor), dateSuffix(at)];
+  if (outcome === "no_contradiction") {
+    const provenance = `Referee — ${company} read this return against this decision and found no contradiction${date}. Not a claim that the work is correct.`;
+    return { label: "supported", provenance };
+  }
+  if (isAboutOne(referee)) {
+    const provenance = `Referee — ${company} read this return against this decision alone and confirmed a contradiction${date}.`;
+    return { label: "conflicts", provenance };
+  }
+  const provenance =
+    outcome === "confirmed"
+      ? `Referee — ${company} confirmed ${countNoun(contradictionCount, "contradiction")} among the ${decisionIds.length} decisions it read, without naming which; the local check found no text match. Open Drift check for the referee's quotes.`
+      : "The referee could not check this return; the local text match found no rejected alternative re-proposed. Not confirmation.";
+  return { label: "not_established", provenance };
+}
+
+function unreadFinding(decision: CanonDecision): Finding {
+  return { label: "not_established", provenance: whyUnread(decision) };
+}
+
+function whyUnread(decision: CanonDecision): string {
+  const ruledOut = ruledOutTexts(decision);
+  if (ruledOut.length === 0) {
+    return "This decision records no rejected alternative, so the local text match has nothing to test, and no referee has read it. Not confirmation.";
+  }
+  if (!isTestableDecision(decision)) {
+    return `${whyNotTestable(decision)}, so the local text match had nothing to test, and no referee has read this decision. Not confirmation.`;
+  }
+  return stripDontDoPrefix(decision.decisionText) === undefined
+    ? "The local text match found no rejected alternative re-proposed in the return, and no referee has read this decision. Not confirmation — a referee can read further."
+    : "The local text match didn’t find what you listed under Don’t do in the return’s words, and no referee has read this decision. Not confirmation — other wording isn’t caught; a referee can read further.";
+}
+
+export function reviewDecisionSummary(decisions: readonly ReviewDecision[]): string {
+  if (decisions.length === 0) return "No recorded decisions to check this return against.";
+  const { conflicts, supported, not_established: open } = refereeLabelCounts(decisions);
+  const mentions = decisions.filter(
+    ({ label, mention }) => mention && label === "not_established",
+  ).length;
+  const named =
+    mentions > 0
+      ? ` (the return names ${countNoun(mentions, "Don’t do line")} — read what it says)`
+      : "";
+  return [
+    conflicts > 0 && `${countNoun(conflicts, "conflict")} with evidence`,
+    supported > 0 && `${supported} supported (referee)`,
+    open > 0 && `${open} not established${named}`,
+  ]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+export function refereeLineOf(referee: AutoRefereeVerdict | null): string | null {
+  if (!referee) return null;
+  const { outcome, contradictionCount, decisionIds, refereeVendor, at } = referee;
+  const found = {
+    confirmed: `confirmed ${countNoun(contradictionCount, "contradiction")}`,
+    no_contradiction: "found no contradiction",
+    unavailable: "could not check",
+  }[outcome];
+  return `Referee — ${companyLabel(refereeVendor)} · read ${countNoun(decisionIds.length, "decision")} · ${found}${dateSuffix(at)}`;
+}

@@ -1,0 +1,133 @@
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { isWebShell } from "../lib/bridge.js";
+import { pathName } from "../lib/pathName.js";
+import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
+import {
+  type ChecksProposal,
+  runsLackChecks,
+  verifyConfigCommitNote,
+  verifyConfigErrorText,
+  verifyConfigNotes,
+  verifyConfigNothingText,
+  verifyConfigToolsText,
+  verifyConfigWhereText,
+  verifyConfigWrittenText,
+} from "./checksFile.js";
+import { useChecksSetup } from "./useChecksSetup.js";
+
+const FILE = ".corvane/verify.json";
+
+/**
+ * Offers to write a checks file for a repository that has none. Also pass the repository as `key`,
+ * so that another one starts from the beginning.
+ */
+export function ChecksSetup({ repo }: { repo: string }) {
+  const { state, look, write, lookAgain, close } = useChecksSetup(repo);
+  const { value: isOffered } = useKeyedBridgeRead(repo, runsLackChecks);
+  if (isWebShell() || (state.kind === "idle" && !isOffered)) return null;
+  if (state.kind === "ready" || state.kind === "writing") {
+    return <Proposal repo={repo} state={state} onWrite={write} onLook={look} onClose={close} />;
+  }
+  return (
+    <Banner title="Checks" data-testid="checks-setup">
+      <div className="stack">
+        {state.kind === "idle" && (
+          <>
+            <p>
+              Checks are the commands Ostrand runs on an agent’s work — your tests, type-check, lint
+              or build — listed in {FILE} in the repository.
+            </p>
+            <Button small onClick={look}>
+              Set up checks
+            </Button>
+          </>
+        )}
+        {state.kind === "loading" && <p aria-busy>Looking at {pathName(repo)}…</p>}
+        {state.kind === "error" && (
+          <>
+            <p role="alert" className="alarm">
+              {verifyConfigErrorText(state, repo)}
+            </p>
+            <Button small onClick={look}>
+              Try again
+            </Button>
+          </>
+        )}
+        {state.kind === "written" && (
+          <>
+            <p title={state.path}>{verifyConfigWrittenText(state)}</p>
+            <Button small onClick={lookAgain}>
+              Look again
+            </Button>
+          </>
+        )}
+      </div>
+    </Banner>
+  );
+}
+
+interface ProposalProps {
+  repo: string;
+  state: ChecksProposal;
+  onWrite: () => void;
+  onLook: () => void;
+  onClose: () => void;
+}
+
+function Proposal({ repo, state, onWrite, onLook, onClose }: ProposalProps) {
+  const { root, config, existingPresent, commit, notes } = state;
+  const { checks } = config;
+  const isWriting = state.kind === "writing";
+  const existing = [
+    `This repository already has a ${FILE}.`,
+    verifyConfigCommitNote(commit),
+    checks.length > 0 && "Writing replaces it with the checks below.",
+  ];
+  return (
+    <Banner title={`Checks for ${pathName(root)}`} data-testid="checks-setup">
+      <div className="stack">
+        {existingPresent && <p>{existing.filter(Boolean).join(" ")}</p>}
+        {checks.length === 0 ? (
+          <p>{verifyConfigNothingText(root)}</p>
+        ) : (
+          <>
+            <ul>
+              {checks.map((check) => (
+                <li key={check.name}>
+                  {check.name} — <code>{check.command.join(" ")}</code>
+                </li>
+              ))}
+            </ul>
+            {notes.map((note) => (
+              <p key={note}>{verifyConfigNotes[note]}</p>
+            ))}
+            <p>{verifyConfigToolsText}</p>
+            <p title={root}>{verifyConfigWhereText(root, repo)}</p>
+          </>
+        )}
+        <p className="line">
+          {checks.length === 0 ? (
+            <>
+              <Button small onClick={onLook}>
+                Look again
+              </Button>
+              <Button small onClick={onClose}>
+                Close
+              </Button>
+            </>
+          ) : (
+            <>
+              <Button small disabled={isWriting} onClick={onClose}>
+                Cancel
+              </Button>
+              <Button small busy={isWriting} onClick={onWrite}>
+                {isWriting ? "Writing…" : `${existingPresent ? "Replace" : "Write"} ${FILE}`}
+              </Button>
+            </>
+          )}
+        </p>
+      </div>
+    </Banner>
+  );
+}

@@ -1,0 +1,90 @@
+import { Button } from "../components/ui/Button.js";
+import { TextArea } from "../components/ui/TextInput.js";
+import { toneClass } from "../components/ui/tone.js";
+import { type GauntletArmingView, gauntletArmingText } from "../lanes/gauntletArming.js";
+import { dropSentDraft, useDraft } from "../lib/drafts.js";
+import { useLaneAct } from "./acts/laneActs.js";
+import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
+import { type StandDownOffer, standDown } from "./acts/standDown.js";
+
+interface Props {
+  offer: GauntletArmingView;
+  boardFolderPath: string;
+  packetPath: string;
+  onStoodDown: (recordId: string) => void;
+}
+
+/** Shows which adversarial review a lane has to pass, and lets the operator waive it. */
+export function GauntletStandDownControl({ offer, ...rest }: Props) {
+  const { text, tone } = gauntletArmingText(offer);
+  return (
+    <div className="stack" data-testid="stand-down">
+      <p className={toneClass(tone)}>{text}</p>
+      {offer.kind === "offered" && <StandDownForm offer={offer} {...rest} />}
+    </div>
+  );
+}
+
+function StandDownForm({
+  offer,
+  boardFolderPath,
+  packetPath,
+  onStoodDown,
+}: Props & { offer: StandDownOffer }) {
+  const { taskId, laneId, armedDispatchId, adversary } = offer;
+  const place = { boardFolderPath, taskId, lane: laneId };
+  const [phase, act] = useLaneAct("standDown", place);
+  const [reason, setReason] = useDraft(laneDrafts.standDown, draftPlace(place));
+  const isSending = phase?.kind === "submitting";
+  const submit = async () => {
+    if (await standDown(act, offer, { boardFolderPath, packetPath, reason }, onStoodDown)) {
+      dropSentDraft(laneDrafts.standDown, draftPlace(place), reason);
+    }
+  };
+
+  if (!phase) {
+    return (
+      <Button small onClick={() => act.set({ kind: "draft" })}>
+        Stand down
+      </Button>
+    );
+  }
+  return (
+    <form
+      className="stack"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void submit();
+      }}
+    >
+      <p>
+        Standing down the adversarial review armed by dispatch <code>{armedDispatchId}</code>,
+        adversary <code>{adversary}</code>, on lane <code>{laneId}</code>. This is recorded on the
+        board's local, tamper-evident chain — a later change to an earlier entry stops lining up. It
+        does not authenticate who typed this, and it is not proof against someone who can write the
+        file.
+      </p>
+      <TextArea
+        rows={3}
+        aria-label="Why is adversarial review no longer required on this lane?"
+        placeholder="Why is adversarial review no longer required on this lane?"
+        value={reason}
+        readOnly={isSending}
+        onChange={({ target }) => setReason(target.value)}
+      />
+      {phase?.kind === "draft" && phase.problem && (
+        <p className="alarm" role="alert">
+          {phase.problem}
+        </p>
+      )}
+      <p className="line">
+        <Button small disabled={isSending} onClick={() => act.set(undefined)}>
+          Cancel
+        </Button>
+        <Button small type="submit" busy={isSending}>
+          {isSending ? "Recording…" : "Record stand-down"}
+        </Button>
+      </p>
+    </form>
+  );
+}

@@ -1,0 +1,124 @@
+import { useEffect } from "react";
+import { OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import type { LaneTarget } from "../lanes/laneTarget.js";
+import type { VerifyState } from "../lanes/verifyState.js";
+import { isWebShell } from "../lib/bridge.js";
+import { acceptedText, acceptLane, notVerified } from "./acts/acceptLane.js";
+import { useLaneAct } from "./acts/laneActs.js";
+import { laneDrafts } from "./acts/laneDrafts.js";
+import { ReasonForm } from "./ReasonForm.js";
+
+interface Props {
+  verifyState: VerifyState;
+  boardFolderPath: string | null;
+  target: LaneTarget;
+  /** The agent's isolated copy. */
+  workspacePath: string | null;
+  /** This is the next step for the work. */
+  isNext: boolean;
+  disabled?: boolean | undefined;
+  onAccepted: (withOverride: boolean) => void;
+}
+
+/**
+ * Lets the operator accept one agent's work on a task. The main process decides whether that is
+ * allowed; this component shows the result.
+ */
+export function LaneAcceptControl(props: Props) {
+  const { verifyState, boardFolderPath, target, workspacePath, disabled, onAccepted } = props;
+  const { taskId, agentId, laneId, packetPath } = target;
+  const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
+  const [phase, act] = useLaneAct("accept", place);
+
+  // The task was started or returned again, so the result on screen is about older work.
+  const isOutdated =
+    phase?.kind === "accepted" &&
+    phase.verifyKind !== verifyState.kind &&
+    (verifyState.kind === "stale" || verifyState.kind === "never_run");
+  useEffect(() => {
+    if (isOutdated) act.set(undefined);
+  });
+
+  if (isWebShell()) return null;
+  if (phase?.kind === "accepted" && !isOutdated) {
+    const { withOverride, warning } = phase;
+    return (
+      <div className="stack" role="status" data-testid="lane-accept" data-phase="accepted">
+        <p className={withOverride ? "pending" : "verified"}>{acceptedText(withOverride)}</p>
+        {warning && <p className="pending">{warning}</p>}
+      </div>
+    );
+  }
+
+  const isSubmitting = phase?.kind === "submitting";
+  const canAccept = !disabled && boardFolderPath !== null && !isSubmitting;
+  const isVerified = verifyState.kind === "passed";
+  const hasDispatch = verifyState.kind !== "no_target" || verifyState.reason !== "no_dispatch";
+  const accept = async (overrideReason?: string) => {
+    if (!boardFolderPath) return false;
+    const request = {
+      boardFolderPath,
+      filePath: packetPath,
+      taskId,
+      agentId,
+      // The dispatch in the record is the evidence, since it names the instructions and the copy.
+      ...(hasDispatch && { evidenceCount: 1 }),
+      ...(workspacePath && { workspacePath }),
+      ...(overrideReason && { overrideReason }),
+    };
+    return await acceptLane(act, request, verifyState.kind, onAccepted);
+  };
+  return (
+    <div className="stack" data-testid="lane-accept" data-phase={phase?.kind ?? "idle"}>
+      <div>
+        <Button
+          kind={props.isNext && isVerified && canAccept ? "primary" : "plain"}
+          busy={isSubmitting}
+          disabled={!canAccept}
+          title={
+            isVerified
+              ? "Accept this return — its checks passed against the dispatch pin."
+              : "Accept this return. The record will be checked; unverified work requires a recorded override."
+          }
+          onClick={() => void accept()}
+        >
+          {isSubmitting ? "Accepting…" : "Accept"}
+        </Button>
+      </div>
+      {phase?.kind === "refused" && (
+        <Banner
+          tone="pending"
+          role="alert"
+          action={
+            <Button small onClick={() => act.set({ kind: "draft" })}>
+              Accept anyway…
+            </Button>
+          }
+        >
+          <p>{notVerified(phase)}</p>
+        </Banner>
+      )}
+      {phase?.kind === "draft" && (
+        <ReasonForm
+          tone="pending"
+          note="Accepting unverified work records your reason on the event chain (tamper-evident sequence — it does not authenticate who clicked)."
+          question="Why is this acceptable without verified checks?"
+          form={laneDrafts.acceptOverride}
+          place={place}
+          maxLength={OVERRIDE_REASON_MAX}
+          submit="Accept with recorded override"
+          disabled={!canAccept}
+          onSubmit={accept}
+          onCancel={() => act.set(undefined)}
+        />
+      )}
+      {phase?.kind === "error" && (
+        <p className="alarm" role="alert">
+          {phase.text}
+        </p>
+      )}
+    </div>
+  );
+}

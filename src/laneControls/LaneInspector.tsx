@@ -1,0 +1,139 @@
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { RETURN_ON_TABLE_STATES } from "../../common/board/packet/states.js";
+import { Banner } from "../components/ui/Banner.js";
+import { Block } from "../components/ui/Block.js";
+import { Chip } from "../components/ui/Chip.js";
+import { Drawer } from "../components/ui/Drawer.js";
+import { Measured } from "../components/ui/Measured.js";
+import { toneClass } from "../components/ui/tone.js";
+import type { LedgerRow, WhoseMove } from "../lanes/ledger/ledgerRow.js";
+import { useBoardRuns } from "../runs/useRuns.js";
+import { resumeRunChoice } from "./acts/resumeRun.js";
+import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
+import { LaneOperatorControls } from "./LaneOperatorControls.js";
+import { cueTone, type LaneCue, laneCue, silenceText, splitLaneVerbs } from "./laneCues.js";
+import "./laneInspector.css";
+
+interface Props {
+  card: LedgerRow;
+  ops: OpsSnapshot | null;
+  boardFolderPath: string | null;
+  onRefresh: () => void;
+  onClose: () => void;
+}
+
+/**
+ * All details of one task: whether something has to be done, what is known, and the possible
+ * actions.
+ */
+export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }: Props) {
+  const { taskId, ownerName, title, packetPath, state } = card;
+  const cue = laneCue(card);
+  const resume = resumeRunChoice({ ops, taskId, state, runs: useBoardRuns() });
+  return (
+    <Drawer
+      open
+      modal={false}
+      closeOnPressOutside
+      onClose={onClose}
+      className="lane-inspector"
+      title={title ?? "(untitled)"}
+      label={`Task ${taskId}`}
+      subtitle={
+        <Measured className="muted">
+          {taskId} · {ownerName}
+        </Measured>
+      }
+    >
+      {cue ? <OutstandingCue cue={cue} whoseMove={card.whoseMove} /> : <Silence card={card} />}
+      <section className="stack record">
+        <p className="line">
+          <b>The record</b>
+          <span className="end">
+            <TruthGapChip gap={card.truthGap} />
+          </span>
+        </p>
+        <LaneFacts row={card} />
+        <AgentReportLine report={card.agentReport} />
+      </section>
+      {cue && <Moves cue={cue} />}
+      <Block heading="Operator controls">
+        <LaneOperatorControls
+          ops={ops}
+          boardFolderPath={boardFolderPath}
+          taskId={taskId}
+          packetPath={packetPath}
+          reviewable={RETURN_ON_TABLE_STATES.has(state)}
+          resumeRun={resume?.kind === "run" ? resume : undefined}
+          onRefresh={onRefresh}
+        />
+      </Block>
+    </Drawer>
+  );
+}
+
+const MOVES: Readonly<Record<WhoseMove, string>> = {
+  your: "Your move",
+  model: "Model's move",
+  parked: "Parked",
+};
+
+function OutstandingCue({ cue, whoseMove }: { cue: LaneCue; whoseMove: WhoseMove }) {
+  return (
+    <section className="stack cue">
+      <p className="line">
+        <CueTypeChip type={cue.type} />
+        <b>{MOVES[whoseMove]}</b>
+      </p>
+      <h3>{cue.headline}</h3>
+      {cue.reason && <p className="muted">{cue.reason}</p>}
+    </section>
+  );
+}
+
+function Silence({ card }: { card: LedgerRow }) {
+  return (
+    <section className="stack cue">
+      <Chip>No outstanding Cue</Chip>
+      <p>{silenceText(card)}</p>
+      <p className="muted">
+        The resting state is silence. Ostrand taps you on the shoulder when a move becomes valid —
+        it does not invent one to fill the space.
+      </p>
+    </section>
+  );
+}
+
+/** The next steps according to the record. Most of them have their buttons further down. */
+function Moves({ cue }: { cue: LaneCue }) {
+  const { recognized } = splitLaneVerbs(cue.verbs);
+  const [first] = cue.verbs;
+  return (
+    <Block heading={recognized.length > 0 ? "Recognized moves" : ""}>
+      {recognized.length > 0 && (
+        <p className="line">
+          {recognized.map(({ verb, label, primary }) =>
+            primary ? (
+              <b key={verb} className={toneClass(cueTone(cue.type))}>
+                {label}
+              </b>
+            ) : (
+              <span key={verb} className="faint">
+                {label}
+              </span>
+            ),
+          )}
+        </p>
+      )}
+      <Banner>
+        <p>
+          {first?.label} · {cue.consequence}
+        </p>
+      </Banner>
+      <p className="hint">
+        Live operator controls are below; the remaining moves are recognized on the chain and wire
+        to inline controls next.
+      </p>
+    </Block>
+  );
+}

@@ -1,0 +1,322 @@
+import { Fragment, type ReactNode, useEffect } from "react";
+import type { DispatchVerdict } from "../../common/board/evidenceLinks.js";
+import { safeAgentSlug } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { nameOnBoard } from "../agents/agentNames.js";
+import { eventChainProblem, eventChainTexts } from "../board/eventChainProblem.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
+import { gauntletArming } from "../lanes/gauntletArming.js";
+import { lanesBefore } from "../lanes/laneAssignments.js";
+import { laneHoldState } from "../lanes/laneHold.js";
+import { type LaneTarget, laneLabel, normalizeTaskId } from "../lanes/laneTarget.js";
+import { returnStep } from "../lanes/returnStep.js";
+import { noLaneNote, type TaskLanes, taskLanes } from "../lanes/taskLanes.js";
+import { laneVerifyRecord } from "../lanes/verifyState.js";
+import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
+import {
+  type BegunAct,
+  dropFinishedActs,
+  dropOpenDialogs,
+  useLaneActsOfTask,
+} from "./acts/laneActs.js";
+import { isUnderWay } from "./acts/requestChanges.js";
+import type { ResumableRun } from "./acts/resumeRun.js";
+import type { StartAgent } from "./acts/startLane.js";
+import { DispatchScreenStrip } from "./DispatchScreenStrip.js";
+import { GauntletStandDownControl } from "./GauntletStandDownControl.js";
+import { LaneCommandControl } from "./LaneCommandControl.js";
+import { LaneHoldControl } from "./LaneHoldControl.js";
+import { LaneStartControl } from "./LaneStartControl.js";
+import { isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
+import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
+import "./laneVerdict.css";
+
+interface Props {
+  ops: OpsSnapshot | null;
+  boardFolderPath: string | null;
+  taskId: string;
+  packetPath: string;
+  /** The task's State allows a review. */
+  reviewable: boolean;
+  /** True while an agent is still working in the copy. */
+  verifyDisabled?: boolean | undefined;
+  /** Set if the next step is to start the task with this agent. */
+  startAgent?: StartAgent | undefined;
+  resumeRun?: ResumableRun | undefined;
+  screenVerdict?: DispatchVerdict | null | undefined;
+  onRefresh: () => void;
+  /** `review` shows the verdict first and everything else under "More". */
+  layout?: "stack" | "review";
+  /** The agent whose return is on screen, if there are several. The verdict applies to that one. */
+  reviewedAgent?: string | null;
+  /** Shown below the verdict: the merge of accepted work. */
+  afterVerdict?: ReactNode;
+  onReviewed?: (verdict: ReviewVerdict) => void;
+}
+
+/** All actions on the lanes of one task. Every page shows the same ones. */
+export function LaneOperatorControls(props: Props) {
+  const { ops } = props;
+  const board = props.boardFolderPath ?? "";
+  const taskId = normalizeTaskId(props.taskId);
+  useEffect(
+    () => () => {
+      dropFinishedActs(board, taskId);
+      dropOpenDialogs(board, taskId);
+    },
+    [board, taskId],
+  );
+  const dropStart = () => dropFinishedActs(board, taskId, (name) => name === "start");
+  // A new return has come in, so the results on screen are about the previous one.
+  useEffectOnTurn(props.reviewable, () => dropFinishedActs(board, taskId));
+  // The run on screen is over: its return was judged, or the task can be started again.
+  useEffectOnTurn(!props.reviewable, dropStart);
+  useEffectOnTurn(props.startAgent !== undefined, dropStart);
+  // Removes refusals that were caused by the hold.
+  useEffectOnTurn(!ops?.heldLanes.some((lane) => lane.taskId === taskId), () =>
+    dropFinishedActs(board, taskId, (name) => name === "start" || name === "accept"),
+  );
+
+  if (!ops) {
+    return (
+      <LaneControlsNote>
+        Operator controls need a verified board snapshot — none is loaded yet.
+      </LaneControlsNote>
+    );
+  }
+  if (ops.laneControlIntegrity !== "verified") {
+    return <LaneControlsNote>{integrityNote(ops)}</LaneControlsNote>;
+  }
+  return <TaskControls {...props} ops={ops} taskId={taskId} />;
+}
+
+export function LaneControlsNote({ children }: { children: ReactNode }) {
+  return <p className="hint">{children}</p>;
+}
+
+function integrityNote(ops: OpsSnapshot): string {
+  const problem = eventChainProblem(ops);
+  if (problem === "unreadable") return eventChainTexts.unreadableControls;
+  if (problem === "changed") return eventChainTexts.changedControls;
+  return "Controls unavailable — the control record is unverifiable. Repair the event chain before applying a verb.";
+}
+
+interface TaskProps extends Props {
+  ops: OpsSnapshot;
+}
+
+function TaskControls(props: TaskProps) {
+  const { ops, boardFolderPath, taskId, packetPath, startAgent, resumeRun, onRefresh } = props;
+  const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
+  const begun = acts.find((act) => act.name === "start")?.phase;
+
+  const start = (agent: StartAgent, resume?: ResumableRun) => (
+    <LaneStartControl
+      key={resume?.workspace ?? agent.agentId}
+      boardFolderPath={boardFolderPath}
+      packetPath={packetPath || null}
+      taskId={taskId}
+      agent={agent}
+      resume={resume}
+      onDispatched={onRefresh}
+    />
+  );
+  const lanes = taskLanes(ops, taskId, packetPath);
+  if (startAgent) {
+    // The task was given to another agent. Text that the operator wrote for the previous one can
+    // still be sent.
+    const isMoved = lanes.command.some(({ laneId }) => lanesBefore(ops, taskId, laneId).size > 1);
+    return (
+      <div className="stack">
+        {start(startAgent)}
+        {isMoved && (
+          <div className="line">
+            <Holds {...props} lanes={lanes} />
+            {lanes.command.map((target) => (
+              <Commands key={target.laneId} {...props} target={target} />
+            ))}
+          </div>
+        )}
+      </div>
+    );
+  }
+
+  // A run started here stays on screen even if the board already offers the next step. It isn't
+  // offered again while changes are being requested, because a run that starts before the new
+  // instructions are written would follow the old ones.
+  const isSentBack = acts.some((act) => act.name === "changes" && isUnderWay(act.phase));
+  const started =
+    resumeRun && !isSentBack
+      ? start(
+          { label: nameOnBoard(resumeRun.agentId, ops.agents), agentId: resumeRun.agentId },
+          resumeRun,
+        )
+      : begun && start(begun.agent);
+  if (lanes.hold.length === 0) {
+    return started || <LaneControlsNote>{noLaneNote(lanes)}</LaneControlsNote>;
+  }
+  return props.layout === "review" ? (
+    <ReviewLayout {...props} lanes={lanes} acts={acts} />
+  ) : (
+    <div className="stack">
+      {started}
+      <DispatchScreenStrip verdict={props.screenVerdict} />
+      {lanes.command.length === 1 ? (
+        lanes.command.map((target) => (
+          <Fragment key={target.laneId}>
+            <div className="line">
+              <Holds {...props} lanes={lanes} />
+              <Commands {...props} target={target} />
+            </div>
+            <Checks {...props} target={target} />
+            <LaneVerdict {...props} target={target} />
+          </Fragment>
+        ))
+      ) : (
+        <>
+          <Holds {...props} lanes={lanes} />
+          {lanes.command.map((target) => (
+            // The shared name lets only one of them be open at a time.
+            <Disclosure key={target.laneId} name="lanes" summary={laneLabel(target)}>
+              <div className="stack">
+                <Commands {...props} target={target} />
+                <Checks {...props} target={target} />
+                <LaneVerdict {...props} target={target} />
+              </div>
+            </Disclosure>
+          ))}
+        </>
+      )}
+      <StandDown {...props} />
+    </div>
+  );
+}
+
+interface LayoutProps extends TaskProps {
+  lanes: TaskLanes;
+  acts: readonly BegunAct[];
+}
+
+function ReviewLayout(props: LayoutProps) {
+  const { lanes, acts, reviewable } = props;
+  const isSeveral = lanes.command.length > 1;
+  const reviewed = lanes.command.find(
+    ({ agentId }) => props.reviewedAgent && agentId === safeAgentSlug(props.reviewedAgent),
+  );
+  const others = lanes.command.filter((target) => target !== reviewed);
+  const reviewedFirst = reviewed ? [reviewed, ...others] : others;
+  const isTold = ({ laneId }: LaneTarget) =>
+    acts.some(({ name, place }) => place.lane === laneId && isVerdict(name));
+  const verdicts = reviewable
+    ? reviewedFirst.filter((target) => !reviewed || target === reviewed)
+    : reviewedFirst.filter(isTold);
+  // Three things are never hidden under "More": the next step, what has just finished, and why the
+  // work can't be accepted.
+  const areChecksInSight = (target: LaneTarget) =>
+    reviewable &&
+    verdicts.includes(target) &&
+    (acts.some(({ name }) => name === "checks") ||
+      returnStep(laneVerifyRecord(props.ops, target.taskId, target.agentId).state) !== "accept");
+  return (
+    <div className="stack">
+      <DispatchScreenStrip verdict={props.screenVerdict} />
+      {verdicts.map((target) => (
+        <div key={target.laneId} className="stack">
+          {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
+          {areChecksInSight(target) && <Checks {...props} target={target} areInReview />}
+          <div className="lane-verdict">
+            <LaneVerdict {...props} target={target} />
+          </div>
+        </div>
+      ))}
+      {props.afterVerdict}
+      {verdicts.length === 0 && !props.afterVerdict && (
+        <LaneControlsNote>No return to adjudicate on this run yet.</LaneControlsNote>
+      )}
+      <Disclosure summary="More — Hold · Steer / Reassign · Verify workspace · Stand down">
+        <div className="stack">
+          <Holds {...props} />
+          {reviewedFirst.map((target) => (
+            <div key={target.laneId} className="stack">
+              {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
+              <Commands {...props} target={target} />
+              {!areChecksInSight(target) && <Checks {...props} target={target} />}
+            </div>
+          ))}
+          <StandDown {...props} />
+        </div>
+      </Disclosure>
+    </div>
+  );
+}
+
+/** Opens "More" and focuses the button that runs the lane's checks. */
+export function showLaneChecks(controls: HTMLElement | null): void {
+  const strip = controls?.querySelector<HTMLElement>("[data-testid=verify-strip] button");
+  const more = strip?.closest("details");
+  if (more) more.open = true;
+  strip?.focus();
+}
+
+function Holds({ lanes, ops, boardFolderPath, onRefresh }: TaskProps & { lanes: TaskLanes }) {
+  return lanes.hold.map(({ target, view }) => (
+    <div key={target.laneId} className="line">
+      {lanes.hold.length > 1 && <span className="measured muted">{laneLabel(target)}</span>}
+      <LaneHoldControl
+        boardFolderPath={boardFolderPath}
+        target={target}
+        holdView={view}
+        ops={ops}
+        onRefresh={onRefresh}
+      />
+    </div>
+  ));
+}
+
+interface LaneProps extends TaskProps {
+  target: LaneTarget;
+  areInReview?: boolean;
+}
+
+function Commands({ ops, target, boardFolderPath, onRefresh }: LaneProps) {
+  return (
+    <LaneCommandControl
+      boardFolderPath={boardFolderPath}
+      target={target}
+      ops={ops}
+      onRefresh={onRefresh}
+    />
+  );
+}
+
+function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: LaneProps) {
+  const { state, pin } = laneVerifyRecord(ops, target.taskId, target.agentId);
+  const isHeld = laneHoldState(ops, target.taskId, target.agentId).kind === "held";
+  return (
+    pin && (
+      <WorkspaceVerifyStrip
+        state={state}
+        boardFolderPath={boardFolderPath}
+        packetPath={pin.packetPath || target.packetPath}
+        taskId={target.taskId}
+        workspacePath={pin.workspacePath}
+        isNext={props.areInReview && !isHeld && returnStep(state) === "checks"}
+        disabled={verifyDisabled}
+        onVerified={props.onRefresh}
+      />
+    )
+  );
+}
+
+function StandDown({ ops, taskId, boardFolderPath, packetPath, onRefresh }: TaskProps) {
+  const offer = gauntletArming(ops, taskId);
+  if (offer.kind !== "offered" || !boardFolderPath) return null;
+  return (
+    <GauntletStandDownControl
+      offer={offer}
+      boardFolderPath={boardFolderPath}
+      packetPath={packetPath}
+      onStoodDown={onRefresh}
+    />
+  );
+}

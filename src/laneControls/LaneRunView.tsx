@@ -1,0 +1,131 @@
+import { Button } from "../components/ui/Button.js";
+import { Log } from "../components/ui/Log.js";
+import { pathName } from "../lib/pathName.js";
+import type { RunOutcome } from "../runs/runOutcome.js";
+import { lastRunText } from "../runs/runOutcome.js";
+import { runStates } from "../runs/runStates.js";
+import { useRuns } from "../runs/useRuns.js";
+import type { RunContext, StartAgent, StartPhase } from "./acts/startLane.js";
+import { runAgainLabel, runAgainTitle } from "./RunAgain.js";
+import { StartRefusal } from "./StartRefusal.js";
+
+type RunPhase = Extract<StartPhase, { run: RunContext }>;
+
+interface Props {
+  phase: RunPhase;
+  boardFolderPath: string | null;
+  /** Undefined if the board or the task's file is missing. */
+  onRun: ((run: RunContext) => void) | undefined;
+  /** Called when the obstacle to the start is gone. */
+  onFreed: (run: RunContext) => void;
+}
+
+/** Shows a run from its start to its result. */
+export function LaneRunView({ phase, boardFolderPath, onRun, onFreed }: Props) {
+  const { run, agent } = phase;
+  if (phase.kind === "running") {
+    return (
+      <>
+        <RunningNote runId={phase.runId} agent={agent} />
+        {phase.warning && <p className="pending">{phase.warning}</p>}
+      </>
+    );
+  }
+  const runButton = (isAgain: boolean) => (
+    <Button
+      kind="primary"
+      busy={phase.kind === "launching"}
+      disabled={!onRun}
+      title={isAgain ? runAgainTitle(agent.label) : firstRunTitle(agent.label)}
+      onClick={() => onRun?.(run)}
+    >
+      {phase.kind === "launching"
+        ? "Launching…"
+        : isAgain
+          ? runAgainLabel
+          : `Run ${agent.label} now — uses your ${agent.label} account`}
+    </Button>
+  );
+  if (phase.kind === "run-ended") {
+    return (
+      <>
+        <Outcome outcome={phase.outcome} />
+        {phase.outcome.kind !== "returned" && run.workspace && runButton(true)}
+      </>
+    );
+  }
+  return (
+    <>
+      <p role="status">{receiptText(run, agent)}</p>
+      {run.warning && <p className="pending">{run.warning}</p>}
+      {run.workspace ? (
+        runButton(run.resumed?.last !== undefined)
+      ) : (
+        <p>
+          This task was started without an isolated workspace, so it cannot be run from here. Choose
+          a repository, then start the task again.
+        </p>
+      )}
+      {phase.kind === "launching" && phase.waits && <p className="muted">{phase.waits}</p>}
+      {phase.kind === "launch-error" && (
+        <StartRefusal
+          phase={phase}
+          boardFolderPath={boardFolderPath}
+          onApproved={onRun && (() => onRun(run))}
+          onFreed={() => onFreed(run)}
+        />
+      )}
+    </>
+  );
+}
+
+function firstRunTitle(agent: string): string {
+  return `Runs ${agent} on YOUR ${agent} account (your keys or subscription — Ostrand has no tokens of its own).`;
+}
+
+/**
+ * Shows the run's current status, because it may be stopping, or may have been started elsewhere.
+ */
+function RunningNote({ runId, agent }: { runId: string; agent: StartAgent }) {
+  const status = useRuns(({ records }) => records.find((run) => run.runId === runId)?.status);
+  return (
+    <p role="status">
+      {status && status !== "running"
+        ? runStates[status].sentence(agent.label)
+        : `Running — ${agent.label} is working this task on your ${agent.label} account. The return lands here and on the record when it finishes.`}
+    </p>
+  );
+}
+
+function Outcome({ outcome }: { outcome: RunOutcome }) {
+  const { kind, headline, tail, logPath } = outcome;
+  if (kind === "returned") {
+    return (
+      <p className="verified" role="status">
+        {headline}
+      </p>
+    );
+  }
+  return (
+    <>
+      <p className="alarm" role="alert">
+        {headline}
+      </p>
+      {tail ? <Log>{tail}</Log> : <p>The run wrote nothing to its log.</p>}
+      {logPath && (
+        <p className="hint measured" title={logPath}>
+          Full log: {logPath}
+        </p>
+      )}
+    </>
+  );
+}
+
+function receiptText({ resumed, workspace, repo }: RunContext, agent: StartAgent): string {
+  if (resumed?.last)
+    return `${lastRunText(resumed.last, agent.label)} Run it again in its isolated copy.`;
+  if (resumed)
+    return `${agent.label} has its instructions, and no run since then is known here. Run it in its isolated copy.`;
+  const copy = workspace ? ` in an isolated copy of ${pathName(repo ?? "")}` : "";
+  return `Started — the handoff is written and the task is on the record${copy}. The agent hasn't run yet.`;
+}

@@ -1,0 +1,126 @@
+import { useState } from "react";
+import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
+import { Button } from "../components/ui/Button.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { isWebShell } from "../lib/bridge.js";
+import { useLaneAct } from "./acts/laneActs.js";
+import { laneDrafts } from "./acts/laneDrafts.js";
+import { mergeCommand, promoteLane, promotionText } from "./acts/promotion.js";
+import { ReasonForm } from "./ReasonForm.js";
+
+interface Props {
+  boardFolderPath: string | null;
+  taskId: string;
+  agentId: string;
+  /** The operator's own repository. */
+  repoPath: string | null;
+  disabled?: boolean;
+  onPromoted: () => void;
+}
+
+/** Merges a lane's work into the operator's branch. */
+export function PromoteLane({ boardFolderPath, repoPath, ...props }: Props) {
+  if (isWebShell() || !boardFolderPath || !repoPath) return null;
+  return <Promotion {...props} boardFolderPath={boardFolderPath} repoPath={repoPath} />;
+}
+
+function Promotion({
+  disabled,
+  onPromoted,
+  ...lane
+}: Props & { boardFolderPath: string; repoPath: string }) {
+  const { boardFolderPath, taskId, agentId, repoPath } = lane;
+  const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
+  const [phase, act] = useLaneAct("promotion", place);
+  const branch = `cv/${agentId}/${taskId}`;
+
+  if (phase?.kind === "answered") {
+    const { result } = phase;
+    const isFact = result.merged && result.chainRecorded;
+    return (
+      <div className="stack" role="status">
+        <p className={isFact ? "verified" : result.merged ? "pending" : "muted"}>
+          {promotionText(result)}
+        </p>
+        {result.merged && !result.chainRecorded && <p className="pending">{result.note}</p>}
+        {result.warning && <p className="pending">{result.warning}</p>}
+      </div>
+    );
+  }
+  if (!phase) {
+    return (
+      <p className="line">
+        <Button
+          small
+          disabled={disabled}
+          title={`Merge the chain-pinned lane branch into the repo's current branch. Gated in main: verified-green work only, or an explicit chain-recorded override. Expected branch: ${branch}`}
+          onClick={() => act.set({ kind: "draft" })}
+        >
+          Land this lane…
+        </Button>
+        <CopyCommand command={mergeCommand(repoPath, branch)} />
+      </p>
+    );
+  }
+  const isMerging = phase.kind === "submitting";
+  const problem = phase.kind === "draft" ? phase.problem : undefined;
+  const merge = (overrideReason?: string) =>
+    promoteLane(act, { ...lane, ...(overrideReason && { overrideReason }) }, onPromoted);
+  return (
+    <div className="stack">
+      <p>
+        Merge {branch} into the repo's current branch? The gate refuses unverified work; a
+        conflicted merge is aborted and your tree left untouched.
+      </p>
+      <p className="line">
+        <Button small busy={isMerging} disabled={disabled} onClick={() => void merge()}>
+          {isMerging ? "Merging…" : "Merge now"}
+        </Button>
+        <LinkButton disabled={isMerging} onClick={() => act.set(undefined)}>
+          cancel
+        </LinkButton>
+      </p>
+      {problem && (
+        <p className="alarm" role="alert">
+          {problem}
+        </p>
+      )}
+      {phase.kind === "draft" && phase.canOverride && (
+        <ReasonForm
+          tone="pending"
+          question="Override reason — recorded on the event chain before the merge."
+          form={laneDrafts.mergeOverride}
+          place={place}
+          maxLength={OVERRIDE_REASON_MAX}
+          submit="Merge with recorded override"
+          onSubmit={merge}
+          onCancel={() => act.set(undefined)}
+        />
+      )}
+    </div>
+  );
+}
+
+/** For operators who merge by hand. Such a merge isn't recorded. */
+function CopyCommand({ command }: { command: string | null }) {
+  const [isCopied, setIsCopied] = useState(false);
+  if (command === null) return null;
+  const copy = async () => {
+    const copied = navigator.clipboard.writeText(command);
+    setIsCopied(
+      await copied.then(
+        () => true,
+        () => false,
+      ),
+    );
+    setTimeout(() => setIsCopied(false), 2000);
+  };
+  return (
+    <LinkButton
+      title={`${command} — note: a manual merge bypasses the gate and is NOT chain-recorded`}
+      onClick={copy}
+    >
+      {isCopied ? "copied" : "copy git commands"}
+    </LinkButton>
+  );
+}

@@ -1,0 +1,97 @@
+import { laneControlId } from "../../common/board/lanes.js";
+import type { RunRecord } from "../../common/runs/runs.js";
+import { useAgentNames } from "../board/useAgentNames.js";
+import { useBoard } from "../board/useBoard.js";
+import { Button } from "../components/ui/Button.js";
+import { useBoardRuns } from "../runs/useRuns.js";
+import { type LanePlace, laneAct, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
+import { resumedContext, resumeRunChoice } from "./acts/resumeRun.js";
+import { runLane } from "./acts/runLane.js";
+import { StartRefusal } from "./StartRefusal.js";
+
+export const runAgainLabel = "Run again";
+
+export function runAgainTitle(agent: string): string {
+  return `Runs ${agent} again on YOUR ${agent} account, with the same handoff. All the same gates apply, and a fresh run is recorded.`;
+}
+
+interface Props {
+  run: RunRecord;
+  kind?: "quiet";
+  small?: boolean;
+  className?: string;
+}
+
+/**
+ * Starts a run again, from wherever the last one is shown. Nothing is shown if that run returned
+ * work or the task has moved on.
+ */
+export function RunAgain({ run, ...look }: Props) {
+  const again = useRunAgain(run);
+  if (!again) return null;
+  const { isLaunching, agent, press } = again;
+  return (
+    <Button {...look} busy={isLaunching} title={runAgainTitle(agent)} onClick={press}>
+      {isLaunching ? "Launching…" : runAgainLabel}
+    </Button>
+  );
+}
+
+/** Says why the run couldn't be started again. */
+export function RunAgainRefusal({ run }: Pick<Props, "run">) {
+  const again = useRunAgain(run);
+  return again && <Refusal again={again} />;
+}
+
+function Refusal({ again }: { again: RunOffer }) {
+  const { place, press } = again;
+  // While this component shows the action, its failure isn't also reported as a toast.
+  const [phase, act] = useLaneAct("start", place);
+  if (phase?.kind !== "launch-error") return null;
+  return (
+    <StartRefusal
+      phase={phase}
+      boardFolderPath={place.boardFolderPath}
+      onApproved={press}
+      onFreed={() => act.set(undefined)}
+    />
+  );
+}
+
+interface RunOffer {
+  /** The agent's name on the board. */
+  agent: string;
+  place: LanePlace;
+  isLaunching: boolean;
+  press(): void;
+}
+
+function useRunAgain(run: RunRecord): RunOffer | null {
+  const { taskId, agent: agentId } = run;
+  const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
+  const packet = useBoard(({ packetsById }) => packetsById.get(taskId));
+  const boardFolderPath = useBoard(({ folderPath }) => folderPath) ?? "";
+  const runs = useBoardRuns();
+  const nameOf = useAgentNames();
+  const acts = useLaneActsOfTask(boardFolderPath, taskId);
+  if (packet?.state !== "IN_PROGRESS" || run.returnLane) return null;
+  const choice = resumeRunChoice({ ops, taskId, state: packet.state, runs, agentId });
+  if (choice?.kind !== "run" || choice.last?.runId !== run.runId) return null;
+
+  const agent = nameOf(agentId);
+  const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
+  const request = {
+    boardFolderPath,
+    packetPath: packet.filePath,
+    taskId,
+    agent: { agentId, label: agent },
+  };
+  return {
+    agent,
+    place,
+    isLaunching: acts.some(
+      (act) => act.place.lane === place.lane && act.phase.kind === "launching",
+    ),
+    press: () => void runLane(laneAct("start", place), request, resumedContext(choice)),
+  };
+}

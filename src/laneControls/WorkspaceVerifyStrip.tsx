@@ -1,0 +1,82 @@
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
+import { Log } from "../components/ui/Log.js";
+import { useCheckOutputs } from "../lanes/checkOutputs.js";
+import { normalizePathKey } from "../lanes/laneRecords.js";
+import type { VerifyState } from "../lanes/verifyState.js";
+import { isWebShell } from "../lib/bridge.js";
+import { useLaneAct } from "./acts/laneActs.js";
+import { runLaneChecks } from "./acts/verifyLane.js";
+import { verifyStateBanner } from "./verifyBanner.js";
+
+interface Props {
+  state: VerifyState;
+  boardFolderPath: string | null;
+  packetPath: string | null;
+  taskId: string;
+  /** The agent's isolated copy. */
+  workspacePath: string | null;
+  /** This is the next step for the work. */
+  isNext?: boolean | undefined;
+  disabled?: boolean | undefined;
+  onVerified: () => void;
+}
+
+/** Shows the result of the lane's checks, with a button to run them. */
+export function WorkspaceVerifyStrip(props: Props) {
+  const { boardFolderPath, packetPath, taskId, workspacePath, onVerified } = props;
+  const [phase, act] = useLaneAct("checks", {
+    boardFolderPath: boardFolderPath ?? "",
+    taskId,
+    lane: normalizePathKey(workspacePath ?? ""),
+  });
+  const isRunning = phase?.kind === "running";
+  const state: VerifyState = isRunning ? { kind: "running" } : props.state;
+  // If the result couldn't be recorded, it is known only from this run.
+  const judged = phase?.kind === "noted" ? phase : state;
+  const outputs = useCheckOutputs(workspacePath, "summary" in judged ? judged.summary : undefined);
+  if (isWebShell()) return null;
+
+  const { tone, label, detail, canRun } = verifyStateBanner(state);
+  const request =
+    boardFolderPath && packetPath && workspacePath
+      ? { boardFolderPath, filePath: packetPath, taskId, workspacePath }
+      : null;
+  return (
+    <div className="stack" data-testid="verify-strip" data-state={state.kind}>
+      <Banner
+        tone={tone}
+        title={label}
+        action={
+          <Button
+            small
+            kind={props.isNext ? "primary" : "plain"}
+            busy={isRunning}
+            disabled={!canRun || props.disabled || !request}
+            onClick={() => request && runLaneChecks(act, request, onVerified)}
+          >
+            {isRunning ? "Running…" : "Run checks"}
+          </Button>
+        }
+      >
+        <p>{detail}</p>
+      </Banner>
+      {phase?.kind === "failed" && (
+        <p className="alarm" role="alert">
+          {phase.message}
+        </p>
+      )}
+      {phase?.kind === "noted" && (
+        <p className="pending" role="status">
+          {phase.note}
+        </p>
+      )}
+      {outputs.map(({ name, output }) => (
+        <Disclosure key={name} summary={`What ${name} printed last`}>
+          <Log>{output}</Log>
+        </Disclosure>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,219 @@
+/**
+ * The progress of each action that the operator started on a lane. It is kept outside of the
+ * components, because the board is read again after each action and then often no longer shows the
+ * button that started it.
+ */
+
+import { useEffect } from "react";
+import { useStore } from "zustand";
+import { createStore } from "zustand/vanilla";
+import { normalizePathKey } from "../../lanes/laneRecords.js";
+import { notify } from "../../lib/notify.js";
+import type { AcceptPhase } from "./acceptLane.js";
+import type { CommandPhase } from "./commandLane.js";
+import type { HoldPhase } from "./holdLane.js";
+import type { LaneAct } from "./laneAct.js";
+import type { PromotionPhase } from "./promotion.js";
+import type { ChangesPhase } from "./requestChanges.js";
+import type { StandDownPhase } from "./standDown.js";
+import type { StartPhase } from "./startLane.js";
+import type { ChecksPhase } from "./verifyLane.js";
+
+interface LaneActPhases {
+  /** Starting, resuming and running a task count as one action. */
+  start: StartPhase;
+  hold: HoldPhase;
+  command: CommandPhase;
+  checks: ChecksPhase;
+  accept: AcceptPhase;
+  changes: ChangesPhase;
+  standDown: StandDownPhase;
+  promotion: PromotionPhase;
+}
+
+export type LaneActName = keyof LaneActPhases;
+
+export interface LanePlace {
+  boardFolderPath: string;
+  taskId: string;
+  /** The id of the lane. For checks, the path of the copy in which they run. */
+  lane: string;
+}
+
+/** An action that was started, and its progress. */
+export type BegunAct = {
+  [Name in LaneActName]: { name: Name; place: LanePlace; phase: LaneActPhases[Name] };
+}[LaneActName];
+
+const acts = createStore<ReadonlyMap<string, BegunAct>>()(() => new Map());
+/** How many components show each action. */
+const watchers = new Map<string, number>();
+
+const keyOf = (name: LaneActName, { boardFolderPath, taskId, lane }: LanePlace) =>
+  JSON.stringify([boardFolderPath, name, name === "checks" ? "" : taskId, lane]);
+
+export function laneAct<Name extends LaneActName>(
+  name: Name,
+  place: LanePlace,
+): LaneAct<LaneActPhases[Name]> {
+  const key = keyOf(name, place);
+  const set = (phase: LaneActPhases[Name] | undefined) => {
+    const next = new Map(acts.getState());
+    if (phase) next.set(key, { name, place, phase } as BegunAct);
+    else next.delete(key);
+    acts.setState(next, true);
+  };
+  return {
+    phase: () => phaseAt(acts.getState(), name, key),
+    set,
+    finish(phase, outcome) {
+      set(phase);
+      if (!watchers.has(key)) notify.info(`${place.taskId}: ${outcome}`);
+    },
+  };
+}
+
+function phaseAt<Name extends LaneActName>(
+  entries: ReadonlyMap<string, BegunAct>,
+  _name: Name,
+  key: string,
+) {
+  // The key contains the action's name, and only `laneAct` writes entries, so the phase has the
+  // right type.
+  return entries.get(key)?.phase as LaneActPhases[Name] | undefined;
+}
+
+/** The progress of an action, for the component that shows it. */
+export function useLaneAct<Name extends LaneActName>(
+  name: Name,
+  place: LanePlace,
+): [LaneActPhases[Name] | undefined, LaneAct<LaneActPhases[Name]>] {
+  const key = keyOf(name, place);
+  useEffect(() => {
+    watchers.set(key, (watchers.get(key) ?? 0) + 1);
+    return () => {
+      const left = (watchers.get(key) ?? 1) - 1;
+      if (left > 0) watchers.set(key, left);
+      else watchers.delete(key);
+    };
+  }, [key]);
+  const phase = useStore(acts, (entries) => phaseAt(entries, name, key));
+  return [phase, laneAct(name, place)];
+}
+
+/**
+ * All actions on a task that have something to show, including those that the board no longer
+ * offers.
+ */
+export function useLaneActsOfTask(boardFolderPath: string, taskId: string): readonly BegunAct[] {
+  const entries = useStore(acts);
+  return [...entries.values()].filter(
+    ({ place }) => place.boardFolderPath === boardFolderPath && place.taskId === taskId,
+  );
+}
+
+type PhaseKind = LaneActPhases[LaneActName]["kind"];
+
+/** True for phases that are in progress or wait for the record. They are never removed. */
+const IS_UNDER_WAY: Readonly<Record<PhaseKind, boolean>> = {
+  choosing: true,
+  checking: true,
+  dispatching: true,
+  "making-repo": true,
+  launching: true,
+  running: true,
+  submitting: true,
+  redispatching: true,
+  recorded: true,
+  uncertain: true,
+  draft: false,
+  sent: false,
+  refused: false,
+  "repo-made": false,
+  "workspace-error": false,
+  "launch-error": false,
+  "run-ended": false,
+  error: false,
+  accepted: false,
+  recorded_only: false,
+  blocked: false,
+  unlocked: false,
+  moved: false,
+  answered: false,
+  failed: false,
+  noted: false,
+};
+
+/** Removes finished actions, because the operator has closed the task or new work has come in. */
+export function dropFinishedActs(
+  boardFolderPath: string,
+  taskId: string,
+  isMeant: (name: LaneActName) => boolean = () => true,
+): void {
+  drop(
+    ({ name, place, phase }) =>
+      place.boardFolderPath === boardFolderPath &&
+      place.taskId === taskId &&
+      isMeant(name) &&
+      phase.kind !== "draft",
+  );
+}
+
+/** HOLD, STEER and REASSIGN are about the lane itself, and not about one of its returns. */
+const isOnLane = (name: LaneActName) => name === "hold" || name === "command";
+
+/** Forgets that a dialog was open, because the page on which it was is gone. The draft is kept. */
+export function dropOpenDialogs(boardFolderPath: string, taskId: string): void {
+  drop(
+    ({ name, place, phase }) =>
+      place.boardFolderPath === boardFolderPath &&
+      place.taskId === taskId &&
+      isOnLane(name) &&
+      phase.kind === "draft",
+  );
+}
+
+function drop(isDone: (act: BegunAct) => boolean): void {
+  const held = acts.getState();
+  const left = [...held].filter(([, act]) => IS_UNDER_WAY[act.phase.kind] || !isDone(act));
+  if (left.length < held.size) acts.setState(new Map(left), true);
+}
+
+/** The return, dispatch and run that a lane's actions belong to. Null if there was none. */
+interface LaneRound {
+  returned: string | null;
+  dispatchId: string | null;
+  /** The latest run since the dispatch. */
+  runId: string | null;
+  /** The copy in which the checks run. */
+  workspacePath: string | null;
+}
+
+const rounds = new Map<string, LaneRound>();
+
+/**
+ * Removes outdated results. A new return removes everything about the previous one, including open
+ * forms. A new start removes the result of the last run, but keeps the request for changes that
+ * caused it. A new run removes that too, because it says that no run was started.
+ */
+export function followLaneRound(place: LanePlace, round: LaneRound): void {
+  const { boardFolderPath, taskId, lane } = place;
+  const key = JSON.stringify([boardFolderPath, taskId, lane]);
+  const before = rounds.get(key);
+  rounds.set(key, round);
+  if (!before) return;
+  const isNewReturn = before.returned !== round.returned;
+  const isNewStart = before.dispatchId !== round.dispatchId;
+  const isNewRun = round.runId !== null && before.runId !== round.runId;
+  if (!isNewReturn && !isNewStart && !isNewRun) return;
+  const places = [lane, normalizePathKey(round.workspacePath ?? "")];
+  drop(
+    (act) =>
+      act.place.boardFolderPath === boardFolderPath &&
+      act.place.taskId === taskId &&
+      places.includes(act.place.lane) &&
+      ((isNewReturn && !isOnLane(act.name)) ||
+        (isNewStart && act.name === "start") ||
+        (isNewRun && act.name === "changes" && act.phase.kind === "sent")),
+  );
+}

@@ -1,0 +1,72 @@
+import type { PromotionRequest, PromotionResult } from "../../../common/board/promotion.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import { sendAct } from "../../lib/sendAct.js";
+import type { LaneAct } from "./laneAct.js";
+
+/** Undefined if nothing was started. */
+export type PromotionPhase =
+  | {
+      kind: "draft";
+      problem?: string;
+      /**
+       * The checks didn't pass. With a reason, which is recorded, the operator can merge anyway.
+       */
+      canOverride?: boolean;
+      /** Both sides changed the same lines, so the agent has to do more work first. */
+      isConflict?: boolean;
+    }
+  | { kind: "submitting" }
+  | { kind: "answered"; result: PromotionResult };
+
+export function isMergeConflict(phase: PromotionPhase | undefined): boolean {
+  return phase?.kind === "draft" && phase.isConflict === true;
+}
+
+/**
+ * Merges a lane's work. This can take long, because the repository's own git hooks run. Returns
+ * whether it was merged.
+ */
+export async function promoteLane(
+  act: LaneAct<PromotionPhase>,
+  request: PromotionRequest,
+  onPromoted: () => void,
+): Promise<boolean> {
+  const bridge = getTavrinBridge();
+  if (!bridge || act.phase()?.kind !== "draft") return false;
+  act.set({ kind: "submitting" });
+  const outcome = await sendAct(() => bridge.promoteLane(request));
+  if (outcome.kind !== "done") {
+    const { message: problem, code } = outcome;
+    const canOverride = code === "WORK_NOT_VERIFIED";
+    const isConflict = code === "MERGE_CONFLICT";
+    act.finish({ kind: "draft", problem, canOverride, isConflict }, problem);
+    return false;
+  }
+  const { answer: result } = outcome;
+  act.finish({ kind: "answered", result }, promotionText(result));
+  onPromoted();
+  return true;
+}
+
+export function promotionText(result: PromotionResult): string {
+  if (!result.merged) return result.note ?? "Nothing to merge.";
+  const { laneBranch, baseBranch, chainRecorded, overrideRecorded, gateGreen } = result;
+  const facts = [
+    `Landed ${laneBranch} → ${baseBranch}`,
+    `merge ${shortHash(result)}`,
+    chainRecorded && "chain-recorded",
+    overrideRecorded ? "with recorded override" : gateGreen && "gate green",
+  ];
+  return facts.filter(Boolean).join(" · ");
+}
+
+const shortHash = ({ mergeCommit }: PromotionResult) => mergeCommit?.slice(0, 10) ?? "unknown";
+
+/**
+ * A command for the operator's terminal. Null if the path contains characters that a shell would
+ * interpret.
+ */
+export function mergeCommand(repoPath: string, laneBranch: string): string | null {
+  if (/["$%!`\r\n]/.test(repoPath)) return null;
+  return `git -C "${repoPath}" merge --no-ff ${laneBranch}`;
+}

@@ -1,0 +1,53 @@
+import type { PacketVerificationRequest } from "../../../common/board/packetVerification.js";
+import { keepCheckOutputs } from "../../lanes/checkOutputs.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import { sendAct } from "../../lib/sendAct.js";
+import { cleanRunTail } from "../../runs/runTail.js";
+import type { LaneAct } from "./laneAct.js";
+
+/**
+ * Undefined if no checks started on this page are running and there is nothing to show about the
+ * last ones.
+ */
+export type ChecksPhase =
+  | { kind: "running" }
+  | { kind: "failed"; message: string }
+  /** The checks have ended, and there is something to say that isn't in the record. */
+  | { kind: "noted"; note: string; summary: string };
+
+const UNRECORDED =
+  "The checks ran, but the board's record can't be trusted right now, so their result wasn't recorded.";
+
+/**
+ * Runs the committed checks in an agent's copy. The result arrives with the next snapshot of the
+ * board's record.
+ */
+export async function runLaneChecks(
+  act: LaneAct<ChecksPhase>,
+  request: PacketVerificationRequest,
+  onVerified: () => void,
+): Promise<void> {
+  const bridge = getTavrinBridge();
+  if (!bridge || act.phase()?.kind === "running") return;
+  act.set({ kind: "running" });
+  const outcome = await sendAct(() => bridge.verifyWorkspace(request));
+  if (outcome.kind !== "done") {
+    const message = `Verification could not run: ${outcome.message} Nothing was recorded.`;
+    act.finish({ kind: "failed", message }, message);
+    return;
+  }
+  const { answer, warning } = outcome;
+  const note = answer.signalAppended ? warning : UNRECORDED;
+  const outputs = answer.checks
+    .filter(({ passed }) => !passed)
+    .map(({ name, outputTail }) => ({ name, output: cleanRunTail(outputTail).trim() }))
+    .filter(({ output }) => output !== "");
+  const { summary } = answer;
+  keepCheckOutputs(request.workspacePath, { summary, outputs });
+  act.finish(note ? { kind: "noted", note, summary } : undefined, note ?? endOf(answer));
+  onVerified();
+}
+
+function endOf({ summary }: { summary: string }): string {
+  return `the checks have ended. ${summary}`;
+}

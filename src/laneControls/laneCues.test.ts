@@ -1,0 +1,89 @@
+import { expect, test } from "vitest";
+import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
+import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
+import { runRecord } from "../runs/testing/runRecord.js";
+import { laneCue, silenceText, splitLaneVerbs, verbConsequence, verbLabel } from "./laneCues.js";
+import { queuedSteerNotesText, signingStatusText, standDownReasonError } from "./laneTexts.js";
+
+const { lane, nextAction } = ledgerRowOf("TASK-1");
+const held = { ...lane, held: true, blockedReason: "Wait." };
+const next = (verb: string) => ({ ...nextAction, verb });
+const running = runRecord("r", { status: "running" });
+
+test.each<[string, Partial<LedgerRow>, string | undefined, string?]>([
+  [
+    "a return",
+    { nextAction: next("verify") },
+    "RETURN",
+    "verify accept request-changes reassign hold",
+  ],
+  ["a held lane", { lane: held }, "BREACH", "release steer reassign stop"],
+  [
+    "a held lane that died",
+    { lane: held, truthGap: "died_silently" },
+    "GAP",
+    "release reassign steer stop status",
+  ],
+  [
+    "merged work",
+    { state: "MERGED", nextAction: next("release") },
+    "RELEASE",
+    "release promote evidence hold",
+  ],
+  ["work under way", { state: "IN_PROGRESS", run: running }, undefined],
+  [
+    "work that nobody sees",
+    { state: "IN_PROGRESS", nextAction: next("await") },
+    "SPAWN",
+    "await steer hold",
+  ],
+  ["an override", { state: "AUDITED", acceptedWithOverride: true }, undefined],
+  ["a parked task", { state: "DEFERRED", lane: held }, undefined],
+])("offers the actions for %s", (_what, changes, type, verbs) => {
+  const cue = laneCue(ledgerRowOf("TASK-1", changes));
+  expect(cue?.type).toBe(type);
+  expect(cue?.verbs.map(({ verb }) => verb).join(" ")).toBe(verbs);
+});
+
+test("doesn't claim that somebody works on a task accepted with an override", () => {
+  const changes = { state: "AUDITED", whoseMove: "parked", acceptedWithOverride: true } as const;
+  expect(silenceText(ledgerRowOf("TASK-1", changes))).toMatch(/^This task is parked/);
+});
+
+test("says what each action records", () => {
+  const merged = laneCue(ledgerRowOf("TASK-1", { state: "MERGED", nextAction: next("release") }));
+  expect(merged?.consequence).toMatch(/^Stages the release artifacts/);
+  expect(laneCue(ledgerRowOf("TASK-1", { lane: held }))).toMatchObject({
+    reason: "Wait.",
+    actor: "governor",
+    consequence: "Lifts the hold and returns the lane to its prior move; recorded.",
+  });
+  const unseen = { ...lane, attentionReason: "never-ignited" } as const;
+  expect(laneCue(ledgerRowOf("TASK-1", { lane: unseen }))?.headline).toMatch(
+    /^Operator: start the/,
+  );
+  expect([verbLabel("rework"), verbLabel("constructor")]).toEqual([
+    "Request changes",
+    "Constructor",
+  ]);
+  expect(verbConsequence("status")).toMatch(/^What this move records is not described yet/);
+  expect(splitLaneVerbs([{ verb: "stop" }, { verb: "hold" }])).toEqual({
+    live: [{ verb: "hold" }],
+    recognized: [{ verb: "stop" }],
+  });
+});
+
+test("the sentences beside the controls", () => {
+  expect([0, 1, 2].map(queuedSteerNotesText)).toEqual([
+    null,
+    "1 STEER note queued · required at next dispatch",
+    "2 STEER notes queued · required at next dispatch",
+  ]);
+  const lengths = [0, 11, 12, 4000, 4001];
+  expect(lengths.map((length) => standDownReasonError(` ${"x".repeat(length)} `) === null)).toEqual(
+    [false, false, true, true, false],
+  );
+  expect(signingStatusText({ status: "not_signed", reason: "no account" })).toBe(
+    "Not signed: no account. Tasks that depend on this one stay held.",
+  );
+});

@@ -1,0 +1,93 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { PromotionResult } from "../../common/board/promotion.js";
+import type { ReconcileAnswer } from "../../common/hosted/reconcile.js";
+import { RefusalError } from "../../common/lib/refusals.js";
+import { mergeCommand } from "./acts/promotion.js";
+import { PromoteLane } from "./PromoteLane.js";
+import { ReconcilePanel } from "./ReconcilePanel.js";
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
+const lane = { boardFolderPath: "/board", taskId: "TASK-0042", agentId: "claude" };
+
+test("merges refused work if a reason is given, and shows what was recorded", async () => {
+  const merged: PromotionResult = {
+    merged: true,
+    baseBranch: "main",
+    laneBranch: "cv/claude/TASK-0042",
+    laneHead: "a1",
+    mergeCommit: "0123456789abcdef",
+    overrideRecorded: true,
+    gateGreen: false,
+    chainRecorded: true,
+  };
+  const promoteLane = vi
+    .fn(async () => merged)
+    .mockRejectedValueOnce(
+      new RefusalError(
+        "WORK_NOT_VERIFIED",
+        "Error invoking remote method 'board:promoteLane': Error: promotion requires verified work: no checks ran.",
+      ),
+    );
+  vi.stubGlobal("tavrin", { promoteLane });
+  render(<PromoteLane {...lane} repoPath="/shop" onPromoted={() => {}} />);
+  press("Land this lane…");
+  press("Merge now");
+  await screen.findByText("promotion requires verified work: no checks ran.");
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: " Tried by hand. " } });
+  press("Merge with recorded override");
+  await screen.findByText(
+    "Landed cv/claude/TASK-0042 → main · merge 0123456789 · chain-recorded · with recorded override",
+  );
+  expect(promoteLane).toHaveBeenLastCalledWith({
+    ...lane,
+    repoPath: "/shop",
+    overrideReason: "Tried by hand.",
+  });
+});
+
+test("offers no command for a path that a shell would misread", () => {
+  expect(mergeCommand("/my shop", "cv/claude/T")).toBe(
+    'git -C "/my shop" merge --no-ff cv/claude/T',
+  );
+  for (const path of ['/a"b', "/a$(x)", "C:\\%TEMP%", "/a`b`", "/a!b", "/a\nb"]) {
+    expect(mergeCommand(path, "cv/claude/T")).toBeNull();
+  }
+});
+
+test("keeps the result of a comparison when its panel closes, and marks guesses as unconfirmed", async () => {
+  const answer: ReconcileAnswer = {
+    ok: true,
+    response: {
+      method: "lexical-fallback",
+      note: "",
+      claimMethod: "deterministic-sentence-split",
+      claimsSent: 1,
+      evidenceSha256: "",
+      divergences: [{ claim: "All tests pass.", label: "contradicts", method: "lexical-fallback" }],
+    },
+  };
+  let end = (_: ReconcileAnswer) => {};
+  const reconcileLane = vi.fn(
+    () =>
+      new Promise<ReconcileAnswer>((resolve) => {
+        end = resolve;
+      }),
+  );
+  vi.stubGlobal("tavrin", { reconcileLane });
+  const panel = <ReconcilePanel {...lane} workspacePath="/copy" returnId="1" />;
+  const { unmount } = render(panel);
+  press("Reconcile");
+  unmount();
+  render(panel);
+  press("Reconciling…");
+  expect(reconcileLane).toHaveBeenCalledOnce();
+  end(answer);
+  await screen.findByText("Unconfirmed by its own evidence");
+  screen.getByText(/\(1 claim checked\)/);
+});

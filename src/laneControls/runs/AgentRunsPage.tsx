@@ -1,0 +1,123 @@
+import { useCallback, useMemo } from "react";
+import { RETURN_ON_TABLE_STATES } from "../../../common/board/packet/states.js";
+import { isLiveStatus } from "../../../common/runs/runs.js";
+import { type BoardState, presentRecord } from "../../board/boardState.js";
+import type { PacketRecord } from "../../board/packetRecord.js";
+import { useBoard } from "../../board/useBoard.js";
+import { nonHumanAgents } from "../../dispatch/supervisedStart.js";
+import { overrideAcceptedTaskIds } from "../../lanes/ledger/overrides.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import { useLaunchRequests } from "../../runs/useLaunchRequests.js";
+import { useLeftovers } from "../../runs/useLeftovers.js";
+import { runStore, useRuns } from "../../runs/useRuns.js";
+import { LaneOperatorControls } from "../LaneOperatorControls.js";
+import { AgentWorkspace } from "./AgentWorkspace.js";
+import { BuilderBand } from "./BuilderBand.js";
+import { IndependentBatchForm } from "./IndependentBatchForm.js";
+import { LaunchForm } from "./LaunchForm.js";
+import { LeftoverProcessNotice } from "./LeftoverProcessNotice.js";
+import { PlanStatusPanel } from "./PlanStatusPanel.js";
+import { RecordedUsagePanel } from "./RecordedUsagePanel.js";
+
+/** Lets the operator give tasks to agents, watch them work and stop them. */
+export function AgentRunsPage() {
+  const board = useBoard();
+  const { folderPath, opsSnapshot, refresh: refreshBoard } = board;
+  const runs = useRuns((known) => known);
+  const bridge = getTavrinBridge();
+  const failure = boardReadFailure(board);
+  const isBoardRead = board.error === null && board.opsError === null;
+  const areAgentsKnown = isBoardRead && opsSnapshot !== null && !opsSnapshot.agentListProblem;
+  const leftovers = useLeftovers(bridge, folderPath);
+  const requests = useLaunchRequests();
+  const builders = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);
+
+  const refreshAll = useCallback(() => {
+    runStore.refresh();
+    void refreshBoard();
+  }, [refreshBoard]);
+  const stop = useCallback(
+    async (runId: string) => {
+      try {
+        return (await bridge?.stopAgentRun(runId)) ?? false;
+      } finally {
+        runStore.refresh();
+      }
+    },
+    [bridge],
+  );
+  const overridden = useMemo(() => overrideAcceptedTaskIds(opsSnapshot), [opsSnapshot]);
+
+  const taskControls = (packet: PacketRecord) => (
+    <LaneOperatorControls
+      key={packet.id}
+      ops={presentRecord(board)}
+      boardFolderPath={folderPath}
+      taskId={packet.id}
+      packetPath={packet.filePath}
+      verifyDisabled={runs.boardRuns.some(
+        ({ taskId, status }) => taskId === packet.id && isLiveStatus(status),
+      )}
+      reviewable={RETURN_ON_TABLE_STATES.has(packet.state)}
+      onRefresh={refreshAll}
+    />
+  );
+
+  return (
+    <AgentWorkspace
+      folderPath={folderPath}
+      packets={board.packets}
+      packetsById={board.packetsById}
+      runs={runs.records}
+      observed={runs.observed}
+      lastSnapshotAt={runs.lastSnapshotAt}
+      error={runs.error}
+      available={bridge !== undefined}
+      boardError={failure.error}
+      boardErrorSource={failure.source}
+      onRefresh={refreshAll}
+      overrideAcceptedTaskIds={overridden}
+      onStop={bridge && stop}
+      taskControls={taskControls}
+      leftovers={<LeftoverProcessNotice {...leftovers} />}
+      launchRequest={requests.count}
+      launchControls={
+        <LaunchForm
+          key={`${requests.count} ${folderPath}`}
+          board={board}
+          onRefresh={refreshAll}
+          initialAgentId={requests.assignAgent}
+          declareAgent={requests.declareAgent}
+          onDeclared={requests.clearDeclare}
+        />
+      }
+      bandControls={
+        <>
+          <BuilderBand agents={builders} available={areAgentsKnown} onAssign={requests.assign} />
+          <IndependentBatchForm key={folderPath} board={board} onRefresh={refreshAll} />
+          <PlanStatusPanel folder={folderPath} />
+          <RecordedUsagePanel folder={folderPath} />
+        </>
+      }
+    />
+  );
+}
+
+interface BoardReadFailure {
+  error: string | null;
+  source: "tasks" | "status" | "chain";
+}
+
+/** The most important problem with reading the board. */
+export function boardReadFailure({
+  error,
+  opsError,
+  opsSnapshot,
+}: Pick<BoardState, "error" | "opsError" | "opsSnapshot">): BoardReadFailure {
+  if (error !== null) return { error, source: "tasks" };
+  if (opsError !== null) return { error: opsError, source: "status" };
+  const chain = opsSnapshot?.eventChain;
+  return chain?.status === "unreadable"
+    ? { error: chain.reason, source: "chain" }
+    : { error: null, source: "status" };
+}

@@ -1,0 +1,53 @@
+import { useRef, useState } from "react";
+import { useIsOpen } from "../lib/useIsOpen.js";
+import {
+  type ChecksSetupState,
+  loadVerifyConfigProposal,
+  refreshVerifyCommitState,
+  writeVerifyConfigFile,
+} from "./checksFile.js";
+
+interface ChecksSetup {
+  state: ChecksSetupState;
+  look: () => void;
+  /** Writes the proposed file. */
+  write: () => void;
+  /** Checks after writing whether runs can use the file. */
+  lookAgain: () => void;
+  close: () => void;
+}
+
+/**
+ * Guides the operator to a checks file: find a proposal, write it, check that it is committed. Only
+ * one step runs at a time.
+ */
+export function useChecksSetup(repo: string): ChecksSetup {
+  const [state, setState] = useState<ChecksSetupState>({ kind: "idle" });
+  const isBusy = useRef(false);
+  const isOpen = useIsOpen();
+
+  const step = async (waiting: ChecksSetupState, work: () => Promise<ChecksSetupState>) => {
+    if (isBusy.current) return;
+    isBusy.current = true;
+    setState(waiting);
+    const next = await work();
+    isBusy.current = false;
+    if (isOpen()) setState(next);
+  };
+  return {
+    state,
+    look: () => void step({ kind: "loading" }, () => loadVerifyConfigProposal(repo)),
+    write() {
+      if (state.kind !== "ready") return;
+      const { root, existingPresent } = state;
+      void step({ ...state, kind: "writing" }, () => writeVerifyConfigFile(root, existingPresent));
+    },
+    lookAgain() {
+      if (state.kind !== "written") return;
+      void step({ kind: "loading" }, () => refreshVerifyCommitState(state));
+    },
+    close() {
+      if (!isBusy.current) setState({ kind: "idle" });
+    },
+  };
+}

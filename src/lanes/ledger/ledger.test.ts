@@ -1,0 +1,329 @@
+import { expect, test } from "vitest";
+import type { HeldLane } from "../../../common/board/lanes.js";
+import type { TaskTimes } from "../../../common/board/opsSnapshot.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
+import type { PacketRecord } from "../../board/packetRecord.js";
+import { testPacket } from "../../board/testing/packets.js";
+import { runRecord } from "../../runs/testing/runRecord.js";
+import { groupLedgerRows } from "./ledger.js";
+import type { LedgerInputs, LedgerRow } from "./ledgerRow.js";
+import { nextAction } from "./nextAction.js";
+import { overrideAcceptedTaskIds } from "./overrides.js";
+import { parseStrictIsoTime } from "./strictIsoTime.js";
+
+const NOW = Date.parse("2026-03-02T12:00:00Z");
+const minutesAgo = (minutes: number) => new Date(NOW - minutes * 60_000).toISOString();
+
+const packet = (state: string, ...signals: Record<string, string>[]) =>
+  testPacket("TASK-0001", state, ...signals);
+
+const run = (changes: Partial<RunRecord>) =>
+  runRecord("r-1", { status: "running", exitCode: null, pid: 7, childBytes: 10, ...changes });
+
+const EMPTY: Omit<LedgerInputs, "packets"> = {
+  heldByTask: new Map(),
+  laneControlIntegrity: "verified",
+  needsOperatorTaskIds: new Set(),
+  runsByTask: new Map(),
+  runSnapshotComplete: true,
+  overrideAcceptedTaskIds: new Set(),
+  nowMs: NOW,
+};
+
+function rowOf(record: PacketRecord, inputs: Partial<LedgerInputs> = {}): LedgerRow {
+  const { groups } = groupLedgerRows({ ...EMPTY, ...inputs, packets: [record] });
+  const row = groups[0]?.cards[0];
+  if (!row) throw new Error("No row was made.");
+  return row;
+}
+const withRun = (changes: Partial<RunRecord>) => ({
+  runsByTask: new Map([["TASK-0001", run(changes)]]),
+});
+const judged = (row: LedgerRow) => [row.whoseMove, row.lane.attention.label, row.truthGap];
+
+const dispatch = {
+  action: "dispatch",
+  state: "IN_PROGRESS",
+  dispatch_id: "d-1",
+  agent: "claude",
+  at: minutesAgo(60),
+};
+const report = (minutes: number, fields: Record<string, string> = {}) => ({
+  action: "progress",
+  verdict: "Half way",
+  at: minutesAgo(minutes),
+  ...fields,
+});
+
+const hold: HeldLane = {
+  id: "h-1",
+  type: "operator_lane_control",
+  action: "operator_hold",
+  state: "HELD",
+  laneId: "claude::TASK-0001",
+  taskId: "TASK-0001",
+  agent: "claude",
+  packetPath: "/b/TASK-0001.md",
+  reason: "Wait for the audit",
+  level: "FULL_HUMAN",
+  at: minutesAgo(1),
+  chainHash: "h",
+  chainPrev: null,
+  chainPosition: 4,
+};
+
+test.each<[string, PacketRecord, Partial<LedgerInputs>, string[]]>([
+  [
+    "no read model",
+    packet("READY"),
+    { laneControlIntegrity: undefined },
+    ["your", "Fail closed", "aligned"],
+  ],
+  [
+    "a return of a former assignee",
+    packet("DONE"),
+    { needsOperatorTaskIds: new Set(["TASK-0001"]) },
+    ["your", "Needs operator", "aligned"],
+  ],
+  [
+    "a held lane",
+    packet("READY"),
+    { heldByTask: new Map([["TASK-0001", [hold]]]) },
+    ["your", "Held", "aligned"],
+  ],
+  ["ready", packet("READY"), {}, ["your", "Dispatch", "aligned"]],
+  ["returned", packet("RETURNED"), {}, ["your", "Gate open", "aligned"]],
+  ["accepted", packet("AUDITED"), {}, ["parked", "Sealed", "aligned"]],
+  [
+    "no run in a list that was read",
+    packet("IN_PROGRESS"),
+    {},
+    ["your", "No run observed", "unobserved"],
+  ],
+  [
+    "the list wasn't read yet",
+    packet("IN_PROGRESS"),
+    { runsByTask: undefined, runSnapshotComplete: false },
+    ["model", "Running", "aligned"],
+  ],
+  ["a live run", packet("IN_PROGRESS"), withRun({}), ["model", "Process alive", "aligned"]],
+  [
+    "a queued run",
+    packet("IN_PROGRESS"),
+    withRun({ status: "queued" }),
+    ["your", "Queued", "drifted"],
+  ],
+  [
+    "a run that ended",
+    packet("IN_PROGRESS"),
+    withRun({ status: "exited", exitCode: 0 }),
+    ["your", "Run ended", "drifted"],
+  ],
+  [
+    "a run whose end nobody saw",
+    packet("IN_PROGRESS"),
+    withRun({ status: "unknown-after-quit" }),
+    ["your", "Outcome unknown", "unobserved"],
+  ],
+  [
+    "a run without output",
+    packet("IN_PROGRESS"),
+    withRun({ status: "failed", exitCode: 1, childBytes: 0 }),
+    ["your", "Died without output", "died_silently"],
+  ],
+  [
+    "the agent reports",
+    packet("IN_PROGRESS", dispatch, report(30)),
+    {},
+    ["model", "Agent reports working", "unobserved"],
+  ],
+  [
+    "the agent went quiet",
+    packet("IN_PROGRESS", dispatch, report(30.1)),
+    {},
+    ["your", "No word from the agent", "unobserved"],
+  ],
+])("%s", (_case, record, inputs, expected) => {
+  expect(judged(rowOf(record, inputs))).toEqual(expected);
+});
+
+test.each<[string, StateRead, Record<string, string>[], boolean]>([
+  ["a pasted return leaves the dispatch as the newest block", "RETURNED", [dispatch], false],
+  [
+    "an agent's own claim differs",
+    "RETURNED",
+    [{ action: "submit", agent: "claude", state: "DONE" }],
+    true,
+  ],
+  ["a State after an accept", "RETURNED", [{ action: "accept", state: "AUDITED" }], true],
+  [
+    "another agent returns after the accept",
+    "AUDITED",
+    [
+      { action: "accept", state: "AUDITED" },
+      { action: "submit", agent: "claude", state: "REVIEW_READY" },
+    ],
+    false,
+  ],
+  [
+    "a hold says nothing of the State",
+    "READY",
+    [{ action: "operator_hold", state: "HELD" }],
+    false,
+  ],
+  [
+    "a word that is no State",
+    "READY",
+    [{ action: "note", agent: "claude", state: "thinking" }],
+    true,
+  ],
+])("%s: conflict %s", (_case, state, signals, conflicts) => {
+  expect(rowOf(packet(state, ...signals)).lane.conflict !== null).toBe(conflicts);
+});
+
+test("asks the operator to act if the record refutes an acceptance", () => {
+  const unprovenAccept = { packetSays: "AUDITED", isRefuted: true };
+  const record = { ...packet("RETURNED_UNREVIEWED"), unprovenAccept };
+  expect(judged(rowOf(record))).toEqual(["your", "Records disagree", "drifted"]);
+  const unclear = { ...record, unprovenAccept: { ...unprovenAccept, isRefuted: false } };
+  expect(judged(rowOf(unclear))).toEqual(["your", "Gate open", "aligned"]);
+});
+
+test.each<[string, Record<string, string>[], Partial<LedgerInputs>, boolean]>([
+  ["of another dispatch", [dispatch, report(1, { dispatch_id: "d-0" })], {}, false],
+  ["of another agent", [dispatch, report(1, { dispatch_id: "d-1", agent: "codex" })], {}, false],
+  ["before a change request", [dispatch, report(9), { action: "request_changes" }], {}, false],
+  [
+    "untagged after a second dispatch",
+    [dispatch, { ...dispatch, dispatch_id: "d-2" }, report(1)],
+    {},
+    false,
+  ],
+  [
+    "of a lane that reports through its run",
+    [dispatch, { action: "ignition" }, report(1)],
+    {},
+    false,
+  ],
+  ["more than 5 minutes ahead", [dispatch, report(-5.1)], {}, false],
+  ["up to 5 minutes ahead", [dispatch, report(-5)], {}, true],
+])("a report %s counts: %s", (_case, signals, inputs, counts) => {
+  expect(rowOf(packet("IN_PROGRESS", ...signals), inputs).agentReport !== null).toBe(counts);
+});
+
+test("with assignments from the record, counts reports only for the current dispatch", () => {
+  const record = packet("IN_PROGRESS", dispatch, report(1, { dispatch_id: "d-1" }));
+  const reportWith = (id: string, agent: string | null, reassigned = false) => {
+    const summary = { reassigned, currentDispatches: [{ id, agent }], dispatchCount: 1 };
+    return rowOf(record, { agentReportChains: new Map([["TASK-0001", summary]]) }).agentReport;
+  };
+  expect(reportWith("d-1", "claude")?.status).toBe("working");
+  expect(reportWith("d-2", "claude")).toBeNull();
+  // After a reassignment, a report must name its agent.
+  expect(reportWith("d-1", "claude", true)).toBeNull();
+});
+
+test("groups the rows, newest first, and keeps their objects while nothing changes", () => {
+  const at = (id: string, time: string) => testPacket(id, "READY", { agent: "claude", at: time });
+  const packets = [
+    at("TASK-0001", minutesAgo(9)),
+    at("TASK-0002", ""),
+    at("TASK-0003", minutesAgo(1)),
+    testPacket("TASK-0005", "RETURNED", { agent: "claude", at: minutesAgo(20) }),
+  ];
+  const inputs = { ...EMPTY, packets: [...packets, testPacket("TASK-0004", "DONE")] };
+  const before = groupLedgerRows(inputs);
+  expect(
+    before.groups.map(({ label, cards }) => [label, cards.map(({ taskId }) => taskId)]),
+  ).toEqual([
+    ["Your move", ["TASK-0005", "TASK-0003", "TASK-0001", "TASK-0002"]],
+    ["Parked", ["TASK-0004"]],
+  ]);
+  expect(before.counts).toEqual({ your: 4, model: 0, parked: 1 });
+  const after = groupLedgerRows({ ...inputs, nowMs: NOW + 30_000 });
+  expect(after.groups[0]?.cards[0]).toBe(before.groups[0]?.cards[0]);
+  expect(groupLedgerRows({ ...EMPTY, packets: [] })).toMatchObject({ groups: [], empty: true });
+});
+
+test.each([
+  ["an older change request", 10, 12, true],
+  ["a later change request", 14, 12, false],
+  ["a later accept of checked work", 10, 16, false],
+])("an override after %s", (_case, changeRequest, accepted, counts) => {
+  const overridden = overrideAcceptedTaskIds({
+    acceptOverrides: [{ taskId: "T", chainPosition: 12, at: "" }],
+    changeRequests: [{ taskId: "T", chainPosition: changeRequest }],
+    acceptedTasks: [{ taskId: "T", chainPosition: accepted }],
+  });
+  expect(overridden.has("T")).toBe(counts);
+});
+
+test.each<[StateRead, Record<string, string>, string]>([
+  ["REVIEW_READY", { action: "dispatch" }, "Awaiting codex return signal"],
+  ["REVIEW_READY", { action: "submit_review" }, "Dispatch to Reviewer (Codex)"],
+  ["IN_PROGRESS", { action: "\u200bBlock" }, "Owner: resolve blocker before continuing"],
+  ["AUDITED", { action: "accept_mergeable" }, "Governor: merge now"],
+])("the next step of a task that is %s after %j", (state, signal, text) => {
+  expect(nextAction(state, packet(state, signal).signals).text).toBe(text);
+});
+
+test.each([
+  ["2024-02-29T23:59:59.5+01:00", Date.parse("2024-02-29T22:59:59.500Z")],
+  ["2024-01-01T10:00:00.1234Z", Date.parse("2024-01-01T10:00:00Z") + 123.4],
+  ["2023-02-29T00:00:00Z", null],
+  ["2024-01-01T24:00:00Z", null],
+  ["2024-01-01T10:00:00z", null],
+  ["2024-01-01 10:00:00Z", null],
+  ["2024-01-01T10:00:00+24:00", null],
+  ["0000-01-01T00:00:00Z", null],
+])("parses the time %s as %s", (text, time) => {
+  expect(parseStrictIsoTime(text)).toBe(time);
+});
+
+test("shows a reassigned task with its new agent, and a held one with the reason for the hold", () => {
+  const given = { agent: "codex", assignedAt: minutesAgo(5) };
+  const owner = (startedAt: string) =>
+    rowOf(packet("IN_PROGRESS"), {
+      ...withRun({ agent: "claude", status: "exited", startedAt }),
+      reassignments: new Map([["TASK-0001", given]]),
+    }).owner;
+  expect([owner(minutesAgo(9)), owner(minutesAgo(1))]).toEqual(["codex", "claude"]);
+  const held = rowOf(packet("IN_PROGRESS"), { heldByTask: new Map([["TASK-0001", [hold]]]) });
+  expect(held.lane.blockedReason).toBe("Wait for the audit");
+});
+
+test("ignores a run from before the newest instructions", () => {
+  const ended = withRun({ status: "exited", exitCode: 0, startedAt: minutesAgo(9) });
+  const after = (times: Partial<TaskTimes>, runs = ended) =>
+    rowOf(packet("IN_PROGRESS"), {
+      ...runs,
+      taskTimes: { "TASK-0001": { last: minutesAgo(1), ...times } },
+    });
+  expect(judged(after({ dispatched: minutesAgo(10) }))[1]).toBe("Run ended");
+  for (const times of [{ dispatched: minutesAgo(1) }, { sentBack: minutesAgo(1) }]) {
+    const row = after(times);
+    expect(judged(row)).toEqual(["your", "No run observed", "unobserved"]);
+    expect([row.run, row.lastRun?.status]).toEqual([null, "exited"]);
+  }
+  const live = withRun({ startedAt: minutesAgo(9) });
+  expect(judged(after({ dispatched: minutesAgo(1) }, live))[1]).toBe("Process alive");
+});
+
+test("leaves nothing to do on work that was merged", () => {
+  const nextAfter = (merged: string) => {
+    const taskTimes = { "TASK-0001": { last: merged, accepted: minutesAgo(5), merged } };
+    return rowOf(packet("AUDITED"), { taskTimes }).nextAction.actor;
+  };
+  // The second time it was accepted again after more work.
+  expect([nextAfter(minutesAgo(1)), nextAfter(minutesAgo(9))]).toEqual(["nobody", "governor"]);
+});
+
+test("dates a task by its last event, not by its packet", () => {
+  const returned = packet("RETURNED", { state: "RETURNED", agent: "codex", verdict: "Sorted." });
+  const old = { ...returned, created: "2026-02-21 12:00" };
+  const timeOf = (inputs: Partial<LedgerInputs>) => rowOf(old, inputs).chainTruth.at;
+  expect(timeOf({})).toBe(old.created);
+  const taskTimes = { [old.id]: { last: minutesAgo(1) } };
+  expect(timeOf({ taskTimes })).toBe(minutesAgo(1));
+});

@@ -1,0 +1,49 @@
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { LaneDiff } from "../../common/verify/laneDiff.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { type KeyedRead, useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
+import { latestLaneReturn } from "./laneRecords.js";
+import { trustedDispatchPin } from "./verifyState.js";
+
+export interface ReturnedLane {
+  ops: OpsSnapshot | null;
+  boardFolderPath: string | null;
+  taskId: string;
+  /** Null if the task has no known lane. */
+  agentId: string | null;
+}
+
+export interface LaneDiffRead extends KeyedRead<LaneDiff> {
+  /** Whether the lane has an isolated copy. */
+  hasCopy: boolean;
+}
+
+/**
+ * The changes that git finds in the lane's isolated copy. They are read again after each dispatch
+ * and return.
+ */
+export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
+  const { ops, boardFolderPath, taskId, agentId } = lane;
+  const pin = agentId ? trustedDispatchPin(ops, taskId, agentId) : null;
+  const workspacePath = pin?.ok ? pin.workspacePath : null;
+  const bridge = getTavrinBridge();
+  const dispatchId = pin?.ok ? pin.dispatchId : null;
+  const key =
+    workspacePath && boardFolderPath && bridge
+      ? JSON.stringify([boardFolderPath, taskId, workspacePath, dispatchId, returnIdOf(lane)])
+      : null;
+  const read = useKeyedBridgeRead(key, async () => {
+    if (!workspacePath || !boardFolderPath || !bridge) throw new Error("There is no copy to read.");
+    return await bridge.laneDiff({ workspacePath, boardFolderPath, taskId });
+  });
+  return { ...read, hasCopy: workspacePath !== null };
+}
+
+/**
+ * Identifies a return. Its content isn't enough, because an agent often changes the same files and
+ * writes the same report again.
+ */
+export function returnIdOf({ ops, taskId, agentId }: ReturnedLane): string | null {
+  const latest = ops && agentId && latestLaneReturn(ops, taskId, agentId);
+  return latest ? latest.eventId : null;
+}

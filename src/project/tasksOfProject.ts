@@ -1,0 +1,33 @@
+import { normalizeFolderPath } from "../board/boardFolder.js";
+import type { ProjectRecord } from "./projectRecord.js";
+
+/**
+ * The ids of the project's tasks, in upper case: the one it was made for, and those of its agents.
+ */
+export function tasksOfProject({
+  taskId,
+  crewStatus = [],
+}: Pick<ProjectRecord, "taskId" | "crewStatus">): string[] {
+  const ids = [taskId, ...crewStatus.map((lane) => lane.taskId)];
+  return [...new Set(ids.map((id) => id?.trim().toUpperCase() ?? ""))].filter((id) => id !== "");
+}
+
+/** The newest task, which has the highest number. */
+export function latestTaskOf(project: Pick<ProjectRecord, "taskId" | "crewStatus">) {
+  const byNumber = (a: string, b: string) => a.localeCompare(b, "en", { numeric: true });
+  return tasksOfProject(project).sort(byNumber).at(-1);
+}
+
+/**
+ * Whether the project belongs to the open board. This matters because each board numbers its tasks
+ * from 1. Older projects don't name a board and belong to all of them.
+ */
+export function isOfBoard(
+  { boardFolderPath }: Pick<ProjectRecord, "boardFolderPath">,
+  openBoard: string | null,
+): boolean {
+  return (
+    !boardFolderPath ||
+    normalizeFolderPath(boardFolderPath) === normalizeFolderPath(openBoard ?? "")
+  );
+}
