@@ -1,6 +1,4 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
-import type { DispatchResult } from "../../common/board/dispatch.js";
-import type { DispatchVerdict } from "../../common/board/evidenceLinks.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { CreateTaskRequest, CreateTaskResult } from "../../common/board/packet/newTask.js";
 import type {
@@ -12,11 +10,6 @@ import type {
 import type { TavrinBridge } from "../../common/bridge.js";
 import { BROWSER_PREVIEW_ENABLED } from "../../common/featureSwitches.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import {
-  type GuardedDispatchRequest,
-  guardedDispatch,
-  screenAndRecord,
-} from "../dispatch/guardedDispatch.js";
 import { BOARD_FOLDER_STORAGE_KEY, getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
 import { oneAtATime } from "../lib/oneAtATime.js";
 import { writeStored } from "../lib/storedValues.js";
@@ -55,10 +48,6 @@ export interface Board extends BoardState, EvidenceLinks {
   createTask(input: Omit<CreateTaskRequest, "folderPath">): Promise<CreateTaskResult>;
   appendPacketEvent(input: Omit<PacketEventRequest, "boardFolderPath">): Promise<PacketEventResult>;
   appendEvidenceRef(input: Omit<EvidenceRefRequest, "boardFolderPath">): Promise<EvidenceRefResult>;
-  /** Asks the operator first if his rules require it. */
-  dispatchPacket(request: GuardedDispatchRequest): Promise<DispatchResult>;
-  /** Checks a task's text with the evidence service again. Null without that service. */
-  screenAndRecordDispatchVerdict(taskId: string): Promise<DispatchVerdict | null>;
 }
 
 export interface BoardClient extends StoreApi<Board> {
@@ -66,7 +55,17 @@ export interface BoardClient extends StoreApi<Board> {
   start(): void;
   /** Checks for changes more often, until the returned function is called. */
   followClosely(): () => void;
+  /** Sends a change to the open board, and then reads the board again. */
+  write<Answer>(send: BoardChange<Answer>): Promise<Answer>;
+  /** Undefined if no board is open. */
+  evidence(): EvidenceKeeper | undefined;
 }
+
+type BoardChange<Answer> = (
+  bridge: TavrinBridge,
+  folderPath: string,
+  evidence: EvidenceKeeper,
+) => Promise<Answer>;
 
 const REFRESH_AFTER_CHANGE_MS = 500;
 const POLL_MS = 30_000;
@@ -120,15 +119,6 @@ export function createBoardClient(
       write((bridge, boardFolderPath) => bridge.appendPacketEvent({ ...input, boardFolderPath })),
     appendEvidenceRef: (input) =>
       write((bridge, boardFolderPath) => bridge.appendEvidenceRef({ ...input, boardFolderPath })),
-    dispatchPacket: (request) =>
-      write((bridge, folderPath, evidence) => {
-        const { packetsById } = store.getState();
-        return guardedDispatch(bridge, { folderPath, packetsById, evidence }, request);
-      }),
-    screenAndRecordDispatchVerdict: async (taskId) =>
-      shown
-        ? await screenAndRecord(shown.evidence, taskId, store.getState().packetsById.get(taskId))
-        : null,
   }));
 
   const isCurrent = (board: OpenBoard) => board === shown && board === chosen;
@@ -272,9 +262,7 @@ export function createBoardClient(
     store.setState(NO_BOARD);
   }
 
-  async function write<Answer>(
-    send: (bridge: TavrinBridge, folderPath: string, evidence: EvidenceKeeper) => Promise<Answer>,
-  ): Promise<Answer> {
+  async function write<Answer>(send: BoardChange<Answer>): Promise<Answer> {
     const board = shown;
     if (!board) throw new Error(NO_BOARD_CONNECTED);
     const bridge = getBridge();
@@ -314,6 +302,8 @@ export function createBoardClient(
         if (shown) pollAgain();
       };
     },
+    write,
+    evidence: () => shown?.evidence,
   };
 }
 

@@ -1,12 +1,13 @@
 import { profileForAgent } from "../../common/agents/agentVendors.js";
 import type { DispatchResult } from "../../common/board/dispatch.js";
-import type { WendrelBundle } from "../../common/board/evidenceLinks.js";
+import type { DispatchVerdict, WendrelBundle } from "../../common/board/evidenceLinks.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { endSentence } from "../../common/lib/endSentence.js";
 import { screenDispatchContent } from "../board/enforceClient.js";
 import { eventChainDispatchRefusal } from "../board/eventChainProblem.js";
 import { type EvidenceKeeper, returnWatermark } from "../board/evidenceLinks.js";
 import type { PacketRecord } from "../board/packetRecord.js";
+import { boardClient } from "../board/useBoard.js";
 import { assembleAndInject, type ContextBundle } from "../board/wendrelClient.js";
 import { checkBoundary } from "../boundaries/checkBoundary.js";
 import { laneHoldState } from "../lanes/laneHold.js";
@@ -19,6 +20,26 @@ interface DispatchedBoard {
   folderPath: string;
   packetsById: ReadonlyMap<string, PacketRecord>;
   evidence: EvidenceKeeper;
+}
+
+/**
+ * Sends a task of the open board to an agent, and then reads the board again. Asks the operator
+ * first if his rules require it.
+ */
+export async function dispatchPacket(request: GuardedDispatchRequest): Promise<DispatchResult> {
+  return await boardClient.write((bridge, folderPath, evidence) => {
+    const { packetsById } = boardClient.getState();
+    return guardedDispatch(bridge, { folderPath, packetsById, evidence }, request);
+  });
+}
+
+/** Checks a task's text with the evidence service again. Null without that service. */
+export async function screenAndRecordDispatchVerdict(
+  taskId: string,
+): Promise<DispatchVerdict | null> {
+  const evidence = boardClient.evidence();
+  if (!evidence) return null;
+  return await screenAndRecord(evidence, taskId, boardClient.getState().packetsById.get(taskId));
 }
 
 /**
@@ -80,7 +101,7 @@ function refuseHeldLane(snapshot: OpsSnapshot, taskId: string, agent: string): v
 }
 
 /** Checks the text that an agent would read. The result is shown and stops nothing. */
-export async function screenAndRecord(
+async function screenAndRecord(
   evidence: EvidenceKeeper,
   taskId: string,
   packet: PacketRecord | undefined,

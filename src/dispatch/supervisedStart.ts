@@ -9,11 +9,11 @@ import type { TavrinBridge } from "../../common/bridge.js";
 import { refusalOf } from "../../common/lib/refusals.js";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { laneSignInGate } from "../agents/agentSignIn.js";
-import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { checkBoundary } from "../boundaries/checkBoundary.js";
 import { pathName } from "../lib/pathName.js";
 import { runFailureReason } from "../runs/runOutcome.js";
+import type { dispatchPacket } from "./guardedDispatch.js";
 
 type RunBridge = Pick<TavrinBridge, "probeAgentAuth" | "startAgentRun">;
 
@@ -33,7 +33,7 @@ interface PrepareRequest {
   boardFolderPath: string;
   repoPath: string | null;
   bridge: RunBridge;
-  dispatch: Board["dispatchPacket"];
+  dispatch: typeof dispatchPacket;
   /** Called before each request. If it returns false, nothing more is started. */
   continueScheduling?: () => boolean;
 }

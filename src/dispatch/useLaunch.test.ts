@@ -25,9 +25,11 @@ test("reports the result of a start even if its form has been closed", async () 
       answer = resolve;
     });
   const bridge = { probeAgentAuth: async () => [], startAgentRun } as unknown as TavrinBridge;
-  const dispatchPacket = async () => ({ inboxPath: "/inbox", filePath: "/p", sandbox }) as never;
-  const board = { folderPath: "/board", dispatchPacket };
-  const { result, unmount } = renderHook(() => useLaunch({ bridge, board, onRefresh: () => {} }));
+  const dispatch = async () => ({ inboxPath: "/inbox", filePath: "/p", sandbox }) as never;
+  const board = { folderPath: "/board" };
+  const { result, unmount } = renderHook(() =>
+    useLaunch({ bridge, board, dispatch, onRefresh: () => {} }),
+  );
   result.current.noteRef.current = document.createElement("p");
 
   await act(() => result.current.prepare(packet, codex, "/shop"));

@@ -6,6 +6,7 @@ import type { PacketRecord } from "../board/packetRecord.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 import { countStartedRun } from "../runs/startedRuns.js";
+import type { dispatchPacket } from "./guardedDispatch.js";
 import {
   type PreparedHandoff,
   prepareIsolatedHandoff,
@@ -30,7 +31,8 @@ interface LaunchNote {
 
 interface LaunchContext {
   bridge: TavrinBridge | undefined;
-  board: Pick<Board, "folderPath" | "dispatchPacket">;
+  board: Pick<Board, "folderPath">;
+  dispatch: typeof dispatchPacket;
   onRefresh: () => void;
 }
 
@@ -47,7 +49,7 @@ export interface Launch {
 }
 
 /** The two steps that give a task to an agent. Only one runs at a time. */
-export function useLaunch({ bridge, board, onRefresh }: LaunchContext): Launch {
+export function useLaunch({ bridge, board, dispatch, onRefresh }: LaunchContext): Launch {
   const [phase, setPhase] = useState<LaunchPhase>({ kind: "choosing" });
   const [note, setNote] = useState<LaunchNote>();
   const noteRef = useRef<HTMLParagraphElement>(null);
@@ -67,7 +69,7 @@ export function useLaunch({ bridge, board, onRefresh }: LaunchContext): Launch {
     noteRef,
     setNote,
     async prepare(packet, agent, repoPath) {
-      const { folderPath: boardFolderPath, dispatchPacket: dispatch } = board;
+      const { folderPath: boardFolderPath } = board;
       if (!bridge || !boardFolderPath || phase.kind !== "choosing") return;
       setPhase({ kind: "preparing" });
       setNote(undefined);

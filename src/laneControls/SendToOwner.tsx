@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { boardClient } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
+import { dispatchPacket } from "../dispatch/guardedDispatch.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
@@ -19,8 +20,7 @@ export function SendToOwner({ row }: { row: LedgerRow }) {
   const send = async () => {
     setIsSending(true);
     setRefusal(null);
-    const { packetsById, dispatchPacket } = boardClient.getState();
-    const expectedHash = packetsById.get(taskId)?.fileHash ?? undefined;
+    const expectedHash = boardClient.getState().packetsById.get(taskId)?.fileHash ?? undefined;
     const outcome = await sendAct(() =>
       dispatchPacket({ taskId, filePath: packetPath, agent: owner, expectedHash }),
     );

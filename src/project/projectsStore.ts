@@ -3,7 +3,6 @@ import { createStore } from "zustand/vanilla";
 import type { CanonDecision, ContinuityCanon } from "../../common/board/canon.js";
 import { isWebShell } from "../lib/bridge.js";
 import { whenStoredValuesOpen } from "../lib/storedValues.js";
-import { withSeededDecisions } from "../task/decisions/seededDecisions.js";
 import { watchOtherTabs } from "./browserProjects.js";
 import {
   appendCanonDecisionRecord,
@@ -39,6 +38,8 @@ export interface ProjectsStore {
   isUnsaved: boolean;
   list(): ProjectRecord[];
   get(projectId: string): ProjectRecord | undefined;
+  /** `changed` must return the same object if nothing changes. */
+  change(projectId: string, changed: (project: ProjectRecord) => ProjectRecord): void;
   create(input: NewProject): ProjectRecord;
   appendChat(projectId: string, message: ChatMessage): void;
   /**
@@ -58,8 +59,6 @@ export interface ProjectsStore {
   appendCanonState(projectId: string, entry: NewStateEntry): void;
   openCanonThread(projectId: string, thread: NewThread): void;
   resolveCanonThread(projectId: string, threadId: string, at?: string): void;
-  /** Adds the requirements of these tasks to the decisions. */
-  seedDecisions(projectId: string, packetTexts: readonly string[]): void;
   curateCanon(projectId: string, transform: (canon: ContinuityCanon) => ContinuityCanon): void;
 }
 
@@ -91,6 +90,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
     isUnsaved: false,
     list: () => Object.values(get().byId),
     get: (projectId) => get().byId[projectId],
+    change,
     create(input) {
       const project = newProjectRecord(input, creationSuffix());
       replace(project);
@@ -152,8 +152,6 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
       changeCanon(projectId, (canon) => openCanonThreadRecord(canon, thread), orNew),
     resolveCanonThread: (projectId, threadId, at) =>
       changeCanon(projectId, (canon) => resolveCanonThreadRecord(canon, threadId, at), existing),
-    seedDecisions: (projectId, packetTexts) =>
-      change(projectId, (project) => withSeededDecisions(project, packetTexts)),
     curateCanon: (projectId, transform) => changeCanon(projectId, transform, existing),
   };
 });

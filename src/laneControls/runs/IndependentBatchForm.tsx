@@ -9,6 +9,7 @@ import { Button } from "../../components/ui/Button.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { SearchField } from "../../components/ui/SearchField.js";
 import { SelectControl, type SelectOption } from "../../components/ui/SelectControl.js";
+import { dispatchPacket } from "../../dispatch/guardedDispatch.js";
 import {
   type BatchProgress,
   batchEligibilityMessage,
@@ -181,7 +182,7 @@ function useBatch(
 
   async function run(selected: readonly [taskId: string, agentId: string][], repoPath: string) {
     const bridge = getTavrinBridge();
-    const { folderPath: boardFolderPath, dispatchPacket: dispatch } = board;
+    const { folderPath: boardFolderPath } = board;
     if (!bridge || !boardFolderPath || isRunning || progress.size > 0) return;
     const selections = selected.flatMap(([taskId, agentId]) => {
       const packet = board.packetsById.get(taskId);
@@ -205,7 +206,7 @@ function useBatch(
             boardFolderPath,
             repoPath,
             bridge,
-            dispatch,
+            dispatch: dispatchPacket,
             continueScheduling,
           }),
         async start(handoff) {

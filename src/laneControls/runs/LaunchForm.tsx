@@ -17,6 +17,7 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import { PageLink } from "../../components/ui/PageLink.js";
 import { SelectControl } from "../../components/ui/SelectControl.js";
 import { TextArea } from "../../components/ui/TextInput.js";
+import { dispatchPacket } from "../../dispatch/guardedDispatch.js";
 import {
   agentRunModeLabel,
   handoffInstructionsText,
@@ -51,7 +52,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
   const [taskId, setTaskId] = useState<string | null>(null);
   const [agentId, setAgentId] = useState<string | null>(initialAgentId || null);
   const [repo, setRepo] = useState(readDefaultRepoPath);
-  const launch = useLaunch({ bridge, board, onRefresh });
+  const launch = useLaunch({ bridge, board, dispatch: dispatchPacket, onRefresh });
 
   const agents = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);
   const agent = agents.find(({ id }) => id === agentId);

@@ -3,6 +3,7 @@ import { boardClient, useBoard } from "../../board/useBoard.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { tasksOfProject } from "../../project/tasksOfProject.js";
+import { withSeededDecisions } from "./seededDecisions.js";
 
 /**
  * Adds the requirements of the board's tasks to a project's decisions, once when it is opened. If
@@ -12,15 +13,13 @@ import { tasksOfProject } from "../../project/tasksOfProject.js";
 export function useSeededDecisions({ id: projectId }: ProjectRecord): void {
   const board = useBoard(({ folderPath, lastScannedAt }) => lastScannedAt && folderPath);
   useEffect(() => {
-    const { get, seedDecisions } = projectsStore.getState();
+    const { get, change } = projectsStore.getState();
     const project = get(projectId);
     if (!board || !project || project.isDogfood) return;
     const { packets } = boardClient.getState();
     const own = new Set(tasksOfProject(project));
     const asked = project.taskId ? packets.filter(({ id }) => own.has(id)) : packets;
-    seedDecisions(
-      projectId,
-      asked.map(({ rawMarkdown }) => rawMarkdown),
-    );
+    const texts = asked.map(({ rawMarkdown }) => rawMarkdown);
+    change(projectId, (asItIs) => withSeededDecisions(asItIs, texts));
   }, [projectId, board]);
 }
