@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { isPathInside } from "../../main/platform/paths.js";
 import { readRegularTextSync } from "../../main/platform/regularFiles.js";
+import { workTreeAround } from "../../main/repository/git/folders.js";
 import type { Call } from "./shellCalls.js";
 import { type ShellPlace, UNKNOWN } from "./shellText.js";
 
@@ -218,12 +219,13 @@ function pushesMain(call: Call): boolean {
 /** Empty when there is none. The file is read directly, because running git would take too long. */
 function currentBranch(folder: string): string {
   try {
-    const entry = join(folder, ".git");
-    if (!existsSync(entry)) return dirname(folder) === folder ? "" : currentBranch(dirname(folder));
+    const top = workTreeAround(folder);
+    if (top === null) return "";
+    const entry = join(top, ".git");
     const linked = existsSync(join(entry, "HEAD"))
       ? entry
       : resolve(
-          folder,
+          top,
           readRegularTextSync(entry)
             .replace(/^gitdir: /, "")
             .trim(),

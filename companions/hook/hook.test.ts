@@ -33,6 +33,10 @@ beforeEach(async () => {
   await openBoardFolder(board, { connect: true });
   await mkdir(join(project, ".git"), { recursive: true });
   await writeFile(join(project, ".git", "HEAD"), "ref: refs/heads/feature/x\n");
+  // Git passes over the empty folder.
+  await mkdir(join(home, "released", "src", ".git"), { recursive: true });
+  await mkdir(join(home, "released", ".git"));
+  await writeFile(join(home, "released", ".git", "HEAD"), "ref: refs/heads/main\n");
   await writeFile(join(project, "a.ts"), "");
   await writeFile(join(project, ".env"), "KEY=1");
   await symlink(board, join(project, "link"));
@@ -59,7 +63,7 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     "git push origin +x",
     "git push --force-with-lease=x:abc origin x",
   ],
-  ["git.push_main", "git push origin HEAD:main"],
+  ["git.push_main", "git push origin HEAD:main", "cd ../released/src && git push"],
   ["git.branch_delete", "git branch -D x", "git push origin :x"],
   ["git.stash_drop", "ls && (ls; git stash clear)"],
   ["git.history_rewrite", "git reflog expire --all", "git gc --prune=now"],

@@ -36,6 +36,7 @@ describe("the ids of folders", () => {
 
   it("are the same for all work trees of a repository, and reveal nothing else", async () => {
     const copy = at("shop-worktrees", "copy");
+    mkdirSync(at("shop", "src", ".git"));
     const ids = await idsOf([at("shop", "src"), copy, "notes", at("secret"), at("board"), 7, copy]);
     expect(Object.keys(ids)).toHaveLength(5);
     expect(ids[copy]).toMatch(/^repo-[0-9a-f]{16}$/);

@@ -179,7 +179,7 @@ export async function gitCommonDir(
   for (let looked = 0; folder !== null && looked < MAX_WALK_UP; looked += 1) {
     const entry = join(folder, ".git");
     const status = await stat(entry).catch(() => null);
-    if (status?.isDirectory()) return await commonDirAt(entry, permitted);
+    if (status?.isDirectory() && (await hasHead(entry))) return await commonDirAt(entry, permitted);
     if (status?.isFile()) return await commonDirFromGitFile(folder, platform, permitted);
     const parent = dirname(folder);
     if (samePath(folder, stopAt, platform) || parent === folder) return null;
@@ -222,9 +222,14 @@ async function commonDirAt(
 }
 
 async function isGitCommonDir(folder: string): Promise<boolean> {
-  const head = await stat(path.join(folder, "HEAD")).catch(() => null);
-  if (!head?.isFile()) return false;
+  if (!(await hasHead(folder))) return false;
   return (await isFolder(path.join(folder, "objects"))) || isFolder(path.join(folder, "refs"));
+}
+
+/** Git passes over a `.git` folder without this file. */
+async function hasHead(gitFolder: string): Promise<boolean> {
+  const head = await stat(path.join(gitFolder, "HEAD")).catch(() => null);
+  return head?.isFile() === true;
 }
 
 async function isFolder(target: string): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { isMissing } from "../../platform/heldFiles.js";
@@ -13,9 +13,16 @@ import { printedPath } from "./answers.js";
 /** The top folder of the work tree that contains a folder. Null if there is none. */
 export function workTreeAround(folder: string): string | null {
   for (let top = folder; ; top = path.dirname(top)) {
-    if (existsSync(path.join(top, ".git"))) return top;
+    if (isWorkTree(top)) return top;
     if (top === path.dirname(top)) return null;
   }
+}
+
+/** Git passes over a `.git` folder without a `HEAD`. Some sandboxes leave an empty one. */
+function isWorkTree(folder: string): boolean {
+  const entry = path.join(folder, ".git");
+  if (existsSync(path.join(entry, "HEAD"))) return true;
+  return statSync(entry, { throwIfNoEntry: false })?.isFile() === true;
 }
 
 /** The git folder of one work tree, and the one that all work trees of the repository share. */

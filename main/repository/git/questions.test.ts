@@ -80,6 +80,8 @@ it("finds the common commit by the commits alone", async () => {
 it("names folders and files whole, whatever their names end in", async () => {
   const { top } = emptyRepository("a\nb ");
   const inside = path.join(top, "inside");
+  // Git passes over such a folder, and some sandboxes leave one.
+  mkdirSync(path.join(inside, ".git"));
   expect(await topFolder(inside)).toEqual(answers(top));
   expect(workTreeAround(inside)).toBe(top);
   const own = path.join(top, ".git");
