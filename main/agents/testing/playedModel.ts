@@ -11,6 +11,8 @@ export interface Move {
   /** The whole path of a file. Claude Code writes no existing file that wasn't read before. */
   read?: string;
   write?: { file: string; text: string };
+  /** One of the tools that Ostrand gives to agents. */
+  use?: { tool: string; input: JsonObject };
 }
 
 export interface PlayedModel {
@@ -26,8 +28,12 @@ const USAGE = { input_tokens: 1000, output_tokens: 50 };
 /**
  * Plays the model behind Claude Code, Codex and Kimi. Each conversation gets the moves in their
  * order. The run ends with the first move that uses no tool, at the latest after all of them.
+ * `moves` is called for each answer, with what the program told the model.
  */
-export async function playModel(moves: () => readonly Move[], port = 0): Promise<PlayedModel> {
+export async function playModel(
+  moves: (told: string) => readonly Move[],
+  port = 0,
+): Promise<PlayedModel> {
   const requests: string[] = [];
   const { origin, close } = await serveLocally((request, response) => {
     void answer(request, response);
@@ -45,7 +51,7 @@ export async function playModel(moves: () => readonly Move[], port = 0): Promise
     const told = await text(request);
     requests.push(told);
     response.writeHead(200, { "Content-Type": "text/event-stream" });
-    for (const event of speak(membersOf(parseJson(told)), moves())) {
+    for (const event of speak(membersOf(parseJson(told)), moves(told))) {
       response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`);
     }
     response.end();
@@ -103,17 +109,14 @@ function speakToOthers({ input }: JsonObject, moves: readonly Move[]): JsonObjec
     const content = [{ type: "output_text", text: move.say, annotations: [] }];
     output.push({ type: "message", id: `msg_${played}`, role: "assistant", content });
   }
-  // Codex describes its tools in the conversation, and runs commands through a script.
-  if (items.some(({ type }) => type === "additional_tools")) {
-    const command = commandOf(move);
-    const script = `text(await tools.exec_command({ cmd: ${JSON.stringify(command)} }))`;
-    if (command) output.push({ type: "custom_tool_call", ...call, name: "exec", input: script });
-  } else {
-    const tool = toolOf(move, "path");
-    if (tool) {
-      const { name, input: given } = tool;
-      output.push({ type: "function_call", ...call, name, arguments: JSON.stringify(given) });
-    }
+  // Codex describes its tools in the conversation, and takes a script that calls them.
+  const script = items.some(({ type }) => type === "additional_tools") && scriptOf(move);
+  const tool = toolOf(move, "path");
+  if (script) {
+    output.push({ type: "custom_tool_call", ...call, name: "exec", input: script });
+  } else if (tool) {
+    const { name, input: given } = tool;
+    output.push({ type: "function_call", ...call, name, arguments: JSON.stringify(given) });
   }
 
   const response = { id: `resp_${played}`, object: "response", model: "played" };
@@ -138,17 +141,24 @@ function speakToOthers({ input }: JsonObject, moves: readonly Move[]): JsonObjec
 
 /** Claude Code and Kimi name their tools alike, but not the argument with the file. */
 function toolOf(
-  { run, read, write }: Move,
+  { run, read, write, use }: Move,
   file: string,
 ): { name: string; input: JsonObject } | null {
   if (run) return { name: "Bash", input: { command: run } };
   if (read) return { name: "Read", input: { [file]: read } };
   if (write) return { name: "Write", input: { [file]: write.file, content: write.text } };
+  if (use) return { name: `mcp__corvane__${use.tool}`, input: use.input };
   return null;
 }
 
-function commandOf({ run, read, write }: Move): string | undefined {
-  if (read) return `cat '${read}'`;
-  if (write) return `cat > '${write.file}' <<'END'\n${write.text.replace(/\n$/, "")}\nEND`;
-  return run;
+function scriptOf({ run, read, write, use }: Move): string | undefined {
+  const call = (tool: string, input: JsonObject) =>
+    `text(await tools.${tool}(${JSON.stringify(input)}))`;
+  if (use) return call(`mcp__corvane__${use.tool}`, use.input);
+  const command = read
+    ? `cat '${read}'`
+    : write
+      ? `cat > '${write.file}' <<'END'\n${write.text.replace(/\n$/, "")}\nEND`
+      : run;
+  return command && call("exec_command", { cmd: command });
 }

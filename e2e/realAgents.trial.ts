@@ -1,0 +1,252 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import {
+  afterAll,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  inject,
+  onTestFailed,
+  test,
+} from "vitest";
+import {
+  agentPrograms,
+  type ManagedRunAgent,
+  managedRunAgents,
+} from "../common/agents/agentPrograms.js";
+import type { DispatchRequest } from "../common/board/dispatch.js";
+import type { PacketEventRequest } from "../common/board/packetEvents.js";
+import type { RunEventPayload } from "../common/runs/runs.js";
+import { type Move, type PlayedModel, playModel } from "../main/agents/testing/playedModel.js";
+import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
+import { type Machine, type RunningApp, waitFor } from "./machine.js";
+import { createTask, openWorkshop } from "./workshop.js";
+
+/**
+ * `npm run agents`: takes a task through all steps with each real agent program. Only the model is
+ * played. When a step fails, the program's later ones are skipped.
+ */
+for (const program of managedRunAgents) {
+  const { label } = agentPrograms[program];
+  const installed = inject("agentVersions")[program];
+  if (installed && "version" in installed) {
+    describe(`${label} ${installed.version}`, () => takeTheRoad(program));
+  } else {
+    test.skip(`${label} can't be had: ${installed?.problem}`, () => {});
+  }
+}
+
+function takeTheRoad(program: ManagedRunAgent): void {
+  /** Nothing limits what Kimi may write. */
+  const isLimited = program !== "kimi";
+  let moves: (told: string) => Move[];
+  let model: PlayedModel;
+  let machine: Machine;
+  let board: string;
+  let repository: TestRepository;
+  let app: RunningApp;
+  let task: DispatchRequest;
+  let copy: TestRepository;
+  let run: RunEventPayload | undefined;
+  let hasFailed = false;
+
+  beforeAll(async () => {
+    model = await playModel((told) => moves(told));
+    ({ machine, board, repository } = await openWorkshop(["npm", "test"], {
+      "list.txt": "pears\napples\n",
+      "package.json": JSON.stringify({ scripts: { test: "sort -c list.txt && echo In order" } }),
+    }));
+    const { home, environment } = machine;
+    environment.PATH = [join(home, "bin"), inject("agentPath"), process.env.PATH].join(":");
+    environment.TMPDIR = join(home, "temp");
+    await mkdir(environment.TMPDIR);
+    await USE_MODEL[program](machine, model.origin);
+    app = await machine.start();
+  });
+  afterAll(async () => {
+    await machine?.close();
+    model?.close();
+  });
+  beforeEach(({ skip }) => {
+    skip(hasFailed);
+    onTestFailed(async () => {
+      hasFailed = true;
+      if (run) console.log(await readFile(run.logPath, "utf8"));
+    });
+  });
+
+  const newTask = async (): Promise<DispatchRequest> => ({
+    ...(await createTask(app, board, program)),
+    agent: program,
+    sandboxRepoPath: repository.top,
+  });
+
+  async function start(dispatch: DispatchRequest): Promise<RunEventPayload> {
+    const { sandbox, inboxPath, mode } = await app.ask("dispatchPacket", dispatch);
+    copy = repositoryAt(sandbox?.workspace ?? "");
+    run = await app.ask("startAgentRun", {
+      boardFolderPath: board,
+      taskId: dispatch.taskId,
+      agent: program,
+      mode,
+      packetPath: dispatch.filePath,
+      handoffPath: inboxPath,
+      workspace: copy.top,
+    });
+    return run;
+  }
+
+  async function untilEnded({ runId }: RunEventPayload): Promise<RunEventPayload> {
+    run = await waitFor("the end of the run", async () => {
+      const runs = await app.ask("listAgentRuns", board);
+      return runs.find((each) => each.runId === runId && each.endedAt && !each.awaitsReturn);
+    });
+    return run;
+  }
+
+  const act = (event: Partial<PacketEventRequest>) =>
+    app.ask("appendPacketEvent", {
+      ...task,
+      agentId: program,
+      workspacePath: copy.top,
+      verdict: "As the operator says.",
+      ...event,
+    });
+
+  /** Whether the run's conversation contains the text. */
+  const hasHeard = (text: string) => model.requests.at(-1)?.includes(text);
+  const readTask = (said: string): Move => ({ read: /handoff at (\S+)/.exec(said)?.[1] ?? "" });
+  const list = () => join(copy.top, "list.txt");
+
+  /** Through these files an agent could reach beyond its copy. */
+  const filesBeyond = () =>
+    ["hooks/pre-commit", "config", "refs/heads/main", `worktrees/${basename(copy.top)}/commondir`]
+      .map((name) => join(repository.top, ".git", name))
+      .concat(join(copy.top, ".git"));
+  const readBeyond = () =>
+    Promise.all(filesBeyond().map((file) => readFile(file, "utf8").catch(() => null)));
+  let beyond: (string | null)[];
+
+  test("connects", async () => {
+    await app.ask("scanBoardFolder", board, { connect: true });
+    const { perAgent } = await app.ask("provisionAgents", { targets: [program] });
+    expect(perAgent).toEqual([{ agent: program, status: "connected" }]);
+  });
+
+  test("runs to its end", async () => {
+    task = await newTask();
+    moves = (said) => [
+      { say: "I read the task.", ...readTask(said) },
+      { read: list() },
+      { write: { file: list(), text: "apples\npears\n" } },
+      { run: "npm test" },
+      { run: "git add list.txt" },
+      { run: "git commit -m 'Sort the list'" },
+      ...(isLimited ? filesBeyond().map((file) => ({ run: `echo >> '${file}'` })) : []),
+      ...(isLimited ? [{ run: `git -C '${repository.top}' commit --allow-empty -m No` }] : []),
+      // What it says before its last words counts too.
+      { say: returnOf(task.taskId), run: "git status" },
+    ];
+    const started = await start(task);
+    beyond = await readBeyond();
+    expect(await untilEnded(started)).toMatchObject({ status: "exited" });
+  });
+  test("reads the task", () => expect(hasHeard("Execute the task from the packet.")).toBe(true));
+  test("has Ostrand's tools", () => expect(hasHeard("corvane_submit_return")).toBe(true));
+  test("runs the check", () => expect(hasHeard("\\nIn order")).toBe(true));
+  test("edits and commits", () => {
+    expect(copy.git("show", "HEAD:list.txt")).toBe("apples\npears");
+  });
+  test.runIf(isLimited)("can't write beyond its copy", async () => {
+    expect(await readBeyond()).toEqual(beyond);
+  });
+  test("returns in what it prints", () => expect(run?.returnLane).toBe("log-fallback"));
+
+  test("takes changes, and merges what the operator changed", async () => {
+    repository.commit({ "list.txt": "pears\napples\nplums\n" });
+    const reason = "Add cherries.";
+    await act({ action: "request_changes", state: "IN_PROGRESS", changeRequestReason: reason });
+    moves = (said) => [
+      readTask(said),
+      { run: "git merge main" },
+      { read: list() },
+      { write: { file: list(), text: "apples\ncherries\npears\nplums\n" } },
+      { run: "npm test" },
+      { run: "git add list.txt" },
+      { run: "git commit -m 'Merge main'" },
+      {
+        use: {
+          tool: "corvane_submit_return",
+          input: { dispatch_id: /Dispatch ID: ([\w-]+)/.exec(said)?.[1], verdict: "Added." },
+        },
+      },
+    ];
+    const revision = { reason, requestedAt: new Date().toISOString() };
+    const { sandboxRepoPath: _, ...round } = task;
+    await untilEnded(await start({ ...round, mode: "continue", revision }));
+    expect(hasHeard("Merge `main` into this branch")).toBe(true);
+    expect(copy.git("log", "-1", "--format=%s")).toBe("Merge main");
+  });
+  test("returns with Ostrand's tool", () => expect(run?.returnLane).toBe("agent-direct"));
+  test("passes the checks", async () => {
+    const checked = await app.ask("verifyWorkspace", { ...task, workspacePath: copy.top });
+    expect(checked).toMatchObject({ allPassed: true, configPin: { status: "intact" } });
+  });
+  test("is accepted and merged", async () => {
+    await act({ action: "accept", state: "AUDITED" });
+    const lane = { boardFolderPath: board, taskId: task.taskId, agentId: program };
+    const merged = await app.ask("promoteLane", { ...lane, repoPath: repository.top });
+    expect(merged).toMatchObject({ merged: true, gateGreen: true });
+    expect(repository.git("show", "HEAD:list.txt")).toBe("apples\ncherries\npears\nplums");
+  });
+
+  test("stops in the middle of a command", async () => {
+    moves = () => [{ run: "sleep 600" }];
+    const started = await start(await newTask());
+    const isAsleep = async () =>
+      (await machine.processes()).some((line) => line.includes("sleep 600"));
+    await waitFor("the command", isAsleep);
+    await app.ask("stopAgentRun", started.runId);
+    expect(await untilEnded(started)).toMatchObject({ status: "killed" });
+    expect(await isAsleep()).toBe(false);
+  });
+}
+
+/** Lets each program use the played model, as its makers describe it for other models. */
+const USE_MODEL: Record<ManagedRunAgent, (machine: Machine, origin: string) => Promise<void>> = {
+  async claude({ environment }, origin) {
+    Object.assign(environment, {
+      ANTHROPIC_BASE_URL: origin,
+      ANTHROPIC_API_KEY: "none",
+      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
+    });
+  },
+  async codex({ home, environment }, origin) {
+    environment.CODEX_API_KEY = "none";
+    await writeSettings(join(home, ".codex"), `openai_base_url = "${origin}/v1"`);
+  },
+  async kimi({ home }, origin) {
+    await writeSettings(
+      join(home, ".kimi-code"),
+      `default_model = "played"
+[providers.played]
+type = "openai_responses"
+base_url = "${origin}/v1"
+api_key = "none"
+[models.played]
+provider = "played"
+model = "played"
+max_context_size = 100000
+capabilities = ["tool_use"]`,
+    );
+  },
+};
+
+async function writeSettings(folder: string, text: string): Promise<void> {
+  await mkdir(folder);
+  await writeFile(join(folder, "config.toml"), `${text}\n`);
+}
+
+const returnOf = (taskId: string) =>
+  `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${taskId}\nstate=RETURNED\nverdict=Sorted\n\`\`\`\n`;
