@@ -67,13 +67,15 @@ describe("what a file makes of the rules", () => {
     ]);
   });
 
-  it.each([["\ufeff{}"], ["[]"], ['{"a":NaN}'], [`${'{"a":'.repeat(501)}0${"}".repeat(501)}`]])(
-    "can't read %.20s",
-    (text) => {
-      expect(view(text)).toMatchObject({ state: "unreadable", settings: { "git.clean": "ask" } });
-      expect(apply(text, ["git.clean", "deny"])).toEqual({ ok: false, reason: "unreadable" });
-    },
-  );
+  it.each([
+    ["a byte order mark", "\ufeff{}"],
+    ["a list", "[]"],
+    ["a number that JSON lacks", '{"a":NaN}'],
+    ["501 levels", `${'{"a":'.repeat(501)}0${"}".repeat(501)}`],
+  ])("can't read %s", (_case, text) => {
+    expect(view(text)).toMatchObject({ state: "unreadable", settings: { "git.clean": "ask" } });
+    expect(apply(text, ["git.clean", "deny"])).toEqual({ ok: false, reason: "unreadable" });
+  });
 
   it("names what keeps it from being changed", () => {
     expect(view({ disabled: null, decisions: [], rules: 5 }).problems).toEqual([

@@ -91,14 +91,14 @@ it("sees a submodule that moved, although the settings hide it", async () => {
 
 describe("a policy file that can't be used", () => {
   it.each([
-    [[], "must contain a JSON object"],
-    [{ maxChangedFiles: "5" }, "policy.maxChangedFiles must be a non-negative integer"],
-    [{ maxChangedFiles: 2.5 }, "policy.maxChangedFiles must be a non-negative integer"],
-    [{ allowedPaths: ["  "] }, "policy.allowedPaths must be an array of non-empty strings"],
-    [{ deniedPaths: [3] }, "policy.deniedPaths must be an array of non-empty strings"],
-    [{ deniedPaths: ["*a".repeat(3000)] }, "policy.deniedPaths has a pattern of more than 4096"],
-    [{ note: "x".repeat(1024 * 1024) }, "policy.json is larger than 1 MB"],
-  ])("%j is refused", async (policy, message) => {
+    ["must contain a JSON object", []],
+    ["policy.maxChangedFiles must be a non-negative integer", { maxChangedFiles: "5" }],
+    ["policy.maxChangedFiles must be a non-negative integer", { maxChangedFiles: 2.5 }],
+    ["policy.allowedPaths must be an array of non-empty strings", { allowedPaths: ["  "] }],
+    ["policy.deniedPaths must be an array of non-empty strings", { deniedPaths: [3] }],
+    ["policy.deniedPaths has a pattern of more than 4096", { deniedPaths: ["*a".repeat(3000)] }],
+    ["policy.json is larger than 1 MB", { note: "x".repeat(1024 * 1024) }],
+  ])("%s", async (message, policy) => {
     const copy = await copyWithPolicy(policy);
     await expect(enforceWorkspacePolicy(copy.top)).rejects.toThrow(message);
   });

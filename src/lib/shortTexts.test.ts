@@ -14,9 +14,9 @@ test("counts and clips", () => {
 });
 
 test.each([
-  ["C:\\work\\repo\\", "repo", "work/repo"],
-  ["/", "", "/"],
-  [`${"/".repeat(300_000)}copy`, "copy", "copy"],
-])("%.20s is called %j", (path, name, end) => {
+  ["a path of Windows", "C:\\work\\repo\\", "repo", "work/repo"],
+  ["the top folder", "/", "", "/"],
+  ["300,000 slashes", `${"/".repeat(300_000)}copy`, "copy", "copy"],
+])("names %s", (_case, path, name, end) => {
   expect([pathName(path), lastTwoPathParts(path)]).toEqual([name, end]);
 });

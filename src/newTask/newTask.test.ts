@@ -15,17 +15,17 @@ const FIELDS: NewTaskFields = {
 const lines = (count: number) =>
   Array.from({ length: count }, (_, line) => `line ${line}`).join("\n");
 
-test.each<[Partial<NewTaskFields>, string]>([
-  [{ title: " " }, "Give the task a title."],
-  [{ title: "x".repeat(181) }, "Keep the title under 180 characters."],
-  [{ objective: "x".repeat(30_001) }, "Keep the objective under 30,000 characters."],
-  [{ agentId: "" }, "Choose an agent."],
-  [{ reviewer: "codex" }, "The reviewer must be someone other than the agent doing the work."],
-  [{ acceptance: lines(21) }, 'Keep "Done when" to 20 criteria or fewer.'],
-  [{ acceptance: "x".repeat(301) }, 'Keep each "Done when" line under 300 characters.'],
-  [{ dontDo: lines(21) }, "Keep “Don’t do” to 20 lines or fewer."],
-  [{ dontDo: "🙂".repeat(301) }, "Keep each “Don’t do” line under 300 characters."],
-])("%j: %s", (changes, reason) => {
+test.each<[string, Partial<NewTaskFields>]>([
+  ["Give the task a title.", { title: " " }],
+  ["Keep the title under 180 characters.", { title: "x".repeat(181) }],
+  ["Keep the objective under 30,000 characters.", { objective: "x".repeat(30_001) }],
+  ["Choose an agent.", { agentId: "" }],
+  ["The reviewer must be someone other than the agent doing the work.", { reviewer: "codex" }],
+  ['Keep "Done when" to 20 criteria or fewer.', { acceptance: lines(21) }],
+  ['Keep each "Done when" line under 300 characters.', { acceptance: "x".repeat(301) }],
+  ["Keep “Don’t do” to 20 lines or fewer.", { dontDo: lines(21) }],
+  ["Keep each “Don’t do” line under 300 characters.", { dontDo: "🙂".repeat(301) }],
+])("%s", (reason, changes) => {
   expect(validateNewTask({ ...FIELDS, ...changes })).toEqual({ ok: false, reason });
 });
 
@@ -67,9 +67,11 @@ test.each([
   ["C:\\x", true],
   ["and/or", false],
   ["readme.md", false],
-  // Pasting a long text must not block the page for minutes.
-  [`${",".repeat(300_000)}x`, false],
-])("%.20s names a file: %s", (word, expected) => expect(looksLikeFilePath(word)).toBe(expected));
+])("%s names a file: %s", (word, expected) => expect(looksLikeFilePath(word)).toBe(expected));
+
+test("looks for a file's name in a long pasted text without blocking the page for minutes", () => {
+  expect(looksLikeFilePath(`${",".repeat(300_000)}x`)).toBe(false);
+});
 
 test("lists and chooses the readiest agent first, but never one that must sign in", () => {
   const agent = (id: string, kind: string, hasManagedRun = true) =>

@@ -35,7 +35,7 @@ it.each([
     { markdown: "Hello\n## Release notes \n", title: "Release notes" },
   ],
   ["Hello", { reportPath: "a.MD" }, "document", { markdown: "Hello" }],
-])("recognizes the kind of %j", (body, facts, kind, payload) => {
+])("recognizes the kind of text %#", (body, facts, kind, payload) => {
   expect(classify(body, facts)).toMatchObject({ kind, payload });
 });
 

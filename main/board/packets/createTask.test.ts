@@ -114,12 +114,12 @@ describe("the next number is past every one that the board ever used", () => {
   });
 
   it.each([
-    ['{"a":{"taskId" : "task-7"}}', 7],
-    ['{"\\u0074askI\\u0064":"\\u0054\\u0041SK\\u002D\\u00312"}', 12],
-    ['{"taskid":"TASK-7"}\n{"x":"\\"taskId\\":\\"TASK-7\\""}', 0],
-    ['{"taskId":"TASK-00000000000000000008"}{"taskId":"TASK-1234567890"}', 8],
-    [`{"x":"${"\xff".repeat(1_100_000)}","taskId":"TASK-9"}\n{"taskId":"TASK-3"}`, 9],
-  ])("reads %.60s as %d", async (text, number) => {
+    ["a lower-case id", '{"a":{"taskId" : "task-7"}}', 7],
+    ["escapes", '{"\\u0074askI\\u0064":"\\u0054\\u0041SK\\u002D\\u00312"}', 12],
+    ["other members", '{"taskid":"TASK-7"}\n{"x":"\\"taskId\\":\\"TASK-7\\""}', 0],
+    ["long numbers", '{"taskId":"TASK-00000000000000000008"}{"taskId":"TASK-1234567890"}', 8],
+    ["long lines", `{"x":"${"\xff".repeat(1_100_000)}","taskId":"TASK-9"}\n{"taskId":"TASK-3"}`, 9],
+  ])("reads %s", async (_case, text, number) => {
     expect(await maxRecordTaskNumber(Buffer.from(text, "latin1"), nextTurn)).toBe(number);
   });
 });
