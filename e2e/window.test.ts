@@ -1,5 +1,5 @@
 import { mkdir, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -249,19 +249,33 @@ test("opens a section of the settings by its address, and copies the logged even
   await waitFor("the events", async () => (await search.inputValue()).includes("route.change"));
 });
 
-test("marks a page as ready for screenshots as soon as it is complete", async () => {
+test("takes pictures of another board, and leaves the settings as they were", async () => {
   const board = join(machine.home, "captured");
   await mkdir(join(board, "queue"), { recursive: true });
   const out = join(machine.home, "pictures");
+  // Beside the application that other tests use.
+  const settings = join(machine.home, "capture");
+  const own = {
+    "page/settings.json": { "corvane-theme": "dark", "tavrin-desktop.boardFolderPath": "/own" },
+    "window-state.json": { bounds: null, maximized: true, theme: "dark" },
+  };
+  const kept = Object.entries(own).map(([name, value]) => ({
+    file: join(settings, "Ostrand", name),
+    text: JSON.stringify(value),
+  }));
+  for (const { file, text } of kept) {
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, text);
+  }
   const app = machine.launch([], {
-    // Beside the application that other tests use.
-    XDG_CONFIG_HOME: join(machine.home, "capture"),
+    XDG_CONFIG_HOME: settings,
     CV_CAPTURE_BOARD: board,
     CV_CAPTURE_OUT: out,
     CV_CAPTURE_ROUTE: "#/agents",
   });
   expect(await app.exited, app.output()).toBe(0);
   expect(await readdir(out)).toEqual(["agents-day-ops.png", "agents-night-ops.png"]);
+  for (const { file, text } of kept) expect(await readFile(file, "utf8")).toBe(text);
 });
 
 async function moveWindow(page: Page, bounds: WindowBounds): Promise<void> {

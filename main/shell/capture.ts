@@ -10,6 +10,7 @@ import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { surfaceKey } from "../../common/shell/navigation.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
 import type { CaptureConfig } from "./devSwitches.js";
+import type { PageValues } from "./pageValues.js";
 
 /** What a capture needs from the run supervisor. It stops runs that its board may have started. */
 export interface CaptureRuns {
@@ -26,6 +27,30 @@ const THEMES: readonly { theme: ThemeName; label: string }[] = [
   { theme: "dark", label: "night-ops" },
   { theme: "light", label: "day-ops" },
 ];
+
+/**
+ * The page's stored values, whose changes are forgotten when this process ends. The pictures show
+ * another board and both themes, which must not change the developer's own console.
+ */
+export function withoutSaving(stored: PageValues): PageValues {
+  const changes = new Map<string, string | null>();
+  return {
+    async load() {
+      const loaded = await stored.load();
+      const values = new Map(loaded.values);
+      for (const [key, text] of changes) {
+        if (text === null) values.delete(key);
+        else values.set(key, text);
+      }
+      return { ...loaded, values: [...values] };
+    },
+    async save({ key, text }) {
+      changes.set(key, text);
+      return { ok: true };
+    },
+    async saved() {},
+  };
+}
 
 /**
  * Takes the screenshots once the page has loaded. The exit code is 3 for an error and 4 when it

@@ -67,7 +67,7 @@ async function openWhereLeft(shell: Shell): Promise<AppWindow> {
   const { launchCommand } = shell;
   shell.launchCommand = undefined;
   if (launchCommand) sendMenuCommand(shell, launchCommand, "jump_list");
-  if (!launch.capture) rememberBounds(shell, window);
+  rememberBounds(shell, window);
   guardWebContentsNavigation(window, launch.trust);
   window.onNewWindow((address) => {
     if (!/^https?:\/\//i.test(address)) return;

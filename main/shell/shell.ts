@@ -5,6 +5,7 @@ import { createAccount } from "../account/account.js";
 import { credentialFolder } from "../account/accountApiBase.js";
 import type { Account } from "../account/accountState.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
+import { withoutSaving } from "./capture.js";
 import { type AppendRuntimeCrashLog, createCrashLog } from "./crashLog.js";
 import { launchCommandFromArgv } from "./jumpList.js";
 import { createKnownBoards, type KnownBoards } from "./knownBoards.js";
@@ -67,6 +68,8 @@ export interface Shell {
 
 export function createShell(desktop: Desktop, launch: Launch, runs: RunSupervisor): Shell {
   const dataFolder = desktop.facts.folder("data");
+  const pageValues = openPageValues(join(dataFolder, "page"));
+  const windowState = openWindowStateStore(join(dataFolder, "window-state.json"));
   return {
     desktop,
     launch,
@@ -88,8 +91,8 @@ export function createShell(desktop: Desktop, launch: Launch, runs: RunSuperviso
     provisionNeedingReplace: new Set(),
     mainLaunchedAt: Date.now() - Math.round(process.uptime() * 1000),
     firstConnectAt: null,
-    pageValues: openPageValues(join(dataFolder, "page")),
-    windowState: openWindowStateStore(join(dataFolder, "window-state.json")),
+    pageValues: launch.capture ? withoutSaving(pageValues) : pageValues,
+    windowState: launch.capture ? { ...windowState, save() {} } : windowState,
     windowWasRestored: false,
     mainWindowOpening: undefined,
     launchCommand: launchCommandFromArgv(desktop.facts.arguments),
