@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { JOURNEY_SETUP } from "./vitest.config.js";
 
 /** `npm run bench`: one measurement after another, so that none slows another down. */
 export default defineConfig({
@@ -7,7 +8,7 @@ export default defineConfig({
   test: {
     env: { NODE_ENV: "production" },
     include: ["{common,companions,main,src,e2e}/**/*.bench.ts"],
-    globalSetup: "e2e/buildOnce.ts",
+    globalSetup: JOURNEY_SETUP,
     setupFiles: ["src/testing/freshPage.ts"],
     fileParallelism: false,
     reporters: ["./tools/benchTable.ts"],

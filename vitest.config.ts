@@ -1,6 +1,9 @@
 import { defineConfig } from "vitest/config";
 import { LongestFirst } from "./tools/testOrder.js";
 
+/** What journeys and measurements need: the built application, its machines, and small programs. */
+export const JOURNEY_SETUP = ["e2e/buildOnce.ts", "e2e/machineFolder.ts", "tools/testPrograms.ts"];
+
 /**
  * Test files share processes, but each starts with fresh modules. The time limits only matter when
  * a test fails.
@@ -40,7 +43,7 @@ export default defineConfig({
           name: "journeys",
           include: ["{e2e,companions}/**/*.test.ts"],
           environment: "./e2e/journeyWorker.ts",
-          globalSetup: ["e2e/buildOnce.ts", "e2e/machineFolder.ts", "tools/testPrograms.ts"],
+          globalSetup: JOURNEY_SETUP,
           testTimeout: 300_000,
           hookTimeout: 120_000,
         },

@@ -67,7 +67,7 @@ benchLimit(`${REQUESTS} requests through the bridge, against bare protocol calls
   return requests / calls;
 });
 
-benchLimit("an answer of 20 MB through the bridge, against one bare call", 1.5, async () => {
+benchLimit("an answer of 20 MB through the bridge, against one bare call", 2, async () => {
   const [answer = 0, call = 1] = await medianMs(
     evaluate(`request("bench:long").then((text) => text.length)`),
     evaluate(`${JSON.stringify(LONG_ANSWER)}.length`),

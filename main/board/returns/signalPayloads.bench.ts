@@ -10,7 +10,7 @@ const packet = `${"A sentence about the work.\n".repeat(30)}\n${signalBlock({
 })}\n`;
 
 // Agents write these texts, and other writers of the board may have to wait until they are read.
-describe("signal blocks in twice the text", () => {
+describe("signal blocks in 8 times the text", () => {
   for (const [name, piece] of [
     ["ordinary packets", packet],
     ["headings alone", "## TAVRIN_SIGNAL\n"],
@@ -20,9 +20,10 @@ describe("signal blocks in twice the text", () => {
       const text = piece.repeat(bytes / piece.length);
       return async () => parseSignalPayloads(text);
     };
-    benchLimit(name, 3, async () => {
-      const [fullMs = 0, halfMs = 0] = await medianMs(parse(1_000_000), parse(500_000));
-      return fullMs / halfMs;
+    // Time that grows with the square of the length would be 64 times as long.
+    benchLimit(name, 24, async () => {
+      const [longMs = 0, shortMs = 1] = await medianMs(parse(4_000_000), parse(500_000));
+      return longMs / shortMs;
     });
   }
 });
