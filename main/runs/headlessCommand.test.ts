@@ -35,7 +35,10 @@ beforeAll(() => {
 
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 
-const ownTools = ["--allowedTools", "mcp__corvane"];
+const options = [
+  ...["--output-format", "stream-json", "--verbose"],
+  ...["--allowedTools", "mcp__corvane"],
+];
 
 type Entry = Pick<AgentEntry, "kind" | "headlessExec">;
 const command = (agent: string, entry: Entry | null = null, changes = {}) =>
@@ -53,7 +56,8 @@ test("each program gets what it may touch, and no more", async () => {
   const readable = [join(board, "inbox", "claude"), join(board, "queue")];
   expect(await command(" Claude-Code ")).toEqual({
     cmd: "claude",
-    args: [...readable.flatMap((folder) => ["--add-dir", folder]), ...ownTools, "-p", prompt],
+    args: [...readable.flatMap((folder) => ["--add-dir", folder]), ...options, "-p", prompt],
+    printsEvents: true,
   });
   expect(await command("kimi")).toEqual({ cmd: "kimi", args: ["-p", prompt] });
   expect(await command("cursor")).toBeNull();
@@ -67,7 +71,7 @@ test("an agent edits only copies that lie apart from the board", async () => {
     stageDir,
     "--permission-mode",
     "acceptEdits",
-    ...ownTools,
+    ...options,
     ...["Bash(git add:*)", "Bash(git commit:*)", "Bash(npm test)"],
     "-p",
     staged,
@@ -115,7 +119,7 @@ test("neither the board's root nor its record is ever readable", async () => {
     handoffPath: join(board, ".tavrin", "handoff.md"),
     packetPath: join(board, "packet.md"),
   };
-  expect((await command("claude", null, files))?.args.slice(0, -1)).toEqual([...ownTools, "-p"]);
+  expect((await command("claude", null, files))?.args.slice(0, -1)).toEqual([...options, "-p"]);
 });
 
 test("a program that writes unasked is refused in a folder near the board", async () => {

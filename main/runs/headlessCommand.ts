@@ -12,6 +12,7 @@ import {
 } from "../../common/agents/headlessExec.js";
 import { assertWorkdirOutsideBoard, boardOverlap } from "../agents/boardWorkdir.js";
 import { codexPermissions } from "../agents/codexPermissions.js";
+import { CLAUDE_EVENTS } from "./claudeOutput.js";
 import type { OrderedCommands } from "./orderedCommands.js";
 import { stagedPaths } from "./stagedTaskFiles.js";
 
@@ -19,6 +20,8 @@ import { stagedPaths } from "./stagedTaskFiles.js";
 export interface HeadlessCommand {
   cmd: string;
   args: string[];
+  /** The program prints the events that `ClaudeOutput` reads. Otherwise it prints plain text. */
+  printsEvents?: true;
 }
 
 export interface HeadlessRunInput {
@@ -83,22 +86,24 @@ export function wakePrompt(handoffPath: string, packetPath: string): string {
  * In a supervised run nobody can approve tools, so those with which Claude Code returns its work
  * are allowed in advance.
  */
-const OWN_TOOLS = ["--allowedTools", "mcp__corvane"];
+const CLAUDE_OPTIONS = [...CLAUDE_EVENTS, "--allowedTools", "mcp__corvane"];
 
 /** The default command for each program that the console can supervise. */
 const COMMANDS: Record<
   ManagedRunAgent,
   (input: HeadlessRunInput) => HeadlessCommand | Promise<HeadlessCommand>
 > = {
-  claude: (input) =>
-    promptCommand("claude", input, {
+  claude: (input) => ({
+    ...promptCommand("claude", input, {
       staged: [
         ...["--permission-mode", "acceptEdits"],
-        ...OWN_TOOLS,
+        ...CLAUDE_OPTIONS,
         ...claudeCommandRules(input.ordered),
       ],
-      unstaged: [...boardGrant(input), ...OWN_TOOLS],
+      unstaged: [...boardGrant(input), ...CLAUDE_OPTIONS],
     }),
+    printsEvents: true,
+  }),
   codex: async ({ cwd, agentId, handoffPath, packetPath }) => {
     const options = ["--skip-git-repo-check", ...(await codexPermissions(cwd, agentId))];
     const prompt = wakePrompt(handoffPath, packetPath);

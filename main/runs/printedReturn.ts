@@ -25,7 +25,7 @@ interface Scope {
  */
 export class PrintedReturn {
   readonly #read: ReadReturn;
-  readonly #output: Scope = { blocks: new SignalBlockScanner() };
+  readonly #output: Scope = { blocks: newScanner() };
   #example: (Scope & { fence: string }) | undefined;
   /** The incomplete last line, as long as it may open or close a fence. */
   #line = "";
@@ -57,7 +57,8 @@ export class PrintedReturn {
     const block = this.#output.lastBlock;
     if (block === undefined || this.#example) return null;
     const lastLine = block.slice(block.lastIndexOf("\n") + 1).slice(-END_CHARS / 2);
-    const isAtEnd = this.#end.replaceAll("\r", "").trimEnd().endsWith(`${lastLine}\n\`\`\``);
+    const end = this.#end.replaceAll("\r", "").trimEnd();
+    const isAtEnd = end.replace(/\n {1,3}```$/, "\n```").endsWith(`${lastLine}\n\`\`\``);
     return isAtEnd ? this.#read(block, true) : null;
   }
 
@@ -69,7 +70,7 @@ export class PrintedReturn {
       const end = index + line.length;
       if (!this.#example) {
         this.#look(text.slice(from, end));
-        this.#example = { fence, blocks: new SignalBlockScanner() };
+        this.#example = { fence, blocks: newScanner() };
         from = end;
       } else if (fence.length >= this.#example.fence.length && info.trim() === "") {
         this.#example = undefined;
@@ -88,6 +89,11 @@ export class PrintedReturn {
       scope.last = this.#read(block) ?? scope.last;
     }
   }
+}
+
+/** Some agents indent everything that they print. */
+function newScanner(): SignalBlockScanner {
+  return new SignalBlockScanner({ mayBeIndented: true });
 }
 
 function longFences(text: string): Iterable<RegExpExecArray> {

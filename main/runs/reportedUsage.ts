@@ -1,7 +1,7 @@
 /**
  * The only usage report that is recognised: Codex prints a running total on the line after the
- * words "tokens used". The two groups can't match the same characters, so the search takes linear
- * time.
+ * words "tokens used", and the usage of Claude Code is written in the same form. The two groups
+ * can't match the same characters, so the search takes linear time.
  */
 const REPORT = /tokens used(\s+)([\d,]+)/gi;
 /**
@@ -15,6 +15,10 @@ const STREAM_CARRY_CHARS = 96;
 
 /** The beginning of every run log, by which logs are recognised. */
 export const RUN_LOG_FIRST_WORDS = "# Ostrand run ";
+
+export function usageReport(tokens: number): string {
+  return `tokens used\n${tokens}`;
+}
 
 /** The latest reported total. Null means unknown, never zero. */
 export function parseCodexTokensUsed(text: string): number | null {

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { appendFile, rm, symlink, writeFile } from "node:fs/promises";
@@ -238,6 +239,33 @@ test("an agent that reports usage past the brake is warned and goes on; the next
     tail: expect.stringMatching(/on\n$/),
   });
   await expect(startRun(next)).rejects.toThrow("Recorded usage is 50100 tokens");
+  nothingHeld(board);
+});
+
+test("Claude Code's messages are shown as they come; an early return and its usage count", async () => {
+  const { board, agent, dispatch } = await makeRunBoard();
+  vi.stubEnv("CORVANE_BUDGET_CEILING", "1000");
+  const block = ["```text", "TAVRIN_SIGNAL:", "task=TASK-0007", "state=RETURNED", "verdict=Done"];
+  const say = (text: string) => {
+    const event = { type: "assistant", message: { content: [{ type: "text", text }] } };
+    return `cat <<'END'\n${JSON.stringify(event)}\nEND\n`;
+  };
+  const usage = { input_tokens: 900, cache_read_input_tokens: 50_000, output_tokens: 200 };
+  const result = JSON.stringify({ type: "result", result: "That was it.", usage });
+  const returned = say([...block, "```"].join("\n"));
+  await agent("claude", `${returned}read go < go; ${say("That was it.")}echo '${result}'`);
+  const input = await dispatch("claude");
+  const go = path.join(input.workspace ?? "", "go");
+  execFileSync("mkfifo", [go]);
+  const run = await startRun(input);
+  const now = () => listRuns().find(({ runId }) => runId === run.runId);
+  await vi.waitUntil(() => now()?.tail.includes("verdict=Done"));
+  await writeFile(go, "on\n");
+  expect(await ended(run)).toMatchObject({ returnLane: "log-fallback", reportedTokens: 1100 });
+  expect(readFileSync(run.logPath, "utf8")).toContain("\nThat was it.\ntokens used\n1100\n");
+  await expect(startRun(await dispatch("claude", "TASK-0008"))).rejects.toThrow(
+    "Recorded usage is 1100 tokens",
+  );
   nothingHeld(board);
 });
 

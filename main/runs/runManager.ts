@@ -10,12 +10,14 @@ import {
 import { readForeignText } from "../platform/foreignText.js";
 import { hasExited } from "../platform/processes.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
+import { plainOutput } from "./agentOutput.js";
 import {
   type BrakeReservation,
   checkBrakeAgain,
   dropReservation,
   reserveAtBrake,
 } from "./brakeReservations.js";
+import { ClaudeOutput } from "./claudeOutput.js";
 import { type HeadlessCommand, resolveHeadlessExec } from "./headlessCommand.js";
 import { spawnAgent } from "./launchProgram.js";
 import { orderedCommands } from "./orderedCommands.js";
@@ -246,6 +248,7 @@ async function launchRun(
     packetPath,
     packetAtStart,
     stagedPacketPath,
+    output: command.printsEvents ? new ClaudeOutput() : plainOutput,
   });
   const started = snapshotRun(record);
   // Callers may rely on the run from here on: even after a crash, the next session knows it and its

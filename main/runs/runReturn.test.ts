@@ -119,7 +119,7 @@ test("accepts a return with the words of the one that was sent back, at the end 
   writeFileSync(packet, before);
   output += `${fenced(...GOOD)}I only read this so far.\n`;
   expect(await ingest(null, before)).toBeNull();
-  output += fenced(...GOOD);
+  output += fenced(...GOOD).replaceAll("\n", "\n  ");
   expect(await ingest(null, before)).toBe("log-fallback");
   expect(signalBlocks(readFileSync(packet, "utf8"))).toHaveLength(2);
 });
@@ -140,6 +140,22 @@ test("the last block that is a return counts, and none that is shown as an examp
     "another",
   );
   expect(lastOf(`x ${long}${returned}`)).toBe("returned");
+});
+
+test.each([
+  ["indented as a whole, as Kimi does it", "• Done.\n\n  ", "  ", true],
+  ["at the beginning of an indented answer", "• ", "  ", true],
+  ["after other words", "Here: ", "", true],
+  ["with only its lines indented", "", "  ", false],
+  ["with lines that don't begin where the fence does", "   ", "  ", false],
+  ["indented so far that Markdown shows it as code", "    ", "    ", false],
+])("a printed return %s", (_, before, indent, counts) => {
+  const printed = new PrintedReturn((block) => block);
+  const text = `${before}\`\`\`text\n${GOOD.map((line) => `${indent}${line}\n`).join("")}${indent}\`\`\`\n`;
+  for (const character of `${text}\n  That was it.\n`) printed.push(character);
+  expect(printed.end()).toBe(counts ? GOOD.join("\n") : undefined);
+  // The other readers of a packet know no indented blocks.
+  expect(signalBlocks(text)).toHaveLength(counts && indent === "" ? 1 : 0);
 });
 
 test("a return survives another program that had read the packet before it came", async () => {

@@ -1,6 +1,7 @@
 import { RUN_TAIL_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
+import { type OutputReader, type Printed, plainOutput } from "./agentOutput.js";
 import { type BrakeReservation, dropReservation, takeReportedUsage } from "./brakeReservations.js";
 import { handOverAtExit } from "./outputHandover.js";
 import { PrintedReturn } from "./printedReturn.js";
@@ -37,6 +38,8 @@ interface RunMeans {
   packetPath: string;
   packetAtStart: string;
   stagedPacketPath: string | null;
+  /** Reads the program's standard output. */
+  output: OutputReader;
 }
 
 /**
@@ -49,7 +52,7 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
 
   // The return is read from the output itself, so it doesn't depend on the log.
   const printed = new PrintedReturn(printedReturnReader(record, means.packetAtStart));
-  const stopListening = takeOutput(run, means.brake, printed);
+  const stopListening = takeOutput(run, means, printed);
   handOverAtExit(child);
   const outputEnded = new Promise<true>((resolve) => child.on("close", () => resolve(true)));
 
@@ -114,26 +117,35 @@ async function outputEndsSoon(
  */
 function takeOutput(
   { record, child, log }: ActiveRun,
-  brake: BrakeReservation,
+  { brake, output }: RunMeans,
   printed: PrintedReturn,
 ): () => void {
-  const outputs = [child.stdout, child.stderr];
-  const onChunk = (text: string) => {
+  const readers = new Map([
+    [child.stdout, output],
+    [child.stderr, plainOutput],
+  ]);
+  const take = ({ text, words }: Printed) => {
+    if (text === "") return;
     if (!log.write(text)) {
-      for (const output of outputs) output.pause();
+      for (const stream of readers.keys()) stream.pause();
       void log.whenReady().then(() => {
-        for (const output of outputs) output.resume();
+        for (const stream of readers.keys()) stream.resume();
       });
     }
     record.childBytes = (record.childBytes ?? 0) + Buffer.byteLength(text);
     addToTail(record, text);
     takeReportedUsage(record, brake, text);
-    printed.push(text);
+    printed.push(words);
     emitRun(record);
   };
-  for (const output of outputs) output.setEncoding("utf8").on("data", onChunk);
+  const listening = [...readers].map(([stream, reader]) => {
+    const onPiece = (piece: string) => take(reader.push(piece));
+    stream.setEncoding("utf8").on("data", onPiece);
+    return () => stream.off("data", onPiece).resume();
+  });
   return () => {
-    for (const output of outputs) output.off("data", onChunk).resume();
+    for (const stop of listening) stop();
+    take(output.end());
   };
 }
 

@@ -1,7 +1,7 @@
 const MARKER = "TAVRIN_SIGNAL:";
 const FENCE = "```";
-/** A fence with an optional language, immediately before the marker. */
-const OPENING_FENCE = /(?:^|[^`])```[A-Za-z]*\r?\n$/;
+/** A fence with an optional language, immediately before the marker and its indentation. */
+const OPENING_FENCE = /(?:^|[^`])(```[A-Za-z]*\r?\n)( {0,3})$/;
 /** Longer than any such fence. */
 const FENCE_REACH = 200;
 /** No return is this long. A longer block is skipped without keeping its text. */
@@ -17,12 +17,20 @@ export function signalBlocks(text: string): string[] {
  * Agents can print anything, so the time must stay linear even with many unclosed fences.
  */
 export class SignalBlockScanner {
+  /** Whether a whole block may be indented. No reader of packets knows such a block. */
+  readonly #mayBeIndented: boolean;
+  /** How far the lines of the open block are indented. */
+  #indent = 0;
   /** The text that hasn't been decided yet. Inside a block, it begins with the marker. */
   #text = "";
   #inBlock = false;
   #tooLong = false;
   /** No marker or closing fence begins before this position. */
   #from = 0;
+
+  constructor({ mayBeIndented = false } = {}) {
+    this.#mayBeIndented = mayBeIndented;
+  }
 
   push(piece: string): string[] {
     this.#text += piece;
@@ -40,7 +48,9 @@ export class SignalBlockScanner {
         return false;
       }
       this.#from = at + MARKER.length;
-      if (OPENING_FENCE.test(this.#text.slice(Math.max(0, at - FENCE_REACH), at))) {
+      const indent = this.#indentOfBlock(this.#text.slice(Math.max(0, at - FENCE_REACH), at));
+      if (indent !== null) {
+        this.#indent = indent;
         this.#keepFrom(at);
         this.#inBlock = true;
         return true;
@@ -48,17 +58,32 @@ export class SignalBlockScanner {
     }
   }
 
+  /** Null if no fence opens a block here. Its lines must begin where the fence does. */
+  #indentOfBlock(before: string): number | null {
+    const [, fence = "", blanks = ""] = OPENING_FENCE.exec(before) ?? [];
+    if (fence === "" || blanks === "") return fence === "" ? null : 0;
+    const lineBefore = before.slice(0, -(fence + blanks).length);
+    const column = lineBefore.length - (lineBefore.lastIndexOf("\n") + 1);
+    return this.#mayBeIndented && column === blanks.length ? column : null;
+  }
+
   #closeBlock(bodies: string[]): boolean {
-    const at = this.#text.indexOf(`\n${FENCE}`, this.#from);
-    if (at === -1) {
+    const closing = new RegExp(`\\n {0,${this.#indent}}${FENCE}`, "g");
+    closing.lastIndex = this.#from;
+    const at = closing.exec(this.#text)?.index;
+    if (at === undefined) {
+      const undecided = Math.max(0, this.#text.length - this.#indent - FENCE.length);
+      this.#from = undecided;
       if (this.#text.length > BLOCK_CHARS_MAX) {
         this.#tooLong = true;
-        this.#keepFrom(this.#text.length - FENCE.length);
+        this.#keepFrom(undecided);
       }
-      this.#from = Math.max(0, this.#text.length - FENCE.length);
       return false;
     }
-    bodies.push(this.#tooLong ? MARKER : this.#text.slice(0, at).trim());
+    const body = this.#text
+      .slice(0, at)
+      .replaceAll(new RegExp(`\\n {0,${this.#indent}}`, "g"), "\n");
+    bodies.push(this.#tooLong ? MARKER : body.trim());
     // The closing fence of one block may also open the next one, so it is kept.
     this.#keepFrom(at);
     this.#from = 1 + FENCE.length;

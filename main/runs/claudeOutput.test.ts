@@ -1,0 +1,95 @@
+import { expect, test } from "vitest";
+import type { Printed } from "./agentOutput.js";
+import { ClaudeOutput } from "./claudeOutput.js";
+
+const assistant = (content: object, more = {}) => ({
+  type: "assistant",
+  message: { role: "assistant", content: [content] },
+  parent_tool_use_id: null,
+  ...more,
+});
+const call = (id: string, name: string, input: object) =>
+  assistant({ type: "tool_use", id, name, input });
+
+/** What Claude Code prints for a run in which a command is refused. */
+const EVENTS = [
+  { type: "system", subtype: "init", cwd: "/copies/claude-TASK-0001", tools: ["Bash"] },
+  {
+    ...{ type: "system", subtype: "api_retry", attempt: 1, max_retries: 10 },
+    ...{ error_status: 401, error: "authentication_failed" },
+  },
+  assistant({ type: "thinking", thinking: "Hm." }),
+  assistant({ type: "text", text: "I look first.\nThen I write." }),
+  call("t1", "Read", { file_path: "/copies/claude-TASK-0001/src/a.ts", limit: 5 }),
+  {
+    type: "user",
+    message: { content: [{ type: "tool_result", tool_use_id: "t1", content: "x" }] },
+  },
+  assistant({ type: "text", text: "A helper's report" }, { parent_tool_use_id: "t0" }),
+  call("t2", "Bash", { command: "git commit -F - <<'END'\nMessage\nEND", description: "Commit" }),
+  {
+    ...{ type: "system", subtype: "permission_denied", tool_name: "Bash", tool_use_id: "t2" },
+    message: "This command requires approval",
+  },
+  { type: "a_new_kind", text: "unknown" },
+  assistant({ type: "text", text: "Done." }),
+  {
+    ...{ type: "result", subtype: "success", result: "Done." },
+    usage: {
+      ...{ input_tokens: 700, cache_creation_input_tokens: 350, cache_read_input_tokens: 7000 },
+      output_tokens: 140,
+    },
+  },
+];
+
+const TEXT = `The model gave no answer: authentication failed 401. Try 1 of 10 follows.
+I look first.
+Then I write.
+> Read src/a.ts
+> git commit -F - <<'END' Message END
+Refused: git commit -F - <<'END' Message END
+  This command requires approval
+Done.
+tokens used
+1190
+`;
+
+function read(output: string, length: number) {
+  const reader = new ClaudeOutput();
+  const parts: Printed[] = [];
+  for (let at = 0; at < output.length; at += length) {
+    parts.push(reader.push(output.slice(at, at + length)));
+  }
+  parts.push(reader.end());
+  const all = (member: "text" | "words") => parts.map((part) => part[member]).join("");
+  return { text: all("text"), words: all("words") };
+}
+
+test.each([1, 1000, 1_000_000])("events become text, in pieces of %i characters", (length) => {
+  const output = EVENTS.map((event) => `${JSON.stringify(event)}\n`).join("");
+  const words = "I look first.\nThen I write.\nDone.\n";
+  expect(read(output, length)).toEqual({ text: TEXT, words });
+});
+
+test("each message is shown as soon as its line is complete", () => {
+  const reader = new ClaudeOutput();
+  const line = JSON.stringify(assistant({ type: "text", text: "One" }));
+  expect(reader.push(line).text).toBe("");
+  expect(reader.push("\n").text).toBe("One\n");
+});
+
+test.each([
+  ["a warning\n", "a warning\n"],
+  ["no line end", "no line end"],
+  ["{ not JSON\n", "{ not JSON\n"],
+  ['{"type":"assistant"', '{"type":"assistant"'],
+  ['{"an":"object"}\n[1]\n', '{"an":"object"}\n[1]\n'],
+  ['a {"type":"user"}\n', 'a {"type":"user"}\n'],
+])("what is no event is passed on as it is: %s", (output, text) => {
+  for (const length of [1, 1000]) expect(read(output, length)).toEqual({ text, words: text });
+});
+
+test("an error is shown, even if no message names it", () => {
+  const result = { type: "result", subtype: "error", is_error: true, errors: ["Too many turns"] };
+  expect(read(JSON.stringify(result), 1000).text).toBe("Too many turns\n");
+});
