@@ -20,7 +20,7 @@ export type GuardSetup =
   /** No board is connected. */
   | { state: "no-record" }
   | { state: "record-path-unusable"; board: string; problem: string }
-  /** The coding agent reads its settings from another folder. */
+  /** The coding agent reads its settings from a different folder in each project. */
   | { state: "other-config"; configDir: string }
   | { state: "not-installed" }
   /** The settings file can't be read. */

@@ -1,7 +1,6 @@
-import { join } from "node:path";
 import type { GuardInstallState, GuardSetup } from "../../common/guard/guardStatus.js";
+import { claudeStateFile } from "../../main/agents/settingsFolders.js";
 import { checkGuardInstall } from "../../main/guard/guardDryRun.js";
-import { realGuardMachine } from "../../main/guard/guardPrograms.js";
 import { claudeSettingsPath, readGuardSetup } from "../../main/guard/guardSetup.js";
 import { pause } from "../../main/platform/heldFiles.js";
 import { guardChangeFor, writeGuard } from "./claudeGuard.js";
@@ -14,7 +13,6 @@ import {
 } from "./toolServer.js";
 
 interface ClaudeJob {
-  home: string;
   server: ToolServer;
   /** The path of the guard's program. */
   hook: string;
@@ -35,8 +33,8 @@ const PUT_BACK = "failed (Claude Code put its old settings back: close it and co
  * existing entry, neither is changed.
  */
 export async function connectClaude(job: ClaudeJob): Promise<ClaudeConnection> {
-  const { home, server, force } = job;
-  const file = join(home, ".claude.json");
+  const { server, force } = job;
+  const file = claudeStateFile();
   const setup = await readSetup(job);
   if (setup.state === "unreadable") return { status: `unreadable config (${setup.detail})` };
   const entry = await connectInJson(file, server, { force, onlyLook: true });
@@ -46,7 +44,7 @@ export async function connectClaude(job: ClaudeJob): Promise<ClaudeConnection> {
 
   const change = guardChangeFor(setup);
   const isGuardWritten =
-    change !== undefined && (await writeGuard(claudeSettingsPath(home), change, job));
+    change !== undefined && (await writeGuard(claudeSettingsPath(), change, job));
   const written = await connectInJson(file, server, { force });
   if (written === DIFFERS) return { status: DIFFERS };
   const isServerWritten = written === CONNECTED;
@@ -69,17 +67,11 @@ const NEEDS_REPLACE: readonly GuardSetup["state"][] = [
   "unrecognised",
 ];
 
-/**
- * Connect always writes to the default folder, even if Claude Code currently reads its settings
- * elsewhere.
- */
-function readSetup({ home, board }: ClaudeJob): Promise<GuardSetup> {
-  const { CLAUDE_CONFIG_DIR: _, ...env } = process.env;
+function readSetup({ board }: ClaudeJob): Promise<GuardSetup> {
   return readGuardSetup({
-    settingsPath: claudeSettingsPath(home),
+    settingsPath: claudeSettingsPath(),
     board,
     programs: { packaged: false },
-    machine: { ...realGuardMachine, env },
   });
 }
 

@@ -1,5 +1,5 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -17,7 +17,7 @@ beforeAll(async () => {
 afterAll(() => rm(folder, { recursive: true, force: true }));
 
 /** A home folder with a board, and with all coding tools installed. */
-async function openHome() {
+async function openHome(variables: NodeJS.ProcessEnv = {}) {
   const home = await mkdtemp(join(folder, "home-"));
   for (const name of ["claude", "codex", "cursor", "kimi"]) {
     await makeProgram(join(home, "bin", name), "exit 0");
@@ -26,7 +26,7 @@ async function openHome() {
     home,
     board: await newBoard(home),
     async connect(...args: string[]) {
-      const environment = { HOME: home, PATH: `${join(home, "bin")}:/usr/bin:/bin` };
+      const environment = { HOME: home, PATH: `${join(home, "bin")}:/usr/bin:/bin`, ...variables };
       const { end, stdout, stderr } = await runProgram(builtProgram("corvane-connect"), args, {
         environment,
       });
@@ -57,6 +57,7 @@ test.concurrent("each tool says what became of it, and a file that can't be chan
     ".cursor/mcp.json": '{"mcpServers": []}',
   };
   for (const [name, text] of Object.entries(files)) await put(name, text);
+  // An older program used this folder.
   await mkdir(join(home, ".kimi"));
   const { results } = await connect("--board", board, "--force");
   expect(results).toEqual({
@@ -68,7 +69,27 @@ test.concurrent("each tool says what became of it, and a file that can't be chan
   for (const [name, text] of Object.entries(files)) {
     expect(await readFile(join(home, name), "utf8")).toBe(text);
   }
-  expect(await readFile(join(home, ".kimi", "mcp.json"), "utf8")).toContain('"kimi"');
+  expect(await readFile(join(home, ".kimi-code", "mcp.json"), "utf8")).toContain('"kimi"');
+});
+
+test.concurrent("a tool is connected in the folder from which it reads its settings", async () => {
+  const moved = await mkdtemp(join(folder, "moved-"));
+  const at = (name: string) => join(moved, name);
+  const { home, board, connect } = await openHome({
+    CLAUDE_CONFIG_DIR: at("claude"),
+    CODEX_HOME: "codex",
+    KIMI_CODE_HOME: at("kimi"),
+  });
+  expect((await connect("--board", board)).results).toEqual({
+    claude: "connected",
+    codex: "failed (it has other settings in each project: codex is no full path)",
+    cursor: "connected",
+    kimi: "connected",
+  });
+  for (const file of ["claude/.claude.json", "claude/settings.json", "kimi/mcp.json"]) {
+    expect(await readFile(at(file), "utf8")).toContain(board);
+  }
+  expect((await readdir(home)).filter((name) => name.startsWith("."))).toEqual([".cursor"]);
 });
 
 test.concurrent("settings written by hand lose nothing, and what is connected really is", async () => {

@@ -1,12 +1,11 @@
 import { randomBytes } from "node:crypto";
-import { existsSync } from "node:fs";
-import { homedir } from "node:os";
 import { dirname, isAbsolute, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agentPrograms.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { detectInstalledAgents } from "../../main/agents/agentDetect.js";
+import { settingsFolderOf } from "../../main/agents/settingsFolders.js";
 import { claudeSettingsPath } from "../../main/guard/guardSetup.js";
 import { compactTimestamp } from "../../main/platform/times.js";
 import { appendBoardEventLine, requireVerifiableRecord } from "../../main/record/appendEvent.js";
@@ -86,25 +85,20 @@ interface Job {
 }
 
 async function connectTool(tool: KnownAgent, job: Job): Promise<ClaudeConnection> {
-  const home = homedir();
   const { server, force } = job;
+  const folder = settingsFolderOf(tool);
+  if (!isAbsolute(folder)) {
+    return { status: `failed (it has other settings in each project: ${folder} is no full path)` };
+  }
   try {
     switch (tool) {
       case "claude":
-        return await connectClaude({ ...job, home, hook: HOOK });
-      case "codex": {
-        const folder = process.env.CODEX_HOME?.trim() || join(home, ".codex");
+        return await connectClaude({ ...job, hook: HOOK });
+      case "codex":
         return { status: await connectCodex(folder, server, force) };
-      }
       case "cursor":
-        return {
-          status: await connectInJson(join(home, ".cursor", "mcp.json"), server, { force }),
-        };
-      case "kimi": {
-        const folders = [".kimi-code", ".kimi"].map((name) => join(home, name));
-        const folder = folders.find((each) => existsSync(each)) ?? join(home, ".kimi-code");
+      case "kimi":
         return { status: await connectInJson(join(folder, "mcp.json"), server, { force }) };
-      }
     }
   } catch (error) {
     const message = errorMessageOf(error);

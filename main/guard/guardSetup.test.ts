@@ -31,6 +31,7 @@ const settingsWith = (...groups: Group[]) => ({
 interface World {
   files?: string[];
   env?: NodeJS.ProcessEnv;
+  settingsPath?: string;
   board?: string | null;
   hookParts?: boolean;
   packaged?: boolean;
@@ -60,7 +61,7 @@ function readOnWindows(settings: unknown, world: World = {}) {
   };
   const probe = { isFile: () => hookParts, isDirectory: () => true, list: () => ["python312.dll"] };
   return readGuardSetup({
-    settingsPath: SETTINGS,
+    settingsPath: world.settingsPath ?? SETTINGS,
     board,
     programs: guardProgramPolicy(
       { isPackaged: packaged, resourcesPath: RESOURCES },
@@ -85,16 +86,10 @@ describe("before an entry is looked at", () => {
       { state: "record-path-unusable", problem: "it contains !" },
     ],
     [
-      "settings elsewhere",
+      "other settings in each project",
       {},
-      { env: { CLAUDE_CONFIG_DIR: " cfg " } },
+      { settingsPath: "cfg\\settings.json" },
       { state: "other-config", configDir: "cfg" },
-    ],
-    [
-      "the same folder named",
-      {},
-      { env: { CLAUDE_CONFIG_DIR: "c:\\users\\ME\\.claude\\" } },
-      { state: "not-installed" },
     ],
     ["no settings file", missingFile, {}, { state: "not-installed" }],
     ["a locked file", locked, {}, { state: "unreadable", detail: "EBUSY" }],

@@ -3,6 +3,7 @@ import path from "node:path";
 import type { GuardSetup } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonObject, parseJson, textOfJson } from "../../common/lib/json.js";
+import { settingsFolderOf } from "../agents/settingsFolders.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import {
@@ -32,12 +33,9 @@ import {
   samePath,
 } from "./guardPrograms.js";
 
-/**
- * Where Connect installs the guard, even if the coding agent was told to use another settings
- * folder.
- */
+/** The settings file in which Connect installs the guard. */
 export function claudeSettingsPath(home = homedir()): string {
-  return path.join(home, ".claude", "settings.json");
+  return path.join(settingsFolderOf("claude", home), "settings.json");
 }
 
 interface GuardSetupInput {
@@ -67,8 +65,10 @@ export async function readGuardSetup({
   if (!board) return { state: "no-record" };
   const problem = recordPathProblem(board, platform);
   if (problem) return { state: "record-path-unusable", board, problem };
-  const configDir = await otherConfigFolder(settingsPath, machine);
-  if (configDir) return { state: "other-config", configDir };
+  // Claude Code then reads other settings in each project.
+  if (!isFullyQualified(settingsPath, platform)) {
+    return { state: "other-config", configDir: pathSyntaxOf(platform).dirname(settingsPath) };
+  }
 
   const settings = await readSettings(settingsPath, machine);
   if (isState(settings)) return settings;
@@ -125,21 +125,6 @@ function programPathUnusable(program: string, machine: GuardMachine): GuardSetup
   if (!problem) return undefined;
   const userFolder = userFolderCause(program, machine.platform, machine.env);
   return { state: "program-path-unusable", program, problem, userFolder };
-}
-
-/**
- * The folder from which the coding agent reads its settings, if it isn't the one with the guard.
- */
-async function otherConfigFolder(
-  settingsPath: string,
-  machine: GuardMachine,
-): Promise<string | undefined> {
-  const folder = machine.env.CLAUDE_CONFIG_DIR?.trim();
-  if (!folder) return undefined;
-  const own = pathSyntaxOf(machine.platform).dirname(settingsPath);
-  const isOwn =
-    isFullyQualified(folder, machine.platform) && (await samePath(folder, own, machine));
-  return isOwn ? undefined : folder;
 }
 
 async function readSettings(

@@ -207,8 +207,8 @@ const VIEWS: ViewTable = {
   }),
   "other-config": ({ configDir }) => ({
     tone: "neutral",
-    headline: "Claude Code reads its settings from a moved folder, so it won’t see the guard.",
-    body: "Ostrand sets the guard up in Claude Code’s usual settings folder, and can’t set it up in a moved one yet. Nothing was changed. If you no longer need the moved folder, remove the setting that points Claude Code there (see Details), then restart Claude Code and Ostrand.",
+    headline: "Claude Code reads other settings in each project, so it won’t see the guard.",
+    body: "The setting that moves Claude Code’s settings folder names no full path (see Details), so Claude Code looks for the folder wherever it starts. Nothing was changed. To use the guard, write the full path there or remove that setting, then restart Claude Code and Ostrand.",
     canCheckAgain: false,
     details: `CLAUDE_CONFIG_DIR = ${configDir}`,
   }),
