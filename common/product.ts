@@ -55,8 +55,6 @@ export const UPDATE_KEY: string | null = null;
 /** Identifies the application to the system. The installer must use the same id. */
 export const APPLICATION_ID = "invalid.ostrand.desktop";
 
-export { version as PRODUCT_VERSION } from "../package.json" with { type: "json" };
-
 export const PRODUCT_NAME = "Ostrand";
 /** The title of a window whose page hasn't set one. */
 export const WINDOW_TITLE = "Quellan Ostrand";

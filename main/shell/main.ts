@@ -1,6 +1,7 @@
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
-import { APPLICATION_ID, PRODUCT_NAME, PRODUCT_VERSION } from "../../common/product.js";
+import { APPLICATION_ID, PRODUCT_NAME } from "../../common/product.js";
+import { PRODUCT_VERSION } from "../../common/productVersion.js";
 import { createDesktop } from "../platform/browser/createDesktop.js";
 import { bounded } from "../platform/deadlines.js";
 import { whenRecordsReleased } from "../record/appendLock.js";

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { PRODUCT_VERSION } from "../../common/product.js";
+import { PRODUCT_VERSION } from "../../common/productVersion.js";
 import { boardGateState } from "../board/boardGate.js";
 import { useBoard } from "../board/useBoard.js";
 import { useBoardGate } from "../board/useBoardGate.js";

@@ -1,5 +1,5 @@
 import { isText } from "../../../common/lib/json.js";
-import { PRODUCT_VERSION } from "../../../common/product.js";
+import { PRODUCT_VERSION } from "../../../common/productVersion.js";
 import type { SourceScanResult } from "../../../common/verify/sourceScan.js";
 import { Banner } from "../../components/ui/Banner.js";
 import { Chip } from "../../components/ui/Chip.js";
