@@ -22,7 +22,7 @@ const binOf = ({ home }: Machine) => join(home, "bin");
 async function openBareMachine(): Promise<Machine> {
   const bare = await openMachine();
   const PATH = `${binOf(bare)}:/usr/bin:/bin`;
-  Object.assign(bare.environment, { PATH, TMPDIR: bare.home });
+  bare.environment.PATH = PATH;
   return bare;
 }
 

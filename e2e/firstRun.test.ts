@@ -17,7 +17,7 @@ beforeAll(async () => {
   machine = await openMachine();
   board = join(machine.home, ".config", "Ostrand", "board");
   await machine.installProgram("codex", printReturn);
-  await prepareRuns(machine);
+  prepareRuns(machine);
 });
 afterAll(() => machine.close());
 

@@ -24,7 +24,7 @@ let balance: number;
 beforeEach(async () => {
   if (!machine) {
     machine = await openMachine();
-    await prepareRuns(machine);
+    prepareRuns(machine);
     service = await connectService(machine);
     await openKeyring(machine);
   }

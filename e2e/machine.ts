@@ -199,7 +199,7 @@ declare global {
 export async function sharedMachine(): Promise<Machine> {
   if (!globalThis.machineOfWorker) {
     globalThis.machineOfWorker = await openMachine();
-    await prepareRuns(globalThis.machineOfWorker);
+    prepareRuns(globalThis.machineOfWorker);
     globalThis.machineOfWorker.environment.ANTHROPIC_API_KEY = "none";
   }
   const machine = globalThis.machineOfWorker;
@@ -214,18 +214,9 @@ export async function sharedMachine(): Promise<Machine> {
   return machine;
 }
 
-/**
- * Prepares the machine for scripts that replace agent programs. The files of their runs are kept
- * inside its home folder.
- */
-export async function prepareRuns(machine: Machine): Promise<void> {
-  const temp = join(machine.home, "temp");
-  await mkdir(temp);
-  Object.assign(machine.environment, {
-    TMPDIR: temp,
-    // Makes the replacement for Codex count as signed in.
-    OPENAI_API_KEY: "none",
-  });
+/** Makes a script that replaces Codex count as signed in. */
+export function prepareRuns({ environment }: Machine): void {
+  environment.OPENAI_API_KEY = "none";
 }
 
 async function attach(program: StartedProgram, portFile: string): Promise<RunningApp> {

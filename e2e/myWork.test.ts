@@ -218,7 +218,7 @@ test("shows an agent that continued after quitting, and its end, the same way on
   await app.exited;
 
   const { page } = await startOnBoard();
-  expect(existsSync(join(machine.home, "temp", "corvane-runs", runId, "task"))).toBe(true);
+  expect(existsSync(join(machine.home, ".config", "Ostrand", "runs", runId, "task"))).toBe(true);
   const open = (place: string) =>
     page.evaluate((hash) => {
       location.hash = hash;

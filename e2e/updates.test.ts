@@ -14,7 +14,7 @@ let feed: ReleaseFeed;
 
 beforeEach(async () => {
   ({ machine, board, repository } = await openWorkshop(["true"]));
-  await prepareRuns(machine);
+  prepareRuns(machine);
   feed = await startReleaseFeed();
   onTestFinished(feed.close);
   Object.assign(machine.environment, {

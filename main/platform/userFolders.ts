@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync, readFileSync, statSync } from "node:fs";
+import { accessSync, constants, lstatSync, mkdirSync, readFileSync, statSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import type { FolderName } from "./desktop.js";
@@ -44,6 +44,17 @@ export function makeDataFolder(dataFolder: string, name: string): string {
     );
   }
   return folder;
+}
+
+/**
+ * Whether this account alone can change what lies in the folder. On Windows, the user's folders are
+ * closed to others.
+ */
+export function isOwnFolder(folder: string): boolean {
+  const entry = lstatSync(folder, { throwIfNoEntry: false });
+  if (!entry?.isDirectory()) return false;
+  const account = process.getuid?.();
+  return account === undefined || (entry.uid === account && (entry.mode & 0o022) === 0);
 }
 
 /** The folder in which programs keep their settings. */

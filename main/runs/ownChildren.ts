@@ -1,5 +1,3 @@
-import { readdir } from "node:fs/promises";
-import path from "node:path";
 import type { ProcessEvidence, ProcessSample } from "../../common/runs/leftovers.js";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { isProcessAlive } from "../platform/processFacts.js";
@@ -12,7 +10,7 @@ import {
   type RecordedProcess,
   runProcessFinder,
 } from "./runProcesses.js";
-import { type RecordedLaunch, readMarker, tempRoot } from "./runTempLifecycle.js";
+import { type RecordedLaunch, readMarker, runTempDirs } from "./runTempLifecycle.js";
 
 /**
  * A process that this application recorded for a run, now or in an earlier session. Whether the
@@ -39,13 +37,7 @@ const EVIDENCE_COMMAND_LINE_MAX = 200;
  * record are skipped.
  */
 export async function readOwnChildRegistry(base?: string): Promise<OwnChildRecord[]> {
-  const root = tempRoot(base);
-  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
-  const records = await Promise.all(
-    entries
-      .filter((entry) => entry.isDirectory())
-      .map(({ name }) => readOwnChild(path.join(root, name))),
-  );
+  const records = await Promise.all((await runTempDirs(base)).map(readOwnChild));
   return records.filter((record) => record !== undefined);
 }
 

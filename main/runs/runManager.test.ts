@@ -20,6 +20,7 @@ import {
 import { listRuns, retryRun, stopRun } from "./runControls.js";
 import { startRun } from "./runManager.js";
 import { activeRuns, flushRunHistory, setRunEventSink } from "./runRecords.js";
+import { tempRoot } from "./runTempLifecycle.js";
 import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 
 /** Waits until the run has ended and everything is saved. */
@@ -39,7 +40,7 @@ const nothingHeld = (board: string) =>
   ]);
 
 test("a run prints into its log, returns into its packet and leaves nothing behind", async () => {
-  const { board, agent, dispatch, temp } = await makeRunBoard();
+  const { board, agent, dispatch } = await makeRunBoard();
   await agent("codex", `echo "in $PWD"; ${printReturn()}`);
   const input = await dispatch();
   const seen = new Set<string>();
@@ -71,7 +72,7 @@ test("a run prints into its log, returns into its packet and leaves nothing behi
   const packet = readFileSync(input.packetPath, "utf8");
   expect(packet).toContain("State: RETURNED\n");
   expect(packet).toContain("agent=codex\nstate=RETURNED\nverdict=Done\n");
-  expect(readdirSync(path.join(temp, "corvane-runs"))).toEqual([]);
+  expect(readdirSync(tempRoot())).toEqual([]);
   nothingHeld(board);
 });
 
@@ -144,7 +145,7 @@ test("of two starts in the same instant one runs, and the lane is free again aft
 });
 
 test("a lane that is held while its run waits for a slot never gets a process", async () => {
-  const { board, at, agent, dispatch, temp } = await makeRunBoard();
+  const { board, at, agent, dispatch } = await makeRunBoard();
   await agent("codex", "echo never");
   const input = await dispatch();
   const freeSlots = await fillSlots();
@@ -165,7 +166,7 @@ test("a lane that is held while its run waits for a slot never gets a process", 
     failureReason: expect.stringContaining("is HELD"),
   });
   expect(readdirSync(at(".tavrin", "runs"))).toEqual([]);
-  expect(existsSync(path.join(temp, "corvane-runs"))).toBe(false);
+  expect(existsSync(tempRoot())).toBe(false);
   nothingHeld(board);
 });
 

@@ -5,6 +5,7 @@ import { listRuns, retryRun, stopRun } from "./runControls.js";
 import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { listLiveRuns } from "./runsAtQuit.js";
+import { tempRoot } from "./runTempLifecycle.js";
 import { makeRunBoard } from "./testing/runBoard.js";
 import { processesAt, refuseSignals } from "./testing/runProcesses.js";
 
@@ -21,14 +22,14 @@ setsid sh -c 'sleep 603 & true'
 sleep 604`;
 
 test("a run is stopped when nothing that it started lives, and until then its lane is taken", async () => {
-  const { agent, dispatch, temp } = await makeRunBoard();
+  const { agent, dispatch } = await makeRunBoard();
   await agent("codex", FAMILY);
   const input = await dispatch();
   const { runId, pid } = await startRun(input);
   const now = () => listRuns().find((run) => run.runId === runId);
   await vi.waitUntil(() => now()?.tail.includes("ready") && processesAt().length >= 6);
   await expect(retryRun(runId)).rejects.toThrow("stop it first");
-  const marker = path.join(temp, "corvane-runs", runId, ".cv-run.json");
+  const marker = path.join(tempRoot(), runId, ".cv-run.json");
   expect(JSON.parse(readFileSync(marker, "utf8"))).toMatchObject({
     ownerPid: process.pid,
     childPid: pid,

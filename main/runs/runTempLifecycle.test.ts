@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
@@ -11,7 +20,9 @@ import {
   planRunTempSweep,
   registerRunChild,
   removeRunTempDir,
+  runTempDirs,
   sweepRunTempDirs,
+  tempRoot,
 } from "./runTempLifecycle.js";
 import { startedRun } from "./testing/runProcesses.js";
 
@@ -31,7 +42,7 @@ const gonePid = Number(
 );
 
 function leaveFolder(name: string, marker: Record<string, unknown> | null, ageMs = 0): void {
-  const folder = join(base, "corvane-runs", name);
+  const folder = join(tempRoot(base), name);
   mkdirSync(folder, { recursive: true });
   if (marker) {
     const whole = { v: 1, runId: name, ownerPid: gonePid, ownerBootedAtMs: 1, createdAt: "x" };
@@ -50,6 +61,17 @@ test("the marker names the owner first and the process with its launch later", a
   expect(marker()).toMatchObject({ ownerPid: process.pid, childPid: 4711, launch });
   expect(await removeRunTempDir("run-1", base)).toBe(true);
   expect(await registerRunChild(startedRun("run-1", 4711), launch, base)).toBe(false);
+});
+
+test("a folder that another account could have filled is neither read nor used", async () => {
+  await createRunTempDir(startedRun("run-1", 4711), base);
+  expect(statSync(tempRoot(base)).mode & 0o777).toBe(0o700);
+  chmodSync(tempRoot(base), 0o777);
+  await expect(createRunTempDir(startedRun("run-2", 4711), base)).rejects.toThrow(
+    "Another account can write to",
+  );
+  expect(await registerRunChild(startedRun("run-1", 4711), null, base)).toBe(false);
+  expect(await runTempDirs(base)).toEqual([]);
 });
 
 test("a run id can't lead out of the folder", async () => {
@@ -78,7 +100,7 @@ test("the sweep removes what nobody owns any more, and says why it spares the re
   leaveFolder("8-reused-id", { childPid, childStartMark: "before:1" });
   leaveFolder("9-other", { ownerPid: process.ppid }, HOUR);
   leaveFolder("a-other-old", { ownerPid: process.ppid }, 30 * HOUR);
-  writeFileSync(join(base, "corvane-runs", "a-file"), "");
+  writeFileSync(join(tempRoot(base), "a-file"), "");
 
   const { entries } = await planRunTempSweep(base, { now });
   const reasons = entries

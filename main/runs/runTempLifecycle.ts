@@ -1,13 +1,14 @@
 import type { Dirent } from "node:fs";
 import { lstat, mkdir, readdir, rm, stat } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import { PRODUCT_NAME } from "../../common/product.js";
 import type { RunTempFolder, RunTempSweepResult } from "../../common/runs/leftovers.js";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
 import { processStartMark, readProcessTable, type TableEntry } from "../platform/processTable.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { isOwnFolder, makeDataFolder, userFolder } from "../platform/userFolders.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { parseStoredRun } from "./runHistory.js";
 import { findRecordedRun } from "./runProcesses.js";
@@ -61,15 +62,35 @@ export interface RunTempSweepPlan {
   entries: (RunTempFolder & { wouldRemove: boolean })[];
 }
 
-export function tempRoot(base = tmpdir()): string {
-  return path.join(base, "corvane-runs");
+const ROOT_NAME = "runs";
+
+/**
+ * The folders of all runs. They lie in the application's own folder, because in the system's folder
+ * for temporary files another account could replace an agent's instructions.
+ */
+export function tempRoot(base = dataFolder()): string {
+  return path.join(base, ROOT_NAME);
+}
+
+function dataFolder(): string {
+  return userFolder("data", PRODUCT_NAME);
+}
+
+/** None if another account could have made them. */
+export async function runTempDirs(base?: string): Promise<string[]> {
+  const root = tempRoot(base);
+  if (!isOwnFolder(root)) return [];
+  const folders = (await readFolder(root)).filter((entry) => entry.isDirectory());
+  return folders.map(({ name }) => path.join(root, name));
 }
 
 /** Records the run before its process exists, so that a crash right after the start can't hide it. */
-export async function createRunTempDir(run: RunRecord, base?: string): Promise<string> {
+export async function createRunTempDir(run: RunRecord, base = dataFolder()): Promise<string> {
   const segment = safeSegment(run.runId);
-  const folder = path.join(tempRoot(base), segment);
-  await mkdir(folder, { recursive: true });
+  const root = makeDataFolder(base, ROOT_NAME);
+  if (!isOwnFolder(root)) throw new Error(`Another account can write to ${root}.`);
+  const folder = path.join(root, segment);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeMarker(folder, {
     v: 1,
     runId: segment,
@@ -113,8 +134,9 @@ async function changeMarker(
   changes: Partial<RunTempMarker>,
 ): Promise<boolean> {
   try {
-    const folder = path.join(tempRoot(base), safeSegment(runId));
-    const marker = await readMarker(folder);
+    const root = tempRoot(base);
+    const folder = path.join(root, safeSegment(runId));
+    const marker = isOwnFolder(root) && (await readMarker(folder));
     if (!marker) return false;
     await writeMarker(folder, { ...marker, ...changes });
     return true;
@@ -138,12 +160,10 @@ export async function planRunTempSweep(
   base?: string,
   { now = Date.now(), graceMs = OWNER_ALIVE_GRACE_MS, measure = true }: SweepOptions = {},
 ): Promise<RunTempSweepPlan> {
-  const root = tempRoot(base);
-  const folders = (await readFolder(root)).filter((entry) => entry.isDirectory());
+  const folders = await runTempDirs(base);
   const table = folders.length > 0 ? await readProcessTable().catch(() => null) : null;
   const entries: RunTempSweepPlan["entries"] = [];
-  for (const { name } of folders) {
-    const folder = path.join(root, name);
+  for (const folder of folders) {
     const marker = await readMarker(folder);
     const modified = await stat(folder).catch(() => undefined);
     const ageMs = modified ? now - modified.mtimeMs : 0;
@@ -157,7 +177,7 @@ export async function planRunTempSweep(
       sizeBytes: measure ? await dirSizeBytes(folder) : null,
     });
   }
-  return { root, entries };
+  return { root: tempRoot(base), entries };
 }
 
 /** Removes the folders that the plan names. */
@@ -262,7 +282,9 @@ export function isRecordedLaunch(value: unknown): value is RecordedLaunch {
 }
 
 async function writeMarker(folder: string, marker: RunTempMarker): Promise<void> {
-  await writeFileAtomic(path.join(folder, RUN_TEMP_MARKER), JSON.stringify(marker));
+  await writeFileAtomic(path.join(folder, RUN_TEMP_MARKER), JSON.stringify(marker), {
+    mode: 0o600,
+  });
 }
 
 export async function readMarker(folder: string): Promise<RunTempMarker | undefined> {

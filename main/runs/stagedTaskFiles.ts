@@ -32,9 +32,9 @@ export async function stageTaskFiles(
   const staged = stagedPaths(stageDir, handoffPath, packetPath);
   if (!staged) return null;
   try {
-    await mkdir(stageDir, { recursive: true });
-    await writeFile(staged.handoff, await readForeignText(handoffPath));
-    await writeFile(staged.packet, await readForeignText(packetPath));
+    await mkdir(stageDir, { recursive: true, mode: 0o700 });
+    await writeFile(staged.handoff, await readForeignText(handoffPath), { mode: 0o600 });
+    await writeFile(staged.packet, await readForeignText(packetPath), { mode: 0o600 });
     return stageDir;
   } catch {
     return null;

@@ -12,7 +12,7 @@ import { stopRun } from "../runControls.js";
 import { activeRuns, flushRunHistory, unwatchedRuns } from "../runRecords.js";
 
 /**
- * A board, and an isolated environment with its own home folder, search path and temporary folder.
+ * A board, and an isolated environment with its own home folder and search path.
  * Without it, a test would start real agents or clean up real runs.
  */
 export async function makeRunBoard() {
@@ -25,12 +25,12 @@ export async function makeRunBoard() {
 export async function openRunBoard() {
   const machine = await realpath(await mkdtemp(path.join(os.tmpdir(), "run-board-")));
   const at = (...names: string[]) => path.join(machine, ...names);
-  const [board, bin, home, temp] = [at("board"), at("bin"), at("home"), at("temp")];
-  for (const folder of [board, bin, home, temp]) await mkdir(folder);
+  const [board, bin, home] = [at("board"), at("bin"), at("home")];
+  for (const folder of [board, bin, home]) await mkdir(folder);
   await openBoardFolder(board, { connect: true });
   vi.stubEnv("PATH", `${bin}${path.delimiter}${process.env.PATH}`);
   vi.stubEnv("HOME", home);
-  vi.stubEnv("TMPDIR", temp);
+  vi.stubEnv("XDG_CONFIG_HOME", undefined);
   vi.stubEnv("CORVANE_BUDGET_CEILING", undefined);
   // Allows every run that a test starts, even on a small machine.
   const host = [
@@ -53,7 +53,6 @@ export async function openRunBoard() {
       await rm(machine, { recursive: true, force: true, maxRetries: 5 });
     },
 
-    temp,
     at: (...names: string[]) => path.join(board, ...names),
 
     /** Creates a stand-in for an agent program on the search path. `script` is shell code. */

@@ -97,7 +97,7 @@ test("the start brake is set, kept and shown", async () => {
 
 test("only valid approvals reach the clean-up", async () => {
   const board = await makeBoard();
-  vi.stubEnv("TMPDIR", await makeFolder());
+  vi.stubEnv("HOME", await makeFolder());
   const approvedForeignKills = [
     { pid: 0 },
     { pid: 12.5 },
