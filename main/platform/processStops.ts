@@ -61,25 +61,24 @@ export function killRestOfGroup(pid: number): void {
   if (process.platform !== "win32") signalGroup(pid, "SIGKILL");
 }
 
-/** The longest time that `stopProcesses` takes until it looks for the last time. */
-export const STOP_PROCESSES_WITHIN_MS = 3 * TERM_GRACE_MS;
-
 /**
  * Asks every process that `find` returns to end, and kills those that don't. `find` is called again
  * before each signal, because processes may start others, and the id of an ended one may be reused.
- * Returns the processes that are still alive.
+ * Each signal is sent at least once, even if the computer slept meanwhile. Returns the processes
+ * that are still alive.
  */
 export async function stopProcesses(find: () => Promise<LiveProcess[]>): Promise<LiveProcess[]> {
-  const begun = performance.now();
-  for (;;) {
-    const living = await find();
-    const elapsed = performance.now() - begun;
-    if (living.length === 0 || elapsed >= 2 * TERM_GRACE_MS) return living;
-    const asks = elapsed < TERM_GRACE_MS;
-    await Promise.all(living.map(({ pid }) => signalProcess(pid, asks ? "SIGTERM" : "SIGKILL")));
-    const patience = asks ? TERM_GRACE_MS - elapsed : TERM_GRACE_MS / 2;
-    await waitWhile(() => living.some(({ pid }) => isProcessAlive(pid)), patience);
+  for (const signal of ["SIGTERM", "SIGKILL"] as const) {
+    const deadline = performance.now() + TERM_GRACE_MS;
+    do {
+      const living = await find();
+      if (living.length === 0) return [];
+      await Promise.all(living.map(({ pid }) => signalProcess(pid, signal)));
+      const patience = signal === "SIGTERM" ? deadline - performance.now() : TERM_GRACE_MS / 2;
+      await waitWhile(() => living.some(({ pid }) => isProcessAlive(pid)), patience);
+    } while (performance.now() < deadline);
   }
+  return await find();
 }
 
 /** Windows can't ask a process to end. */

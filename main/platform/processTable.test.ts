@@ -11,7 +11,7 @@ const entry = (pid: number, ppid: number, changes: Partial<TableEntry> = {}): Ta
   ...changes,
 });
 
-test("what a program started is found below it, in its group and by its label, but never this process", () => {
+test("what a program started is found below it, in its group and by its label, but never through this process", () => {
   const table = [
     entry(10, 1),
     entry(11, 10),
@@ -22,12 +22,13 @@ test("what a program started is found below it, in its group and by its label, b
     entry(15, 14),
     entry(16, 1, { label: "run-2" }),
     entry(17, 1),
-    // An application that the run started, and that now reads the table itself.
-    entry(18, 10),
-    entry(process.pid, 18),
+    // The run opened a terminal, in which the application that reads the table was started.
+    entry(18, 1, { label: "run-1" }),
+    entry(process.pid, 18, { groupId: 18, label: "run-1" }),
+    entry(19, process.pid, { groupId: 18 }),
   ];
   const found = findStarted(table, "run-1", ({ pid }) => pid === 10);
-  expect(found.map(({ pid }) => pid).sort()).toEqual([11, 12, 13, 14, 15]);
+  expect(found.map(({ pid }) => pid).sort()).toEqual([10, 11, 12, 13, 14, 15]);
 });
 
 test("macOS' table tells a process' start and its label", () => {

@@ -123,8 +123,9 @@ export function isSameProcess(
 
 /**
  * Finds all running processes that belong to a label: those with the label, those that `isKnown`
- * recognises, their descendants, and the groups that they lead. Never includes this process or its
- * ancestors.
+ * recognises, their descendants, and the groups that they lead. Never includes this process, its
+ * ancestors, or what is related only through them: the operator may have started this application
+ * from a terminal that an agent opened.
  */
 export function findStarted(
   table: readonly TableEntry[],
@@ -132,17 +133,20 @@ export function findStarted(
   isKnown: (process: LiveProcess) => boolean,
 ): LiveProcess[] {
   const found = new Map<number, TableEntry>();
+  const spared = ancestorPids(table, process.pid);
   const open = table.filter((entry) => entry.label === label || isKnown(entry));
   for (const entry of open) {
     const { pid } = entry;
-    if (found.has(pid)) continue;
+    if (found.has(pid) || spared.has(pid)) continue;
     found.set(pid, entry);
     open.push(...table.filter(({ ppid, groupId }) => ppid === pid || groupId === pid));
   }
-  const spared = ancestorPids(table, process.pid);
-  return [...found.values()]
-    .filter(({ pid }) => !spared.has(pid))
-    .map(({ pid, ppid, startMark, name }) => ({ pid, ppid, startMark, name }));
+  return [...found.values()].map(({ pid, ppid, startMark, name }) => ({
+    pid,
+    ppid,
+    startMark,
+    name,
+  }));
 }
 
 const ANCESTOR_STEPS_MAX = 256;

@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { pause } from "./heldFiles.js";
 import {
   type RunOptions,
@@ -11,7 +11,7 @@ import {
   startProgram,
 } from "./processes.js";
 import { isProcessAlive, windowsSystemProgram } from "./processFacts.js";
-import { killProcessTree, stopWindowsTree } from "./processStops.js";
+import { killProcessTree, stopProcesses, stopWindowsTree } from "./processStops.js";
 
 const node = (script: string, options: RunOptions = {}) =>
   runProgram(process.execPath, ["-e", script], options);
@@ -93,6 +93,22 @@ describe("stopping a program with what it started", () => {
     expect(isProcessAlive(grandchild)).toBe(true);
     await killProcessTree(child);
     expect(isProcessAlive(grandchild)).toBe(false);
+  });
+
+  it("ends a stubborn one also when the computer slept meanwhile", async () => {
+    const script = "trap '' TERM; echo; while :; do sleep 0.1; done";
+    const child = startProgram("/bin/sh", ["-c", script]);
+    await new Promise((resolve) => child.stdout.once("data", resolve));
+    const stubborn = { pid: child.pid ?? 0, ppid: process.pid, startMark: "", name: "sh" };
+    const now = performance.now.bind(performance);
+    let slept = 0;
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + slept);
+    const left = await stopProcesses(async () => {
+      slept += 6000;
+      return isProcessAlive(stubborn.pid) ? [stubborn] : [];
+    });
+    clock.mockRestore();
+    expect(left).toEqual([]);
   });
 
   it("never hands the id of an exited program to taskkill", async () => {

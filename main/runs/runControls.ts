@@ -15,7 +15,7 @@ import {
   unwatchedRuns,
 } from "./runRecords.js";
 import { stopStartedRun } from "./runStops.js";
-import { stopUnwatchedRun } from "./unwatchedRuns.js";
+import { stopUnwatchedRun, takeUpRunsOfListedBoard } from "./unwatchedRuns.js";
 
 /**
  * Cancels a waiting run, or ends everything that a run started, and answers when it is gone. False
@@ -101,6 +101,7 @@ export function listRuns(): RunEventPayload[] {
 /** With a board, the runs from its history are appended. */
 export async function listRunsForBoard(boardFolderPath?: string): Promise<RunEventPayload[]> {
   if (!boardFolderPath) return listRuns();
+  await takeUpRunsOfListedBoard(boardFolderPath);
   await flushRunHistory();
   const remembered = await readRunHistory(boardFolderPath);
   const own = listRuns();

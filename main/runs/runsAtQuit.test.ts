@@ -4,13 +4,15 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { createInterface } from "node:readline";
 import { expect, test, vi } from "vitest";
-import { describeQuitChoices, type RunRecord, type RunStartInput } from "../../common/runs/runs.js";
+import { describeQuitChoices } from "../../common/runs/quitChoices.js";
+import type { RunRecord, RunStartInput } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { testProgram } from "../platform/testing/testProgram.js";
 import { eventPathOf, verifyEventChain } from "../record/headRecords.js";
 import { readOwnChildRegistry } from "./ownChildren.js";
 import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
+import { readRunHistory } from "./runHistory.js";
 import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "./runsAtQuit.js";
@@ -44,7 +46,7 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
   const pid = run.pid ?? 0;
   expect(isProcessAlive(pid)).toBe(true);
 
-  const [remembered] = await listRunsForBoard(board);
+  const [remembered] = await readRunHistory(board);
   expect(remembered).toMatchObject({ status: "unknown-after-quit", exitCode: null });
   expect(readFileSync(run.logPath, "utf8").slice(-200)).toMatch(
     /\n\[Ostrand quit at \S+ while this run was live; its outcome was not observed\]\n$/,

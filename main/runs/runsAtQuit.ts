@@ -50,13 +50,24 @@ export function listLiveRuns(): RunEventPayload[] {
   return [...queued, ...running].map((record) => snapshotRun(record, now));
 }
 
-/** Stops every active run and waits. Never rejects. */
+/** Ended runs whose agents left a program running. */
+export function listLeftRuns(): RunEventPayload[] {
+  return [...unwatchedRuns.values()]
+    .filter(({ record }) => !isLiveStatus(record.status) && record.leftProcesses)
+    .map(({ record }) => snapshotRun(record));
+}
+
+/**
+ * Stops every active run and what ended runs have left, and waits for their records. Never rejects.
+ */
 export async function stopLiveRuns(timeoutMs = 5000): Promise<StopOutcome> {
-  const asked = listLiveRuns().map(({ runId }) => runId);
+  const asked = [...listLiveRuns(), ...listLeftRuns()].map(({ runId }) => runId);
   const failed: StopOutcome["failed"] = [];
-  for (const runId of asked) {
-    stopRun(runId).catch((error) => failed.push({ runId, error: errorMessageOf(error) }));
-  }
+  await Promise.all(
+    asked.map((runId) =>
+      stopRun(runId).catch((error) => failed.push({ runId, error: errorMessageOf(error) })),
+    ),
+  );
   const isFailed = (runId: string) => failed.some((failure) => failure.runId === runId);
   const isPresent = (runId: string) =>
     !isFailed(runId) &&

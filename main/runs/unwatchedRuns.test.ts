@@ -3,10 +3,13 @@ import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { hasExited } from "../platform/processes.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { makeBoard } from "../record/testing/boards.js";
 import { readOwnChildRegistry } from "./ownChildren.js";
-import { listRuns, stopRun } from "./runControls.js";
+import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
+import { saveRun } from "./runHistory.js";
 import { refuseIfLaneLive } from "./runLanes.js";
 import { unwatchedRuns } from "./runRecords.js";
+import { listLeftRuns, listLiveRuns } from "./runsAtQuit.js";
 import { createRunTempDir } from "./runTempLifecycle.js";
 import { recordRun, startedRun, startProcess, startSleeper } from "./testing/runProcesses.js";
 import { takeUpEarlierRuns } from "./unwatchedRuns.js";
@@ -68,6 +71,20 @@ test("what an ended run left behind is known after a restart too, and holds no l
   await vi.waitUntil(() => listRuns()[0]?.leftProcesses, { timeout: 5000 });
   expect(listRuns()[0]).toMatchObject({ runId: "run-3", status: "exited", leftProcesses });
   refuseIfLaneLive(lane);
+});
+
+test("the first listing of a board finds what lives of its runs, also when no marker names it", async () => {
+  const boardFolderPath = await makeBoard();
+  const agent = startProcess("sleep", ["60"], { CORVANE_RUN_ID: "run-6" });
+  await saveRun({ ...startedRun("run-6", agent.pid), boardFolderPath });
+  startProcess("sleep", ["60"], { CORVANE_RUN_ID: "run-7" });
+  const ended = { status: "exited", exitCode: 0, endedAt: "2026-03-02T09:00:00.000Z" } as const;
+  await saveRun({ ...startedRun("run-7", 99999998), boardFolderPath, ...ended });
+  const listed = await listRunsForBoard(boardFolderPath);
+  const statusOf = (id: string) => listed.find(({ runId }) => runId === id)?.status;
+  expect([statusOf("run-6"), statusOf("run-7")]).toEqual(["running-from-before", "exited"]);
+  expect(listLiveRuns()).toMatchObject([{ runId: "run-6" }]);
+  await vi.waitUntil(() => listLeftRuns()[0]?.runId === "run-7", { timeout: 5000 });
 });
 
 test("a lane isn't free because the computer's processes can't be read", async () => {

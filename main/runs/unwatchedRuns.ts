@@ -1,7 +1,8 @@
-import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord, type RunStatus } from "../../common/runs/runs.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { readProcessTable } from "../platform/processTable.js";
 import { isOwnerAlive, type OwnChildRecord, ownProcessFinder } from "./ownChildren.js";
+import { boardUsageKey } from "./runFolders.js";
 import { readRunHistory } from "./runHistory.js";
 import { readRunLogTail } from "./runLogTail.js";
 import { runProcessFinder } from "./runProcesses.js";
@@ -70,23 +71,37 @@ async function takeUp(
       const [first] = living;
       if (!first) return;
       const { historical: _, ...known } = run;
-      const status = run.status === "unknown-after-quit" ? "running-from-before" : run.status;
       const tail = run.tail || (await readRunLogTail(run.logPath));
-      const record: RunRecord = { ...known, pid: pid ?? first.pid, status, tail };
+      const record: RunRecord = { ...known, pid: pid ?? first.pid, status: statusAlive(run), tail };
       watch({ record, findProcesses, living });
       emitRun(record);
     }),
   );
 }
 
+/** An agent whose end was seen has only left something behind. */
+function statusAlive({ status }: RunRecord): RunStatus {
+  return status === "unknown-after-quit" ? "running-from-before" : status;
+}
+
+const searchedBoards = new Map<string, Promise<void>>();
+
+/** The first listing of a board's runs waits for those that are still alive. */
+export function takeUpRunsOfListedBoard(boardFolderPath: string): Promise<void> {
+  const key = boardUsageKey(boardFolderPath);
+  const search = searchedBoards.get(key) ?? takeUpRunsOfBoard(boardFolderPath);
+  searchedBoards.set(key, search);
+  return search;
+}
+
 /**
- * Restores runs of a board that no marker names: the disk for temporary files was full, or another
- * start of the application with other settings supervises them. The board's history names the run,
- * and its processes carry the run's id.
+ * Restores runs of a board that no marker names: the disk was full, its folder was deleted, or
+ * another start of the application with other settings supervises them. The board's history names
+ * the run, and its processes carry the run's id.
  */
 export async function takeUpRunsOfBoard(boardFolderPath: string): Promise<void> {
-  const isOpen = ({ runId, status }: RunRecord) =>
-    status === "unknown-after-quit" && !activeRuns.has(runId) && !unwatchedRuns.has(runId);
+  await earlierRuns;
+  const isOpen = ({ runId }: RunRecord) => !activeRuns.has(runId) && !unwatchedRuns.has(runId);
   const open = (await readRunHistory(boardFolderPath).catch(() => [])).filter(isOpen);
   if (open.length === 0) return;
   const table = (await readProcessTable().catch(() => null)) ?? [];
@@ -98,7 +113,7 @@ export async function takeUpRunsOfBoard(boardFolderPath: string): Promise<void> 
       const living = await findProcesses().catch(() => []);
       const [first] = living;
       if (!first || !isOpen(run)) return;
-      const record: RunRecord = { ...run, pid: first.pid, status: "running-from-before" };
+      const record: RunRecord = { ...run, pid: first.pid, status: statusAlive(run) };
       watch({ record, findProcesses, living });
       emitRun(record);
     }),

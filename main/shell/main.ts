@@ -4,6 +4,7 @@ import { APPLICATION_ID, PRODUCT_NAME } from "../../common/product.js";
 import { PRODUCT_VERSION } from "../../common/productVersion.js";
 import { createDesktop } from "../platform/browser/createDesktop.js";
 import { bounded } from "../platform/deadlines.js";
+import { START_LABEL } from "../platform/processTable.js";
 import { whenRecordsReleased } from "../record/appendLock.js";
 import { logProcessFailures } from "./crashLog.js";
 import { readLaunch } from "./launch.js";
@@ -25,6 +26,8 @@ async function run(): Promise<void> {
   leaveNpmEnvironment();
   // Agents inherit this environment, and one that prints it would write the token to its run log.
   delete process.env.CORVANE_DEV_JWT;
+  // An agent may have opened the terminal. What this application starts isn't part of that run.
+  delete process.env[START_LABEL];
   const desktop = createDesktop({
     productName: PRODUCT_NAME,
     version: PRODUCT_VERSION,

@@ -142,8 +142,7 @@ function askBeforeLastClose(shell: Shell, window: AppWindow): void {
     const action = lastWindowCloseAction({
       platform: shell.desktop.facts.platform,
       windowCount: shell.desktop.windows.all().length,
-      settled: shell.quitSequence.isSettled(),
-      liveRunCount: shell.runs.listLiveRuns().length,
+      wouldAbandonRuns: shell.quitSequence.wouldAbandonRuns(),
     });
     if (action === "close") return;
     close.hold();

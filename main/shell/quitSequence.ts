@@ -1,18 +1,20 @@
 import type { RunRecord } from "../../common/runs/runs.js";
 import type { AppWindow } from "../platform/desktop.js";
-import { STOP_PROCESSES_WITHIN_MS } from "../platform/processStops.js";
-
-/** Allows for ending an agent that ignores the first request, and for recording that. */
-const QUIT_STOP_WAIT_MS = STOP_PROCESSES_WITHIN_MS + 2000;
 
 export type QuitAnswer = "stop" | "quit" | "cancel";
-export type LiveRun = Pick<RunRecord, "runId" | "boardFolderPath" | "agent" | "taskId" | "status">;
+export type LiveRun = Pick<
+  RunRecord,
+  "runId" | "boardFolderPath" | "agent" | "taskId" | "status" | "leftProcesses"
+>;
 
 /** What quitting needs from the run supervisor. */
 export interface LiveRuns {
   /** The runs that quitting now would affect. */
   listLiveRuns(): readonly LiveRun[];
-  stopLiveRuns(waitMs: number): Promise<{
+  /** Ended runs whose agents left a program running. */
+  listLeftRuns(): readonly LiveRun[];
+  /** Stops all of them. */
+  stopLiveRuns(): Promise<{
     stopped: string[];
     unconfirmed: string[];
     failed: { runId: string; error: string }[];
@@ -27,14 +29,19 @@ export interface LiveRuns {
 }
 
 interface QuitDependencies extends LiveRuns {
-  ask(runs: readonly LiveRun[], parent: AppWindow | undefined): Promise<QuitAnswer>;
+  ask(
+    runs: readonly LiveRun[],
+    parent: AppWindow | undefined,
+    after: { stopFailed: boolean },
+  ): Promise<QuitAnswer>;
   log?(line: string): void;
   warn?(line: string, detail?: unknown): void;
 }
 
 /**
- * Asks once what to do with active runs, completes their records, and then allows quitting. Closing
- * a window, quitting and installing an update share the same question.
+ * Asks what to do with active runs, completes their records, and then allows quitting. Closing a
+ * window, quitting and installing an update share the same question. It is asked again when
+ * something couldn't be stopped.
  */
 export class QuitSequence {
   private settled = false;
@@ -50,8 +57,9 @@ export class QuitSequence {
     return this.inFlight !== undefined;
   }
 
+  /** Whether quitting now would leave anything running that agents have started. */
   wouldAbandonRuns(): boolean {
-    return !this.settled && this.dependencies.listLiveRuns().length > 0;
+    return !this.settled && this.runsLeftBehind().length > 0;
   }
 
   /** True when quitting may continue, false when the operator cancelled it. */
@@ -64,12 +72,12 @@ export class QuitSequence {
   }
 
   private async run(parent: AppWindow | undefined): Promise<boolean> {
-    const { listLiveRuns, recordLiveRunsAtQuit, flushRunHistory } = this.dependencies;
-    const runs = listLiveRuns();
-    if (runs.length > 0) {
-      const answer = await this.ask(runs, parent);
+    const { recordLiveRunsAtQuit, flushRunHistory } = this.dependencies;
+    for (let stopFailed = false; this.wouldAbandonRuns(); stopFailed = true) {
+      const answer = await this.ask(this.runsLeftBehind(), parent, { stopFailed });
       if (answer === "cancel") return false;
-      if (answer === "stop") await this.stop();
+      if (answer === "quit") break;
+      await this.stop();
     }
     const { exitObserved, cancelledQueued, unknownAfterQuit } = await recordLiveRunsAtQuit();
     if (exitObserved.length + cancelledQueued.length + unknownAfterQuit.length > 0) {
@@ -82,13 +90,17 @@ export class QuitSequence {
     return true;
   }
 
+  private runsLeftBehind(): readonly LiveRun[] {
+    return [...this.dependencies.listLiveRuns(), ...this.dependencies.listLeftRuns()];
+  }
+
   /**
    * If the question can't be shown, quitting continues, because otherwise the operator couldn't
    * quit at all.
    */
-  private async ask(runs: readonly LiveRun[], parent: AppWindow | undefined): Promise<QuitAnswer> {
+  private async ask(...question: Parameters<QuitDependencies["ask"]>): Promise<QuitAnswer> {
     try {
-      return await this.dependencies.ask(runs, parent);
+      return await this.dependencies.ask(...question);
     } catch (error) {
       this.dependencies.warn?.(
         "[run] quit prompt could not be shown; quitting without stopping runs",
@@ -99,8 +111,7 @@ export class QuitSequence {
   }
 
   private async stop(): Promise<void> {
-    const { stopped, unconfirmed, failed } =
-      await this.dependencies.stopLiveRuns(QUIT_STOP_WAIT_MS);
+    const { stopped, unconfirmed, failed } = await this.dependencies.stopLiveRuns();
     if (unconfirmed.length + failed.length === 0) return;
     this.dependencies.warn?.(
       `[run] stop before quit: ${stopped.length} stopped, ${unconfirmed.length} unconfirmed, ${failed.length} failed`,
@@ -113,10 +124,9 @@ export class QuitSequence {
 export function lastWindowCloseAction(state: {
   platform: NodeJS.Platform;
   windowCount: number;
-  settled: boolean;
-  liveRunCount: number;
+  wouldAbandonRuns: boolean;
 }): "close" | "ask" {
   // On macOS the application keeps running without windows, and asks when it quits.
   if (state.platform === "darwin" || state.windowCount > 1) return "close";
-  return state.settled || state.liveRunCount === 0 ? "close" : "ask";
+  return state.wouldAbandonRuns ? "ask" : "close";
 }

@@ -99,7 +99,7 @@ export function createShell(desktop: Desktop, launch: Launch, runs: RunSuperviso
     runs,
     quitSequence: new QuitSequence({
       ...runs,
-      ask: (live, parent) => askAboutLiveRuns(desktop, live, parent),
+      ask: (...question) => askAboutLiveRuns(desktop, ...question),
       log: (line) => console.log(line),
       warn: (line, detail = "") => console.warn(line, detail),
     }),

@@ -27,6 +27,8 @@ const RUN: LiveRun = {
 let folder: string;
 let desktop: FakeDesktop;
 let live: LiveRun[];
+/** The runs that a stop doesn't end. */
+let stubborn: LiveRun[];
 let accounted: number;
 let reportRun: RunEventSink;
 
@@ -34,6 +36,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "start-up-"));
   desktop = createFakeDesktop({ folders: { data: folder }, pageCacheFolder: folder });
   live = [];
+  stubborn = [];
   accounted = 0;
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
@@ -56,9 +59,10 @@ async function start(): Promise<Shell> {
       reportRun = onRunEvent;
     },
     listLiveRuns: () => live,
+    listLeftRuns: () => [],
     async stopLiveRuns() {
       const stopped = live.map((run) => run.runId);
-      live = [];
+      live = stubborn;
       return { stopped, unconfirmed: [], failed: [] };
     },
     async recordLiveRunsAtQuit() {
@@ -246,6 +250,24 @@ test("two quick quits share one question, and its answer quits once", async () =
   await vi.waitFor(() => expect(desktop.quits).toBe(1));
   expect(desktop.dialogs.showMessage).toHaveBeenCalledTimes(1);
   expect([live.length, accounted]).toEqual([0, 1]);
+});
+
+test("what couldn't be stopped is asked about again, and quitting can still be cancelled", async () => {
+  live = [RUN];
+  stubborn = [{ ...RUN, status: "stopping", leftProcesses: [{ pid: 4711, name: "node" }] }];
+  await start();
+  const answers = [0, 2];
+  desktop.dialogs.showMessage = vi.fn(async () => answers.shift() ?? 1);
+  desktop.life.quit();
+  await vi.waitFor(() => expect(answers).toEqual([]));
+  expect(desktop.dialogs.showMessage).toHaveBeenLastCalledWith(
+    expect.objectContaining({
+      message: "Not everything could be stopped. 1 agent run is still running.",
+      detail: expect.stringContaining("codex on TASK-0007 (stopping): node (pid 4711)"),
+    }),
+    mainWindow(),
+  );
+  expect([desktop.quits, accounted]).toEqual([0, 0]);
 });
 
 test("a question that can't be shown doesn't trap the operator", async () => {
