@@ -1,8 +1,9 @@
-import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { spawn } from "node:child_process";
+import { mkdir, readlink, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { endProcess } from "./machineFolder.js";
 import { createTask, enterNotes } from "./workshop.js";
 
@@ -75,6 +76,21 @@ test("starts at once after a crash, with the working notes from before, even of 
   await second.page.reload();
   await expectNotes(second, "Upwards.", "Downwards.");
   expect((await second.ask("loadPageValues")).unsaved).toEqual([]);
+});
+
+test("opens its window although a start that was killed has left an empty one", async () => {
+  const other = await openMachine();
+  onTestFinished(other.close);
+  const profile = join(other.home, ".config", "Ostrand", "Browser");
+  const options = ["--no-first-run", "--test-type", "--no-sandbox", "--app=about:blank"];
+  const left = spawn("chromium", [`--user-data-dir=${profile}`, ...options], {
+    env: other.environment,
+    stdio: "ignore",
+  });
+  const isOpen = () => readlink(join(profile, "SingletonLock")).catch(() => undefined);
+  await waitFor("the empty window", isOpen);
+  await other.start();
+  expect(left.exitCode ?? left.signalCode).not.toBeNull();
 });
 
 async function say({ page }: RunningApp, text: string): Promise<void> {

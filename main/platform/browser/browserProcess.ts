@@ -8,6 +8,7 @@ import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
 import { displayAnswers } from "./displayAnswers.js";
 import { htmlAddress } from "./groundPage.js";
+import { endProfileHolder, findProfileHolder } from "./profileHolder.js";
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
 
 export interface BrowserOptions {
@@ -57,12 +58,18 @@ const RETRY_MS = 100;
 
 /**
  * Starts the browser. If the application was killed, the old browser may still be shutting down. It
- * then takes over the new start and ends with it, so the start is repeated.
+ * then takes over the new start and ends with it, so the start is repeated. An old browser that
+ * stays is ended, since no other instance of the application is running.
  */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const { profileFolder, program } = options;
   const deadline = performance.now() + TAKEOVER_TIME_MS;
-  removeForeignLock(options.profileFolder);
-  do {
+  removeForeignLock(profileFolder);
+  for (let isLate = false; !isLate; await delay(RETRY_MS)) {
+    isLate = performance.now() >= deadline;
+    const holder = await findProfileHolder(profileFolder);
+    // If the application was killed while it opened a window, that became a browser of its own.
+    if (holder && (isLate || !holder.isControlled)) await endProfileHolder(profileFolder);
     const launched = launch(options);
     if (await answers(launched)) {
       return { ...launched, openPage: await createPageOpener(launched, options) };
@@ -72,10 +79,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
         `The display ${process.env.DISPLAY} doesn't answer. Start Ostrand from a desktop session.`,
       );
     }
-    await delay(RETRY_MS);
-  } while (performance.now() < deadline);
+  }
   throw new Error(
-    `The browser that draws the windows doesn't start. Start ${options.program} by itself to see why.`,
+    `The browser that draws the windows doesn't start. Start ${program} by itself to see why.`,
   );
 }
 
