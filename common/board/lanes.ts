@@ -132,6 +132,8 @@ export interface LaneAssignment extends LaneTarget {
   /** The dispatch or reassignment that began this assignment. */
   assignmentId: string;
   assignedAt: string;
+  /** The place of that record. */
+  chainPosition: number;
   /** Present when a reassignment gave the task to this lane. */
   reassignRecordId?: string;
   previousAgent?: string;

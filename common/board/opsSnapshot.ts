@@ -127,7 +127,7 @@ export interface AllTimeFacts {
   acceptOverrides: { taskId: string; chainPosition: number; at: string }[];
   /** The lanes whose work was merged. `agent` is the id in the agent list. */
   promotions: { taskId: string; agent: string; chainPosition: number; at: string }[];
-  changeRequests: { taskId: string; chainPosition: number }[];
+  changeRequests: { taskId: string; agent?: string; chainPosition: number }[];
   /** By task id. */
   taskTimes: Record<string, TaskTimes>;
 }
@@ -162,6 +162,8 @@ export interface AcceptedTask {
    * packet that says accepted, and proves nothing otherwise.
    */
   byChecks?: true;
+  /** The operator's branch has all of the work, or the work left no branch to merge. */
+  isMerged?: true;
 }
 
 /** Both members are present only when the entry is a validated record. */
@@ -211,6 +213,8 @@ export interface RecentVerify extends TrustedPlace {
   checkCount?: number;
   failCount?: number;
   infraCount?: number;
+  /** The copy held nothing but committed work. */
+  workspaceClean?: boolean;
   checkInputs?: Pick<CheckInputsStatus, "status" | "caveats">;
   at: string;
 }
@@ -323,6 +327,8 @@ export interface LatestLaneReturn extends Partial<WithheldClaim> {
   state?: string;
   /** The newest return that wasn't withheld. Only such a return makes an earlier check outdated. */
   boundPosition?: number;
+  /** The newest return that hands over work. Progress notes and other agents' claims don't. */
+  work?: { chainPosition: number; state: string };
   /** The first 4,000 characters, as in `next`. */
   verdict?: string;
   next?: string;

@@ -71,6 +71,8 @@ export interface RunRecord {
   taskId: string;
   agent: string;
   mode: string;
+  /** The dispatch whose instructions the agent follows. Missing in older records. */
+  dispatchId?: string;
   boardFolderPath: string;
   workspace: string | null;
   logPath: string;

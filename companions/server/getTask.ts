@@ -1,6 +1,8 @@
 import { currentStateFromMarkdown } from "../../common/board/packet/packet.js";
-import { acceptedStates, isSettledState } from "../../common/board/packet/states.js";
+import { isSettledState } from "../../common/board/packet/states.js";
+import { laneOf, type Stage } from "../../common/board/standing.js";
 import { textOrAbsent } from "../../common/lib/json.js";
+import { recordedStanding } from "../../main/board/readModel/recordedStanding.js";
 import { readForeignText } from "../../main/platform/foreignText.js";
 import {
   type Connection,
@@ -38,14 +40,18 @@ async function briefOf({ id, record }: FoundDispatch) {
   return undefined;
 }
 
+const DONE_STAGES: ReadonlySet<Stage> = new Set<Stage>(["accepted", "merged", "notChosen"]);
+
 async function listOpen(connection: Connection): Promise<string> {
   const now = await readBoard(connection);
   const lines: string[] = [];
   for (const { assignmentId, agent, packetPath, taskId } of now.lanes.assignments.values()) {
     const dispatch = findDispatch(now, assignmentId);
     if (!dispatch || !(await isCaller(connection, agent))) continue;
-    const state = currentStateFromMarkdown(await readForeignText(packetPath).catch(() => ""));
-    if (acceptedStates.has(state) || isSettledState(state)) continue;
+    const written = currentStateFromMarkdown(await readForeignText(packetPath).catch(() => ""));
+    const task = recordedStanding(now.records, taskId, written);
+    const { stage, state } = laneOf(task, agent) ?? task;
+    if (DONE_STAGES.has(stage) || isSettledState(state)) continue;
     lines.push(`- ${assignmentId}: ${taskId}, ${textOrAbsent(dispatch.record.title)} (${state})`);
   }
   return lines.length === 0

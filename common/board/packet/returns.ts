@@ -67,6 +67,42 @@ export interface WithheldFields {
   mismatchReason: string;
 }
 
+interface ReturnClaim {
+  state?: string | undefined;
+  originalState?: string | undefined;
+  assignmentStatus?: string | undefined;
+  dispatchId?: string | undefined;
+}
+
+/**
+ * The State that a return claims, or undefined if the operator has to decide whose return it is.
+ * The record withholds returns in packets that name their dispatch, because anybody can write to a
+ * packet. But nobody else can have a claim to the agent's own last dispatch, so a return that names
+ * it counts.
+ */
+export function stateClaimedBy(
+  { state, originalState, assignmentStatus, dispatchId }: ReturnClaim,
+  lastDispatchId: string | undefined,
+): string | undefined {
+  if (assignmentStatus === undefined) return state;
+  const isOwn =
+    assignmentStatus === "assignment_unbound" &&
+    dispatchId !== undefined &&
+    dispatchId === lastDispatchId;
+  return isOwn ? originalState : undefined;
+}
+
+const PROGRESS_STATES: ReadonlySet<string> = new Set<StateRead>([
+  "IN_PROGRESS",
+  "READY",
+  "PROPOSED",
+]);
+
+/** An agent that reports one of these States hasn't returned its work. */
+export function isProgressNote(claimedState: string): boolean {
+  return PROGRESS_STATES.has(claimedState.trim().toUpperCase());
+}
+
 /** A claim found in a repository's report folder. It never counts as a return. */
 export interface ReportEvidenceRecord extends ReportedSignal {
   type: "report_evidence";

@@ -72,9 +72,12 @@ type TransitionVerb = (typeof OPERATOR_VERBS)[number];
  */
 export const PARK_VERB = "operator_parked";
 
-/** The State to which each verb of the operator leads, by current State. */
+/** A task that was parked or blocked goes on where it stood. */
+const RESUMED: readonly PacketState[] = ["READY", "IN_PROGRESS", "RETURNED_UNREVIEWED", "AUDITED"];
+
+/** The States to which each verb of the operator can lead, by current State. */
 export const TRANSITION_MAP: Readonly<
-  Record<StateRead, Readonly<Partial<Record<TransitionVerb, PacketState>>>>
+  Record<StateRead, Readonly<Partial<Record<TransitionVerb, PacketState | readonly PacketState[]>>>>
 > = {
   PROPOSED: { claim: "READY", start: "IN_PROGRESS", block: "BLOCKED", escalate: "PROPOSED" },
   READY: { start: "IN_PROGRESS", block: "BLOCKED", escalate: "READY" },
@@ -116,8 +119,8 @@ export const TRANSITION_MAP: Readonly<
   },
   AUDITED_MERGEABLE: { close: "CLOSED", escalate: "AUDITED_MERGEABLE" },
   MERGED: { close: "CLOSED" },
-  BLOCKED: { unblock: "READY", escalate: "BLOCKED" },
-  DEFERRED: { claim: "READY", start: "IN_PROGRESS", close: "CLOSED" },
+  BLOCKED: { unblock: RESUMED, escalate: "BLOCKED" },
+  DEFERRED: { claim: RESUMED, start: "IN_PROGRESS", close: "CLOSED" },
   DONE: { close: "CLOSED" },
   CLOSED: {},
   UNKNOWN: {},
@@ -130,7 +133,7 @@ export function isTransitionVerb(verb: string): verb is TransitionVerb {
 /** Verbs are compared exactly: `Accept` isn't `accept`. */
 export function isAllowedTransition(from: StateRead, verb: string, to: PacketState): boolean {
   if (verb === PARK_VERB) return to === "DEFERRED" && from !== "DEFERRED";
-  return isTransitionVerb(verb) && TRANSITION_MAP[from][verb] === to;
+  return isTransitionVerb(verb) && [TRANSITION_MAP[from][verb]].flat().includes(to);
 }
 
 /** The operator can do these only when the packet refers to some evidence of the work. */

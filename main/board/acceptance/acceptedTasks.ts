@@ -1,14 +1,8 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
-import { safeAgentSlug } from "../../../common/board/lanes.js";
+import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
-import {
-  currentStateFromMarkdown,
-  replaceOrInsertState,
-} from "../../../common/board/packet/packet.js";
-import { acceptedStates, UNPROVEN_ACCEPT_STATE } from "../../../common/board/packet/states.js";
-import { textOrAbsent } from "../../../common/lib/json.js";
-import { isPassingVerify } from "../../../common/verify/verifyPass.js";
-import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
+import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
+import { isPassingVerify, workspaceKey } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { returningAgent } from "../returns/laneReturn.js";
@@ -22,6 +16,9 @@ interface TakenWork extends AcceptedTask {
   awaited: Set<string>;
   /** An agent has received the task again since then, so a failed check is about new work. */
   isSentAgain?: true;
+  /** The copy that holds the accepted work, and its commit when it was last checked. */
+  copy: string | undefined;
+  commit: string | undefined;
 }
 
 /**
@@ -33,13 +30,21 @@ export const acceptedTasksOf = rememberedWithWalk(
     const taken = new Map<string, TakenWork>();
     /** The slugs of all agents that had each task. */
     const sentTo = new Map<string, Set<string>>();
+    /** The copy of each lane, and the commit on which each copy was last checked. */
+    const copies = new Map<string, string>();
+    const checked = new Map<string, string | undefined>();
     records.forEach((record, index) => {
       const { taskId } = record;
       if (typeof taskId !== "string") return;
       const work = taken.get(taskId);
       const take = (agent?: string, byChecks?: true) => {
         const awaited = new Set(agent === undefined ? sentTo.get(taskId) : [safeAgentSlug(agent)]);
-        taken.set(taskId, { taskId, chainPosition: index + 1, agent, byChecks, awaited });
+        const copy = copies.get(laneControlId(taskId, agent ?? ""));
+        const commit = copy && checked.get(copy);
+        taken.set(taskId, {
+          ...{ taskId, chainPosition: index + 1, agent, byChecks },
+          ...{ awaited, copy, commit },
+        });
       };
       switch (record.type) {
         case "accept":
@@ -49,19 +54,33 @@ export const acceptedTasksOf = rememberedWithWalk(
         case "promotion": {
           const agent = textOrAbsent(record.agent) ?? "";
           if (!work || work.byChecks) take(agent);
-          taken.get(taskId)?.awaited.delete(safeAgentSlug(agent));
+          const landed = taken.get(taskId);
+          landed?.awaited.delete(safeAgentSlug(agent));
+          if (landed && isWorkOf(landed, agent)) landed.isMerged = true;
           break;
         }
-        case "verify":
+        case "verify": {
+          const copy = workspaceKey(textOrAbsent(record.workspace) ?? "");
+          const commit = textOrAbsent(record.workspaceHead);
+          checked.set(copy, commit);
           if (!isPassingVerify(record)) {
-            if (work?.byChecks || work?.isSentAgain) taken.delete(taskId);
+            const isNewCommit = work?.commit && work.copy === copy && work.commit !== commit;
+            const isNewWork = work?.isSentAgain || (isNewCommit && !work.isMerged);
+            if (work?.byChecks || isNewWork) taken.delete(taskId);
           } else if (!record.acceptLeavesRecord && (!work || work.byChecks)) take(undefined, true);
+          break;
+        }
+        case "operator_lane_command":
+          // The operator gave the accepted work to another agent.
+          if (work && record.toAgent && isWorkOf(work, record.fromAgent)) taken.delete(taskId);
           break;
         case "request_changes":
           taken.delete(taskId);
           break;
         case "dispatch": {
           const agent = dispatchedAgent(record);
+          const copy = textOrAbsent(membersOf(record.pin).sandboxWorkspace);
+          if (copy) copies.set(laneControlId(taskId, agent), workspaceKey(copy));
           sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
           if (record.startedFrom !== undefined) taken.delete(taskId);
           else if (work && record.mode !== "review") {
@@ -76,29 +95,15 @@ export const acceptedTasksOf = rememberedWithWalk(
       }
     });
     return new Map(
-      Array.from(taken, ([taskId, { awaited, isSentAgain, ...task }]) => [taskId, task]),
+      Array.from(taken, ([taskId, { awaited, isSentAgain, copy, commit, ...task }]) => [
+        taskId,
+        task,
+      ]),
     );
   },
 );
 
-/**
- * Returns a function that corrects a packet's State: a packet that claims an acceptance which isn't
- * on the record is read as an unreviewed return. While the record can't be trusted, the packet is
- * read as written.
- */
-export async function packetAsRecorded(
-  packet: string,
-  taskId: string,
-  walk: () => Promise<AnchoredEventChainWalk>,
-): Promise<(text: string) => string> {
-  const asWritten = (text: string) => text;
-  if (!claimsAccept(packet)) return asWritten;
-  const record = await walk().catch(() => undefined);
-  if (!record?.valid || !record.anchorValid) return asWritten;
-  if (acceptedTasksOf(record.chained).has(taskId)) return asWritten;
-  return (text) => (claimsAccept(text) ? replaceOrInsertState(text, UNPROVEN_ACCEPT_STATE) : text);
-}
-
-function claimsAccept(packet: string): boolean {
-  return acceptedStates.has(currentStateFromMarkdown(packet));
+function isWorkOf({ agent }: AcceptedTask, other: unknown): boolean {
+  const slug = safeAgentSlug(textOrAbsent(other) ?? "");
+  return agent !== undefined && safeAgentSlug(agent) === slug;
 }

@@ -18,7 +18,6 @@ import { appendEventLine } from "../../record/appendEvent.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import { packetAsRecorded } from "../acceptance/acceptedTasks.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
@@ -32,6 +31,7 @@ import {
   requestObject,
 } from "../packets/packetRequest.js";
 import { changeRecordedPacket, type PacketChange } from "../packets/recordedChange.js";
+import { packetAsRecorded } from "../readModel/recordedStanding.js";
 import { takeInReturns } from "../returns/ingestion.js";
 import { acceptReturn, requestChanges } from "./judgeReturn.js";
 import { reassignLane, steerLane } from "./laneCommands.js";
@@ -113,9 +113,13 @@ async function takeAct(
   const eventPath = eventPathOf(boardFolderPath);
   const state = request.state ? normalizeStateForWrite(request.state) : undefined;
   const walk = appendOptions.assumeLocked ? walkAnchoredEventChain : walkWithSecondLook;
-  const asRecorded = await packetAsRecorded(packet, taskId, () => walk(eventPath));
+  const asRecorded =
+    state &&
+    (await packetAsRecorded({ taskId, agentId: lineOf(request.agentId), action: name }, () =>
+      walk(eventPath),
+    ));
   const assertAllowed = (text: string) => {
-    if (state) assertRequestedTransition(asRecorded(text), request, state);
+    if (state && asRecorded) assertRequestedTransition(asRecorded(text), request, state);
   };
   assertAllowed(packet);
 

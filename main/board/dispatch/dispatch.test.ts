@@ -56,6 +56,7 @@ const assignmentOf = (result: DispatchResult, assignmentId: unknown): LaneAssign
   ...laneTarget(TASK, "claude", result.filePath),
   assignmentId: String(assignmentId),
   assignedAt: "2026-03-02T09:05:03.000Z",
+  chainPosition: 1,
 });
 
 test("a task is handed out with its copy, its brief, its record and a note on the packet", async () => {

@@ -92,6 +92,7 @@ test("a reassignment takes along what waits, and leaves the former assignees beh
     {
       ...onClaude,
       assignedAt: moved.at,
+      chainPosition: 4,
       reassignRecordId: moved.id,
       previousAgent: "codex",
     },

@@ -129,7 +129,7 @@ function openAssignment(
   dispatch: ProjectedDispatch,
   { assignments, former, dispatches }: LaneCommandEvaluation,
 ): boolean {
-  const { id, at, laneId, taskId, agent, packetPath } = dispatch;
+  const { id, at, laneId, taskId, agent, packetPath, chainPosition } = dispatch;
   dispatches.set(id, dispatch);
   const previous = assignments.get(laneId);
   if (!previous && former.has(laneId)) return false;
@@ -146,6 +146,7 @@ function openAssignment(
     packetPath,
     assignmentId: id,
     assignedAt: at,
+    chainPosition,
     ...(previous?.reassignRecordId !== undefined && {
       reassignRecordId: previous.reassignRecordId,
       previousAgent: previous.previousAgent,
@@ -179,6 +180,7 @@ function moveAssignment(
     packetPath,
     assignmentId: id,
     assignedAt: command.at,
+    chainPosition: command.chainPosition,
     reassignRecordId: id,
     previousAgent: fromAgent,
     lineageLaneIds,

@@ -39,8 +39,11 @@ const UNVERIFIABLE: LaneProjection = {
   formerAssignees: [],
 };
 
-const projectLanes = rememberedWithWalk((records: readonly BoardEventRecord[]): LaneProjection => {
-  const { valid, ...lists } = deriveLaneAuthority(records);
-  if (!valid || !laneControlSchemaValid(records)) return UNVERIFIABLE;
-  return { integrity: "verified", heldLanes: deriveHeldLanes(records), ...lists };
-});
+/** `records` are the validated ones. */
+export const projectLanes = rememberedWithWalk(
+  (records: readonly BoardEventRecord[]): LaneProjection => {
+    const { valid, ...lists } = deriveLaneAuthority(records);
+    if (!valid || !laneControlSchemaValid(records)) return UNVERIFIABLE;
+    return { integrity: "verified", heldLanes: deriveHeldLanes(records), ...lists };
+  },
+);

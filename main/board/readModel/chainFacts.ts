@@ -151,8 +151,10 @@ export const allTimeFactsOf = rememberedWithWalk(
         ? { taskId, agent, chainPosition, at: textOrAbsent(at) ?? "" }
         : null,
     ),
-    changeRequests: validated(records, ({ type, taskId }, chainPosition) =>
-      type === "request_changes" && typeof taskId === "string" ? { taskId, chainPosition } : null,
+    changeRequests: validated(records, ({ type, taskId, agent }, chainPosition) =>
+      type === "request_changes" && typeof taskId === "string"
+        ? { taskId, agent: textOrAbsent(agent), chainPosition }
+        : null,
     ),
     taskTimes: taskTimesOf(records),
   }),

@@ -6,12 +6,17 @@ import type {
   WithheldClaim,
 } from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
-import { ASSIGNMENT_STATUSES } from "../../../common/board/packet/returns.js";
+import {
+  ASSIGNMENT_STATUSES,
+  isProgressNote,
+  stateClaimedBy,
+} from "../../../common/board/packet/returns.js";
 import { agentsNextStep, returnWords } from "../../../common/board/packet/returnWords.js";
 import { wordsOrAbsent } from "../../../common/board/signalText.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
+import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
 import { returningAgent } from "../returns/laneReturn.js";
 
 /**
@@ -46,12 +51,20 @@ export function laneReturnsOf(
 const returnsByLane = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): ReadonlyMap<string, LatestLaneReturn[]> => {
     const returns = new Map<string, LatestLaneReturn[]>();
+    const dispatched = new Map<string, string>();
     records.forEach((record, index) => {
       const { type, taskId, agent, id } = record;
-      if (type !== "agent_signal" || isConsoleAct(record)) return;
       if (typeof taskId !== "string" || typeof agent !== "string" || typeof id !== "string") return;
+      if (type === "dispatch") {
+        dispatched.set(laneControlId(taskId, dispatchLaneAgentId(record) ?? ""), id);
+      }
+      if (type !== "agent_signal" || isConsoleAct(record)) return;
       const laneId = laneControlId(taskId, agent);
       const isBound = returningAgent(record) !== undefined;
+      const withheld = withheldClaim(record);
+      const state = textOrAbsent(record.state);
+      const claimed = stateClaimedBy({ state, ...withheld }, dispatched.get(laneId));
+      const isWork = claimed !== undefined && !isProgressNote(claimed);
       addTo(returns, laneId, {
         taskId,
         agent: safeAgentSlug(agent),
@@ -59,12 +72,15 @@ const returnsByLane = rememberedWithWalk(
         chainPosition: index + 1,
         chainHash: record.chainHash,
         at: textOrAbsent(record.at),
-        state: textOrAbsent(record.state),
+        state,
         boundPosition: isBound ? index + 1 : returns.get(laneId)?.at(-1)?.boundPosition,
+        work: isWork
+          ? { chainPosition: index + 1, state: claimed }
+          : returns.get(laneId)?.at(-1)?.work,
         verdict: returnWords(wordsOrAbsent(record.verdict)),
         next: returnWords(agentsNextStep(wordsOrAbsent(record.next))),
         report: textOrAbsent(record.report),
-        ...withheldClaim(record),
+        ...withheld,
       });
     });
     return returns;

@@ -5,6 +5,7 @@ import type {
   RecentDispatch,
   TrustedPlace,
 } from "../../../common/board/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { isJsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
@@ -13,6 +14,7 @@ import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { dispatchOf, verifyOf } from "./recentFeeds.js";
 
 interface OpenLanes extends Omit<OpenLaneFacts, "latestLaneReturns"> {
+  /** The lanes whose latest return matters. */
   laneIds: ReadonlySet<string>;
 }
 
@@ -28,8 +30,10 @@ export const openLanesOf = rememberedWithWalk((records: readonly BoardEventRecor
   const verifies: number[] = [];
   for (const { laneId, taskId } of valid ? assignments.values() : []) {
     const opened = Math.max(places.opened.get(laneId) ?? 0, places.opened.get(taskId) ?? 0);
-    if ((places.merged.get(laneId) ?? 0) > opened) continue;
-    laneIds.add(laneId);
+    const merged = places.merged.get(laneId) ?? 0;
+    // What an agent says after the merge is shown, though its lane stays closed.
+    if (merged < Math.max(opened, places.returned.get(laneId) ?? 0)) laneIds.add(laneId);
+    if (merged > opened) continue;
     const dispatch = places.pinned.get(laneId);
     if (dispatch === undefined) continue;
     dispatches.push(dispatch);
@@ -72,6 +76,8 @@ function withoutCheckInputs(dispatch: RecentDispatch): RecentDispatch {
 interface Places {
   /** The newest record that gives the operator something to decide. */
   opened: Map<string, number>;
+  /** The newest return of each lane. */
+  returned: Map<string, number>;
   /** The newest promotion. */
   merged: Map<string, number>;
   /** The newest dispatch with a copy, for each lane. */
@@ -83,6 +89,7 @@ interface Places {
 function placesOf(records: readonly BoardEventRecord[]): Places {
   const places: Places = {
     opened: new Map(),
+    returned: new Map(),
     merged: new Map(),
     pinned: new Map(),
     verified: new Map(),
@@ -104,6 +111,9 @@ function placesOf(records: readonly BoardEventRecord[]): Places {
         break;
       case "request_changes":
         places.opened.set(taskId, position);
+        break;
+      case "agent_signal":
+        if (!isConsoleAct(record)) places.returned.set(laneOf(record.agent), position);
         break;
       case "promotion":
         places.merged.set(laneOf(record.agent), position);

@@ -54,7 +54,6 @@ describe("a lane's work", () => {
   it.each([
     ["returned", true, [returned]],
     ["merged", false, [returned, promotion]],
-    ["merged, with a word of thanks", false, [promotion, returned]],
     [
       "merged, then sent back",
       true,
@@ -65,6 +64,11 @@ describe("a lane's work", () => {
   ])("%s: still open: %s", (_, open, later) => {
     const { laneIds, openLaneDispatches } = openLanesOf(chainOf(dispatch, ...later));
     expect([laneIds.size, openLaneDispatches.length]).toEqual(open ? [1, 1] : [0, 0]);
+  });
+
+  it("stays closed when its agent returns again after the merge, and that return is kept", () => {
+    const { laneIds, openLaneDispatches } = openLanesOf(chainOf(dispatch, promotion, returned));
+    expect([laneIds.size, openLaneDispatches.length]).toEqual([1, 0]);
   });
 });
 

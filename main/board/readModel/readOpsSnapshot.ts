@@ -28,6 +28,7 @@ import {
   eventPathOf,
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
+import { withMerges } from "../acceptance/mergedWork.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
@@ -65,7 +66,9 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const feeds = recentFeedsOf(recentLines, trusted);
   const { laneIds, ...openLanes } = openLanesOf(trusted);
   const { latestLaneReturns, runs } = laneReturnsOf(trusted, feeds.recentDispatches, laneIds);
-  const [agentList, access] = await Promise.all([
+  const allTime = allTimeFactsOf(trusted);
+  const [acceptedTasks, agentList, access] = await Promise.all([
+    withMerges(allTime.acceptedTasks, openLanes.openLaneDispatches),
     started
       ? readAgentList(paths.agentRegistryPath, board)
       : { agents: defaultAgentRegistry(board).agents },
@@ -85,7 +88,8 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     recentAcp: projectAcpActivity(trusted, verified),
     ...laneFactsOf(walk),
     ...reviewFactsOf(walk),
-    ...allTimeFactsOf(trusted),
+    ...allTime,
+    acceptedTasks,
     ...openLanes,
     latestLaneReturns,
     ...agentList,

@@ -66,5 +66,6 @@ export function assignmentOf(taskId: string, agent: string, assignmentId: string
     packetPath: packetOf(taskId),
     assignmentId,
     assignedAt: "2026-03-02T09:05:03.000Z",
+    chainPosition: 1,
   };
 }

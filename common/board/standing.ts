@@ -1,0 +1,379 @@
+import type { AgentProfile } from "../agents/agents.js";
+import { isLiveStatus, type RunRecord } from "../runs/runs.js";
+import { type LaneAssignment, laneControlId, safeAgentSlug } from "./lanes.js";
+import type { AcceptedTask, LatestLaneReturn, OpsSnapshot } from "./opsSnapshot.js";
+import {
+  acceptedStates,
+  normalizeStateForRead,
+  type PacketState,
+  RETURN_ON_TABLE_STATES,
+  type StateRead,
+  TRANSITION_MAP,
+  UNPROVEN_ACCEPT_STATE,
+} from "./packet/states.js";
+
+/**
+ * How a task stands, and what the operator can do next. Every page, the main process and the tool
+ * server ask here. A lane is one agent's work on the task.
+ */
+
+/** Sorted: a task is in the first of these stages that one of its lanes is in. */
+export const STAGES = [
+  /** Its agent works, or its run waits for its turn. */
+  "working",
+  /** The operator accepted this work, and his branch lacks it. */
+  "accepted",
+  /** He accepted it, and there is nothing to merge. */
+  "merged",
+  /** It waits for his verdict. */
+  "returned",
+  /** Its agent ran, and can't or didn't finish the work. */
+  "ended",
+  /** Its agent has instructions and hasn't run since. */
+  "given",
+  /** Nobody has instructions. */
+  "new",
+  /** He accepted the work of another agent. */
+  "notChosen",
+] as const;
+export type Stage = (typeof STAGES)[number];
+
+export type StandingAct =
+  /** Write instructions for the agent, and make its copy. */
+  | "start"
+  | "run"
+  | "runAgain"
+  /** For an agent that Ostrand can't run: the operator gives it the instructions himself. */
+  | "handOver"
+  | "checks"
+  | "accept"
+  | "requestChanges"
+  | "merge"
+  | "unpark"
+  | "unblock"
+  | "release";
+
+/** What can be done with returned work. */
+export type ReturnAct = Extract<StandingAct, "checks" | "accept" | "requestChanges">;
+
+export interface LaneStanding {
+  /** The agent's slug. */
+  agent: string;
+  laneId: string;
+  stage: Stage;
+  /** The State that an act on this lane starts from. */
+  state: StateRead;
+  /** What is possible now, the next step first. */
+  acts: readonly StandingAct[];
+  /** The operator asked for changes, and the agent hasn't returned its work since. */
+  isSentBack: boolean;
+}
+
+export interface TaskStanding {
+  stage: Stage;
+  /** The packet's State, corrected by the record. */
+  state: StateRead;
+  /** The State of a parked or blocked task once it goes on. */
+  resumedState: PacketState;
+  /** What is possible now on any lane, the next step first. */
+  acts: readonly StandingAct[];
+  /** What is possible for an agent that has no lane on this task. */
+  actsOfOthers: readonly StandingAct[];
+  /** In the order of their stages. */
+  lanes: readonly LaneStanding[];
+}
+
+/** The part of a snapshot that decides. The main process takes the same from the record. */
+export type StandingRecord = Pick<
+  OpsSnapshot,
+  | "laneControlIntegrity"
+  | "laneAssignments"
+  | "heldLanes"
+  | "openLaneDispatches"
+  | "latestLaneReturns"
+  | "acceptedTasks"
+  | "changeRequests"
+> & {
+  eventChain: Pick<OpsSnapshot["eventChain"], "status">;
+  agents?: readonly Pick<AgentProfile, "id" | "hasManagedRun">[];
+};
+
+/** What the record says about one task. */
+export interface TaskFacts {
+  /** If the record can't be trusted, the State stands as written and nothing can be done. */
+  isVerified: boolean;
+  accepted: AcceptedTask | undefined;
+  lanes: readonly LaneFacts[];
+}
+
+interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedAt"> {
+  /** Missing while the agent has no instructions, as after a reassignment. */
+  dispatchId: string | undefined;
+  /** These instructions came with a copy of the repository. */
+  hasCopy: boolean;
+  canRun: boolean;
+  isHeld: boolean;
+  /** The newest return, whether or not newer instructions have answered it. */
+  lastReturn: LatestLaneReturn["work"];
+  /** What it claims, if nothing has answered it. */
+  returned: StateRead | undefined;
+  /** A merge stands whatever its agent returns later. */
+  returnedSinceAccept: boolean;
+  isSentBack: boolean;
+  /** The operator asked for changes, and no instructions say so yet. */
+  lacksInstructions: boolean;
+}
+
+const NO_LANES: TaskFacts = { isVerified: true, accepted: undefined, lanes: [] };
+
+type FactsOfTask = (taskId: string) => TaskFacts;
+const sorted = new WeakMap<StandingRecord, FactsOfTask>();
+
+/** Sorts a snapshot by task, once for all questions about it. */
+export function factsByTask(record: StandingRecord): FactsOfTask {
+  const known = sorted.get(record) ?? sortByTask(record);
+  sorted.set(record, known);
+  return known;
+}
+
+function sortByTask(record: StandingRecord): FactsOfTask {
+  if (record.eventChain.status !== "verified") return () => ({ ...NO_LANES, isVerified: false });
+  const isVerified = record.laneControlIntegrity === "verified";
+  const accepted = new Map(record.acceptedTasks.map((task) => [task.taskId, task]));
+  const held = new Set(record.heldLanes.map(({ laneId }) => laneId));
+  const returns = new Map(
+    record.latestLaneReturns.map(({ taskId, agent, work }) => [laneControlId(taskId, agent), work]),
+  );
+  const copies = new Set(
+    record.openLaneDispatches.flatMap(({ id, pin }) => (pin?.sandboxWorkspace ? id : [])),
+  );
+  const withoutRuns = new Set(
+    record.agents?.flatMap(({ id, hasManagedRun }) => (hasManagedRun ? [] : safeAgentSlug(id))),
+  );
+  const requests = byTask(record.changeRequests);
+
+  const laneFacts = (lane: LaneAssignment): LaneFacts => {
+    const { taskId, laneId, assignmentId, assignedAt, chainPosition: givenAt } = lane;
+    const agent = safeAgentSlug(lane.agent);
+    const isGiven = assignmentId !== lane.reassignRecordId;
+    const sentBack = requests
+      .get(taskId)
+      ?.findLast((request) => !request.agent || safeAgentSlug(request.agent) === agent);
+    const sentBackAt = sentBack?.chainPosition ?? 0;
+    const lastReturn = returns.get(laneId);
+    const returnedAt = lastReturn?.chainPosition ?? 0;
+    const isOpen = isGiven && returnedAt > Math.max(givenAt, sentBackAt);
+    return {
+      ...{ agent, laneId, assignedAt, lastReturn },
+      dispatchId: isGiven ? assignmentId : undefined,
+      hasCopy: copies.has(assignmentId),
+      canRun: !withoutRuns.has(agent),
+      isHeld: held.has(laneId),
+      returned: isOpen ? normalizeStateForRead(lastReturn?.state) : undefined,
+      returnedSinceAccept: returnedAt > (accepted.get(taskId)?.chainPosition ?? Infinity),
+      isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
+      lacksInstructions: !isGiven || sentBackAt > givenAt,
+    };
+  };
+  const lanes = byTask(record.laneAssignments);
+  return (taskId) => ({
+    isVerified,
+    accepted: accepted.get(taskId),
+    lanes: lanes.get(taskId)?.map(laneFacts) ?? [],
+  });
+}
+
+function byTask<Entry extends { taskId: string }>(
+  entries: readonly Entry[],
+): ReadonlyMap<string, readonly Entry[]> {
+  const tasks = new Map<string, Entry[]>();
+  for (const entry of entries) {
+    const ofTask = tasks.get(entry.taskId);
+    if (ofTask) ofTask.push(entry);
+    else tasks.set(entry.taskId, [entry]);
+  }
+  return tasks;
+}
+
+/** What only this computer knows, and nobody may need. */
+export interface Observed {
+  /** The runs of this task. */
+  runs?: readonly Pick<RunRecord, "agent" | "status" | "startedAt" | "dispatchId">[];
+  /** The agent that has lately reported that it is working. */
+  reporting?: string | undefined;
+  /** The next step with an agent's return. By default, its checks. */
+  returnStep?: (agent: string) => ReturnAct;
+}
+
+/** `written` is the State in the packet. */
+export function taskStanding(
+  written: StateRead,
+  facts: TaskFacts,
+  observed: Observed = {},
+): TaskStanding {
+  const task = { written, facts: withStateAsReturn(written, facts) };
+  const recorded = firstOf(task.facts.lanes.map((lane) => recordedStage(lane, task)));
+  const recordStage = recorded ?? stageOfState(task);
+  const lanes = task.facts.lanes
+    .map((lane) => laneStanding(lane, task, observed))
+    .sort((a, b) => STAGES.indexOf(a.stage) - STAGES.indexOf(b.stage));
+  const isReporting = recordStage === "given" && observed.reporting !== undefined;
+  const stage = lanes[0]?.stage ?? (isReporting ? "working" : recordStage);
+  const actsOfOthers = facts.isVerified ? actsWithoutLane(task) : [];
+  const acts = lanes.length > 0 ? lanes.flatMap((lane) => lane.acts) : actsOfOthers;
+  return {
+    stage,
+    state: stateOf(recordStage, task),
+    resumedState: STATES[recordStage].usual,
+    acts: stage === "working" && lanes.length === 0 ? [] : [...new Set(acts)],
+    actsOfOthers,
+    lanes,
+  };
+}
+
+export function laneOf({ lanes }: TaskStanding, agent: string): LaneStanding | undefined {
+  return lanes.find((lane) => lane.agent === safeAgentSlug(agent));
+}
+
+/** What is possible now for one agent, which may have no lane on the task yet. */
+export function actsFor(task: TaskStanding, agent: string): readonly StandingAct[] {
+  return laneOf(task, agent)?.acts ?? task.actsOfOthers;
+}
+
+interface Task {
+  written: StateRead;
+  facts: TaskFacts;
+}
+
+/**
+ * Some returns are only in the packet: the operator submitted the work himself, or it came in by a
+ * program that keeps no record. Then its State line counts as the return.
+ */
+function withStateAsReturn(written: StateRead, facts: TaskFacts): TaskFacts {
+  const isReturn = RETURN_ON_TABLE_STATES.has(written) || acceptedStates.has(written);
+  const { lanes } = facts;
+  if (!isReturn || lanes.some((lane) => lane.lastReturn || lane.lacksInstructions)) return facts;
+  return { ...facts, lanes: lanes.map((lane) => ({ ...lane, returned: written })) };
+}
+
+/** Older records show an acceptance only together with the packet. */
+function acceptedWork({ written, facts: { accepted } }: Task): AcceptedTask | undefined {
+  return accepted?.byChecks && !acceptedStates.has(written) ? undefined : accepted;
+}
+
+/** The lane's stage without what happens on this computer. */
+function recordedStage(lane: LaneFacts, task: Task): Stage {
+  const accepted = acceptedWork(task);
+  if (accepted) {
+    const { agent = lane.agent, isMerged } = accepted;
+    if (safeAgentSlug(agent) !== lane.agent) return "notChosen";
+    return isMerged || !lane.hasCopy || SETTLED.has(task.written) ? "merged" : "accepted";
+  }
+  if (lane.returned) return lane.returned === "BLOCKED" ? "ended" : "returned";
+  return lane.dispatchId === undefined ? "new" : "given";
+}
+
+/** The operator says that the work is in his branch, or needn't be. */
+const SETTLED: ReadonlySet<StateRead> = new Set<StateRead>(["MERGED", "DONE"]);
+
+/** The stage of a task without lanes. */
+function stageOfState(task: Task): Stage {
+  const { written } = task;
+  if (acceptedWork(task)) return "merged";
+  if (RETURN_ON_TABLE_STATES.has(written) || acceptedStates.has(written)) return "returned";
+  return written === "IN_PROGRESS" ? "given" : "new";
+}
+
+function laneStanding(lane: LaneFacts, task: Task, observed: Observed): LaneStanding {
+  const recorded = recordedStage(lane, task);
+  const stage = observedStage(lane, recorded, observed);
+  const state = stateOf(recorded, task);
+  const { agent, laneId, isSentBack } = lane;
+  const acts = task.facts.isVerified ? actsOf(lane, stage, state, observed) : [];
+  return { agent, laneId, stage, state, acts, isSentBack };
+}
+
+function observedStage(
+  { agent, dispatchId, assignedAt, returned }: LaneFacts,
+  recorded: Stage,
+  { runs = [], reporting }: Observed,
+): Stage {
+  const own = runs.filter((run) => safeAgentSlug(run.agent) === agent);
+  if (own.some(({ status }) => isLiveStatus(status))) return "working";
+  if (recorded !== "given" || returned) return recorded;
+  if (reporting !== undefined && safeAgentSlug(reporting) === agent) return "working";
+  // Clocks can be wrong, so the time decides only for runs that don't name their instructions.
+  const hasRun = own.some((run) =>
+    run.dispatchId === undefined
+      ? Date.parse(run.startedAt) >= Date.parse(assignedAt)
+      : run.dispatchId === dispatchId,
+  );
+  return hasRun ? "ended" : recorded;
+}
+
+/** The States that fit each stage, and the one that is read in place of any other. */
+const STATES: Readonly<Record<Stage, { fit: ReadonlySet<StateRead>; usual: PacketState }>> = {
+  working: { fit: new Set(), usual: "IN_PROGRESS" },
+  accepted: { fit: acceptedStates, usual: "AUDITED" },
+  merged: { fit: acceptedStates, usual: "AUDITED" },
+  returned: { fit: RETURN_ON_TABLE_STATES, usual: UNPROVEN_ACCEPT_STATE },
+  ended: { fit: new Set(), usual: "IN_PROGRESS" },
+  given: { fit: new Set(), usual: "IN_PROGRESS" },
+  new: { fit: new Set(["PROPOSED", "UNKNOWN"]), usual: "READY" },
+  notChosen: { fit: acceptedStates, usual: "AUDITED" },
+};
+
+/** The operator set the task aside, so it stays there whatever lies under it. */
+const SET_ASIDE: ReadonlySet<StateRead> = new Set<StateRead>(["DEFERRED", "CLOSED", "BLOCKED"]);
+
+function stateOf(stage: Stage, { written, facts }: Task): StateRead {
+  const { fit, usual } = STATES[stage];
+  return !facts.isVerified || SET_ASIDE.has(written) || fit.has(written) ? written : usual;
+}
+
+function actsOf(
+  lane: LaneFacts,
+  stage: Stage,
+  state: StateRead,
+  { returnStep }: Observed,
+): StandingAct[] {
+  if (state === "CLOSED") return [];
+  if (state === "BLOCKED") return ["unblock"];
+  if (state === "DEFERRED") return ["unpark", lane.isHeld ? "release" : "start"];
+  if (lane.isHeld) return ["release"];
+  const canSendBack = lane.hasCopy && TRANSITION_MAP[state].request_changes !== undefined;
+  const sendBack: StandingAct[] = canSendBack ? ["requestChanges"] : [];
+  switch (stage) {
+    case "working":
+    case "notChosen":
+      return [];
+    case "accepted":
+      return ["merge", ...sendBack];
+    case "merged":
+      return lane.returnedSinceAccept ? ["requestChanges"] : [];
+    case "returned": {
+      const checks: StandingAct[] = lane.hasCopy ? ["checks"] : [];
+      const possible: StandingAct[] = [...checks, "accept", ...sendBack];
+      const next = returnStep?.(lane.agent);
+      return possible.sort((a, b) => Number(b === next) - Number(a === next));
+    }
+    case "ended":
+    case "given":
+      if (lane.lacksInstructions) return ["start"];
+      if (!lane.canRun) return ["handOver", "start"];
+      return lane.hasCopy ? [stage === "given" ? "run" : "runAgain", "start"] : ["start"];
+    case "new":
+      return ["start"];
+  }
+}
+
+function actsWithoutLane(task: Task): StandingAct[] {
+  const { written } = task;
+  if (written === "CLOSED" || acceptedWork(task)) return [];
+  if (written === "BLOCKED") return ["unblock"];
+  return written === "DEFERRED" ? ["unpark", "start"] : ["start"];
+}
+
+function firstOf(stages: readonly Stage[]): Stage | undefined {
+  return STAGES.find((stage) => stages.includes(stage));
+}

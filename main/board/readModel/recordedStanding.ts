@@ -1,0 +1,75 @@
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import {
+  currentStateFromMarkdown,
+  replaceOrInsertState,
+} from "../../../common/board/packet/packet.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
+import {
+  factsByTask,
+  laneOf,
+  type StandingRecord,
+  type TaskStanding,
+  taskStanding,
+} from "../../../common/board/standing.js";
+import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
+import { projectLanes } from "../lanes/laneProjection.js";
+import { allTimeFactsOf } from "./chainFacts.js";
+import { laneReturnsOf } from "./laneReturns.js";
+import { openLanesOf } from "./openLanes.js";
+
+/**
+ * Where a task stands according to the record alone. `written` is the State in its packet, and
+ * `records` are the validated ones.
+ */
+export function recordedStanding(
+  records: readonly BoardEventRecord[],
+  taskId: string,
+  written: StateRead,
+): TaskStanding {
+  return taskStanding(written, factsByTask(standingRecordOf(records))(taskId));
+}
+
+/** What the record says of all tasks, in the form in which a snapshot has it. */
+export const standingRecordOf = rememberedWithWalk(
+  (records: readonly BoardEventRecord[]): StandingRecord => {
+    const lanes = projectLanes(records);
+    const { laneIds, openLaneDispatches } = openLanesOf(records);
+    const { acceptedTasks, changeRequests } = allTimeFactsOf(records);
+    return {
+      eventChain: { status: "verified" },
+      laneControlIntegrity: lanes.integrity,
+      laneAssignments: lanes.assignments,
+      heldLanes: lanes.heldLanes,
+      latestLaneReturns: laneReturnsOf(records, [], laneIds).latestLaneReturns,
+      ...{ openLaneDispatches, acceptedTasks, changeRequests },
+    };
+  },
+);
+
+interface AskedAct {
+  taskId: string;
+  /** The agent on whose lane the operator acts, or an empty text. */
+  agentId: string;
+  action: string;
+}
+
+/**
+ * Returns a function that corrects a packet's State with what the record says. While the record
+ * can't be trusted, the packet is read as written.
+ */
+export async function packetAsRecorded(
+  { taskId, agentId, action }: AskedAct,
+  walk: () => Promise<AnchoredEventChainWalk>,
+): Promise<(text: string) => string> {
+  const record = await walk().catch(() => undefined);
+  if (!record?.valid || !record.anchorValid) return (text) => text;
+  return (text) => {
+    const written = currentStateFromMarkdown(text);
+    const task = recordedStanding(record.chained, taskId, written);
+    const { stage, state } = laneOf(task, agentId) ?? task;
+    // The operator repeats an accept whose packet couldn't be written.
+    if (action === "accept" && (stage === "accepted" || stage === "merged")) return text;
+    return state === written || state === "UNKNOWN" ? text : replaceOrInsertState(text, state);
+  };
+}
