@@ -181,12 +181,13 @@ export function parseStoredRun(run: JsonObject): RunEventPayload | undefined {
   if (status === "exited" && exitCode !== 0) return undefined;
   if (status === "unknown-after-quit" && exitCode !== null) return undefined;
   if (typeof boardFolderPath !== "string") return undefined;
-  const { workspace, childBytes, returnLane, failureReason } = run;
+  const { dispatchId, workspace, childBytes, returnLane, failureReason } = run;
   return {
     runId,
     taskId,
     agent,
     mode,
+    ...(typeof dispatchId === "string" && { dispatchId }),
     boardFolderPath,
     workspace: typeof workspace === "string" ? workspace : null,
     logPath: runLogPath(boardFolderPath, runId),

@@ -84,7 +84,8 @@ interface PreparedStart {
 async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEventPayload> {
   const { boardFolderPath, taskId, agent, packetPath } = input;
   const cwd = input.workspace || boardFolderPath;
-  const command = await resolveCommand(input, cwd, await assertStillAllowed(input));
+  const allowed = await assertStillAllowed(input);
+  const command = await resolveCommand(input, cwd, allowed);
   if (!command) {
     throw new Error(
       `startRun: ${lane.agentName} has no headless lane — use the launch lane instead.`,
@@ -96,7 +97,7 @@ async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEven
     await requireStartedBoard(boardFolderPath);
     await mkdir(runLogFolder(boardFolderPath), { recursive: true });
     await pruneRunLogs(boardFolderPath, liveLogPaths());
-    const record = createRunRecord(input);
+    const record = createRunRecord(input, allowed.dispatch.dispatchId);
     startInputs.set(record.runId, { ...input });
     brake.logName = path.basename(record.logPath);
     const packetAtStart = await readForeignText(packetPath);

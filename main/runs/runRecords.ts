@@ -93,7 +93,7 @@ export function publicRunInput(
   };
 }
 
-export function createRunRecord(input: RunStartInput): RunRecord {
+export function createRunRecord(input: RunStartInput, dispatchId?: string): RunRecord {
   const { taskId, agent, mode, boardFolderPath, workspace } = input;
   const now = Date.now();
   const runId = [now.toString(36), randomBytes(3).toString("hex"), runLaneName(taskId, agent)].join(
@@ -104,6 +104,7 @@ export function createRunRecord(input: RunStartInput): RunRecord {
     taskId,
     agent,
     mode,
+    ...(dispatchId !== undefined && { dispatchId }),
     boardFolderPath,
     workspace: workspace || null,
     logPath: runLogPath(boardFolderPath, runId),

@@ -15,6 +15,10 @@ const checked = event("verify", {
 });
 const checkedBefore = { ...checked, acceptLeavesRecord: undefined };
 const failed = { ...checked, failCount: 1 };
+const on = (verify: object, workspaceHead: string, workspace = "/copies/codex") => ({
+  ...verify,
+  ...{ workspaceHead, workspace },
+});
 const accept = event("accept", { agent: "codex" });
 const override = event("accept_override");
 const promotion = event("promotion", { agent: "codex" });
@@ -22,6 +26,7 @@ const sentBack = event("request_changes");
 const startedAgain = dispatchOf(TASK, "codex", { id: "d-2", startedFrom: "DEFERRED" });
 const sentAgain = { ...dispatch, id: "d" };
 const toClaude = dispatchOf(TASK, "claude", { id: "d-3" });
+const moved = event("operator_lane_command", { fromAgent: "codex", toAgent: "claude" });
 const byClaude = { ...returned, agent: "Claude" };
 
 test.each<[string, boolean, object[]]>([
@@ -37,6 +42,23 @@ test.each<[string, boolean, object[]]>([
   ["accepted, then noted by the operator", true, [accept, { ...returned, action: "accept" }]],
   ["accepted, then sent back", false, [accept, sentBack]],
   ["accepted, then checked in vain", true, [accept, failed]],
+  [
+    "accepted, then checked in vain on a new commit",
+    false,
+    [on(checked, "a"), accept, on(failed, "b")],
+  ],
+  ["accepted, then checked in vain as it was", true, [on(checked, "a"), accept, on(failed, "a")]],
+  [
+    "accepted, then checked in vain in another copy",
+    true,
+    [on(checked, "a"), accept, on(failed, "b", "/copies/claude")],
+  ],
+  [
+    "merged, then checked in vain on a new commit",
+    true,
+    [on(checked, "a"), accept, promotion, on(failed, "b")],
+  ],
+  ["accepted, then given to another agent", false, [accept, moved]],
   ["accepted, then sent out again and checked in vain", false, [accept, sentAgain, failed]],
   ["accepted, then sent out again and checked", true, [accept, sentAgain, checked]],
   ["accepted over a red gate", true, [returned, failed, override]],

@@ -87,6 +87,19 @@ test("a commit that no check has seen needs a reason, which is recorded first", 
   expect(await appendPacketEvent(accept)).toMatchObject({ overrideRecorded: false });
 });
 
+test("work beside the one that was accepted needs a reason", async () => {
+  const { request, records } = await verifiedWork();
+  const accept = { id: "a-1", type: "accept", taskId: TASK, agent: "codex", at: "2026-03-02" };
+  await appendBoardEventLine(request.boardFolderPath, { ...accept, type: "accept" });
+  await expect(promoteLaneBranch(request)).rejects.toThrow("you accepted the work of codex");
+  const result = await promoteLaneBranch({ ...request, overrideReason: "It has the tests." });
+  expect(result).toMatchObject({ merged: true, overrideRecorded: true, gateGreen: false });
+  expect((await records()).slice(3)).toMatchObject([
+    { type: "promotion_override", reason: "It has the tests." },
+    { type: "promotion", agent: "claude" },
+  ]);
+});
+
 test("a return after the check prevents the merge", async () => {
   const { shop, request, records } = await verifiedWork();
   const [dispatch] = await records();

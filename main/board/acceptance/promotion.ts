@@ -1,7 +1,7 @@
 import path from "node:path";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
-import { laneControlId, OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
+import { laneControlId, OVERRIDE_REASON_MAX, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { PromotionResult } from "../../../common/board/promotion.js";
 import { requireString, singleLine } from "../../../common/board/signalText.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
@@ -30,6 +30,7 @@ import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { requestObject } from "../packets/packetRequest.js";
 import { takeInReturns } from "../returns/ingestion.js";
+import { acceptedTasksOf } from "./acceptedTasks.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { reasonAgainstOtherMerge } from "./mergeNote.js";
 
@@ -112,7 +113,9 @@ async function promoteLocked(
   const baseBranch = await readyBaseBranch(repository, laneBranch);
   const merge = { repository, into: baseBranch, commit: laneHead };
   const plan = await planMerge(merge, checkout);
-  const gateReason = gate.green ? reasonAgainstOtherMerge(gate.verifiedMerge, plan) : gate.reason;
+  const gateReason = gate.green
+    ? ((await reasonAgainstLane(promotion)) ?? reasonAgainstOtherMerge(gate.verifiedMerge, plan))
+    : gate.reason;
   const gateGreen = gateReason === undefined;
   const outcome = { baseBranch, laneBranch, laneHead, gateGreen };
   if (plan.isMerged) return nothingMerged({ ...outcome, overrideRecorded: false }, gateReason);
@@ -214,6 +217,19 @@ async function readLanePin({
   return typeof sandboxBranch === "string"
     ? { laneBranch: sandboxBranch, checkout: pinnedCheckout(checkout) }
     : null;
+}
+
+/** Set if the operator accepted the work of another agent. */
+async function reasonAgainstLane({
+  eventPath,
+  taskId,
+  agentId,
+}: Promotion): Promise<string | undefined> {
+  const { chained } = await walkAnchoredEventChain(eventPath);
+  const { agent = agentId } = acceptedTasksOf(chained).get(taskId) ?? {};
+  return safeAgentSlug(agent) === safeAgentSlug(agentId)
+    ? undefined
+    : `you accepted the work of ${agent} on ${taskId}, not that of ${agentId}`;
 }
 
 /**

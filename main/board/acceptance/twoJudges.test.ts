@@ -1,8 +1,21 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, test } from "vitest";
+import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
+import {
+  factsByTask,
+  type StandingAct,
+  type TaskStanding,
+  taskStanding,
+} from "../../../common/board/standing.js";
 import { resolveLaneVerifyState } from "../../../src/lanes/verifyState.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { writeLongLog } from "../../record/testing/longLog.js";
+import { appendPacketEvent } from "../acts/packetEvents.js";
+import { dispatchPacketToAgent } from "../dispatch/dispatch.js";
+import { packetOf } from "../lanes/testing/chain.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
+import { TASK as OFFERED, TASK_CASES } from "../readModel/testing/taskCases.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { REFUSED_LANES, TASK, VERIFIED_LANES } from "./testing/laneCases.js";
 
@@ -18,5 +31,55 @@ test.each([...VERIFIED_LANES, ...REFUSED_LANES])(
     expect(state.kind).toBe(page);
     const { green } = await resolveChainAcceptGate(board, TASK, { agentId });
     expect(green).toBe(page === "passed" && !gateKnowsMore);
+  },
+);
+
+/** How each offered act is sent. The others need a repository or an agent program. */
+const SENT: Partial<Record<StandingAct, (task: TaskStanding) => Partial<PacketEventRequest>>> = {
+  accept: () => ({ action: "accept", state: "AUDITED", overrideReason: "Tried by hand." }),
+  requestChanges: () => ({
+    ...{ action: "request_changes", state: "IN_PROGRESS", changeRequestReason: "More." },
+  }),
+  unpark: ({ resumedState }) => ({ action: "claim", state: resumedState }),
+  unblock: ({ resumedState }) => ({ action: "unblock", state: resumedState }),
+  release: () => ({
+    ...{ action: "operator_release", operatorReason: "Go on.", autonomyLevel: "FULL_HUMAN" },
+  }),
+};
+
+test.each(TASK_CASES)(
+  "the main process does what is offered for a task that was $what",
+  async ({ state, records, observed }) => {
+    const makeTask = async () => {
+      const boardFolderPath = await makeBoard();
+      const filePath = path.join(boardFolderPath, "queue", `${OFFERED}-work.md`);
+      await writeFile(filePath, `# ${OFFERED} - Work\nState: ${state}\n\nSee docs/report.md\n`);
+      if (records.length > 0) {
+        await writeLongLog(boardFolderPath, records.length, (index) => {
+          const record = JSON.stringify({ at: "2026-03-02T10:00:00.000Z", ...records[index] });
+          return JSON.parse(record.replaceAll(packetOf(OFFERED), filePath));
+        });
+      }
+      const facts = factsByTask(await readOpsSnapshot(boardFolderPath))(OFFERED);
+      expect(facts.isVerified).toBe(true);
+      const task = taskStanding(state, facts, observed);
+      return {
+        task,
+        target: { boardFolderPath, filePath, taskId: OFFERED, verdict: "As agreed." },
+      };
+    };
+    const { task } = await makeTask();
+    for (const { agent, acts } of task.lanes.length > 0
+      ? task.lanes
+      : [{ agent: "codex", acts: task.acts }]) {
+      for (const act of acts) {
+        const request = SENT[act]?.(task);
+        if (!request && act !== "start") continue;
+        const { target } = await makeTask();
+        await (request
+          ? appendPacketEvent({ ...target, agentId: agent, ...request })
+          : dispatchPacketToAgent({ ...target, agent, agentId: agent }));
+      }
+    }
   },
 );

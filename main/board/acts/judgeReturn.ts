@@ -1,5 +1,9 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
-import { OPERATOR_TEXT_MAX, OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
+import {
+  laneControlId,
+  OPERATOR_TEXT_MAX,
+  OVERRIDE_REASON_MAX,
+} from "../../../common/board/lanes.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
@@ -9,6 +13,7 @@ import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { newRecordId } from "../lanes/fields.js";
 import { assertLaneFree } from "../lanes/laneControls.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
+import { formerAssigneeRefusal } from "../lanes/refusals.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { type ActOutcome, lineOf, type PacketAct, refusal } from "./packetAct.js";
 
@@ -95,6 +100,10 @@ export async function requestChanges(act: PacketAct): Promise<ActOutcome> {
     );
   }
   const agentId = await namedAgent(act);
+  const { formerAssignees } = await heldLanesFromEventPath(act.eventPath);
+  const laneId = agentId && laneControlId(taskId, agentId);
+  const former = formerAssignees.find(({ formerLaneId }) => formerLaneId === laneId);
+  if (former) throw formerAssigneeRefusal(name, former);
   const gate = await consultGate(act, agentId, walkWithSecondLook);
   const dispatchId = await newestDispatchId(act, agentId);
   const at = new Date();

@@ -20,6 +20,7 @@ export type RunDispatchClaim = Pick<
 
 /** The dispatch for which a run works. */
 export interface DispatchOfRun {
+  dispatchId: string;
   agentId: string;
   /** As the record has it. */
   pin: JsonObject;
@@ -58,7 +59,7 @@ export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<D
     throw new Error("Run mode does not match the current dispatch.");
   }
   assertLaneNotHeld(laneProjectionFromWalk(walk), taskId, agentId, "supervised run");
-  return { agentId, pin: dispatch.pin };
+  return { dispatchId: assignment.assignmentId, agentId, pin: dispatch.pin };
 }
 
 async function assertSamePath(label: string, claimed: unknown, recorded: unknown): Promise<void> {

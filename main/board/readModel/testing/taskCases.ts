@@ -1,0 +1,222 @@
+/** Tasks described by their records, and how they stand. */
+import type { StateRead } from "../../../../common/board/packet/states.js";
+import type { Observed } from "../../../../common/board/standing.js";
+import { reassignRecord } from "../../lanes/commandRecords.js";
+import { holdRecord } from "../../lanes/controlRecords.js";
+import { laneTarget } from "../../lanes/fields.js";
+import { assignmentOf, dispatchOf, packetOf, pinOf } from "../../lanes/testing/chain.js";
+
+export const TASK = "TASK-0007";
+const event = (type: string, facts: object) => ({ id: type, type, taskId: TASK, ...facts });
+const given = (agent: string, id = agent) =>
+  dispatchOf(TASK, agent, { id, pin: pinOf(`/copies/${agent}`) });
+export const returned = (agent: string, state = "RETURNED") =>
+  event("agent_signal", { agent, state });
+/** A block that the agent itself wrote into the packet. */
+const byHand = (agent: string, dispatchId = agent) => ({
+  ...returned(agent, "NEEDS_OPERATOR"),
+  ...{ assignmentStatus: "assignment_unbound", originalState: "RETURNED", dispatchId },
+});
+export const accept = event("accept", { agent: "codex" });
+const merge = event("promotion", { agent: "codex" });
+const sendBack = event("request_changes", { agent: "codex" });
+const toClaude = reassignRecord(assignmentOf(TASK, "codex", "codex"), {
+  ...{ requestId: "request-1", priorState: "RETURNED", toAgent: "claude", reason: "On leave." },
+});
+const hold = holdRecord(laneTarget(TASK, "codex", packetOf(TASK)), "Wait.");
+export const codex = given("codex");
+const claude = given("claude");
+
+interface TaskCase {
+  what: string;
+  state: StateRead;
+  records: object[];
+  /** The State that counts, the lanes' stages, and the acts. */
+  is: [state: StateRead, stages: string, acts: string];
+  observed?: Observed;
+}
+
+const run = (agent: string, status: "running" | "queued" | "failed", dispatchId = agent) => ({
+  // A clock that was set back.
+  runs: [{ agent, status, dispatchId, startedAt: "2001-01-01T00:00:00.000Z" }],
+});
+
+export const TASK_CASES: TaskCase[] = [
+  { what: "new", state: "PROPOSED", records: [], is: ["PROPOSED", "new", "start"] },
+  { what: "given", state: "READY", records: [codex], is: ["IN_PROGRESS", "given", "run start"] },
+  {
+    what: "running",
+    state: "IN_PROGRESS",
+    records: [codex],
+    observed: run("codex", "running"),
+    is: ["IN_PROGRESS", "working", ""],
+  },
+  {
+    what: "waiting for its turn",
+    state: "IN_PROGRESS",
+    records: [codex],
+    observed: run("codex", "queued"),
+    is: ["IN_PROGRESS", "working", ""],
+  },
+  {
+    what: "reported as being worked on",
+    state: "IN_PROGRESS",
+    records: [codex],
+    observed: { reporting: "codex" },
+    is: ["IN_PROGRESS", "working", ""],
+  },
+  {
+    what: "run in vain",
+    state: "IN_PROGRESS",
+    records: [codex],
+    observed: run("codex", "failed"),
+    is: ["IN_PROGRESS", "ended", "runAgain start"],
+  },
+  {
+    what: "run in vain on older instructions",
+    state: "IN_PROGRESS",
+    records: [given("codex", "first"), codex],
+    observed: run("codex", "failed", "first"),
+    is: ["IN_PROGRESS", "given", "run start"],
+  },
+  {
+    what: "returned",
+    state: "REVIEW_READY",
+    records: [codex, returned("codex")],
+    is: ["REVIEW_READY", "returned", "checks accept requestChanges"],
+  },
+  {
+    what: "returned and checked",
+    state: "RETURNED",
+    records: [codex, returned("codex")],
+    observed: { returnStep: () => "accept" },
+    is: ["RETURNED", "returned", "accept checks requestChanges"],
+  },
+  {
+    what: "returned by hand",
+    state: "IN_PROGRESS",
+    records: [codex, byHand("codex")],
+    is: ["RETURNED_UNREVIEWED", "returned", "checks accept requestChanges"],
+  },
+  {
+    what: "returned by hand for an older dispatch",
+    state: "IN_PROGRESS",
+    records: [codex, byHand("codex", "first")],
+    is: ["IN_PROGRESS", "given", "run start"],
+  },
+  {
+    what: "returned, with a note on progress after it",
+    state: "RETURNED",
+    records: [codex, returned("codex"), returned("codex", "IN_PROGRESS")],
+    is: ["RETURNED", "returned", "checks accept requestChanges"],
+  },
+  {
+    what: "returned in the packet alone",
+    state: "REVIEW_READY",
+    records: [codex],
+    is: ["REVIEW_READY", "returned", "checks accept requestChanges"],
+  },
+  {
+    what: "returned, with a State that nobody can read",
+    state: "UNKNOWN",
+    records: [codex, returned("codex")],
+    is: ["RETURNED_UNREVIEWED", "returned", "checks accept requestChanges"],
+  },
+  {
+    what: "returned while another agent works",
+    state: "IN_PROGRESS",
+    records: [codex, claude, returned("codex")],
+    observed: run("claude", "running"),
+    is: ["RETURNED_UNREVIEWED", "working returned", "checks accept requestChanges"],
+  },
+  {
+    what: "returned as blocked, and unblocked",
+    state: "READY",
+    records: [codex, returned("codex", "BLOCKED")],
+    is: ["IN_PROGRESS", "ended", "runAgain start"],
+  },
+  {
+    what: "claimed to be accepted",
+    state: "AUDITED",
+    records: [codex, returned("codex")],
+    is: ["RETURNED_UNREVIEWED", "returned", "checks accept requestChanges"],
+  },
+  {
+    what: "sent back without new instructions",
+    state: "IN_PROGRESS",
+    records: [codex, returned("codex"), sendBack],
+    is: ["IN_PROGRESS", "given", "start"],
+  },
+  {
+    what: "sent back",
+    state: "IN_PROGRESS",
+    records: [codex, returned("codex"), sendBack, given("codex", "second")],
+    is: ["IN_PROGRESS", "given", "run start"],
+  },
+  {
+    what: "accepted for one of two agents",
+    state: "AUDITED",
+    records: [codex, claude, returned("codex"), returned("claude"), accept],
+    is: ["AUDITED", "accepted notChosen", "merge requestChanges"],
+  },
+  {
+    what: "accepted, in a packet that couldn't be written",
+    state: "RETURNED",
+    records: [codex, returned("codex"), accept],
+    is: ["AUDITED", "accepted", "merge requestChanges"],
+  },
+  {
+    what: "merged",
+    state: "AUDITED",
+    records: [codex, returned("codex"), accept, merge],
+    is: ["AUDITED", "merged", ""],
+  },
+  {
+    what: "merged without an accept",
+    state: "RETURNED",
+    records: [codex, returned("codex"), merge],
+    is: ["AUDITED", "merged", ""],
+  },
+  {
+    what: "merged, and returned again",
+    state: "AUDITED",
+    records: [codex, returned("codex"), accept, merge, returned("codex")],
+    is: ["AUDITED", "merged", "requestChanges"],
+  },
+  {
+    what: "given to another agent",
+    state: "RETURNED",
+    records: [codex, returned("codex"), toClaude],
+    is: ["READY", "new", "start"],
+  },
+  {
+    what: "accepted, and given to another agent",
+    state: "AUDITED",
+    records: [codex, returned("codex"), accept, toClaude],
+    is: ["READY", "new", "start"],
+  },
+  {
+    what: "parked with a return",
+    state: "DEFERRED",
+    records: [codex, returned("codex")],
+    is: ["DEFERRED", "returned", "unpark start"],
+  },
+  {
+    what: "blocked with accepted work",
+    state: "BLOCKED",
+    records: [codex, returned("codex"), accept],
+    is: ["BLOCKED", "accepted", "unblock"],
+  },
+  {
+    what: "held",
+    state: "RETURNED",
+    records: [codex, returned("codex"), hold],
+    is: ["RETURNED", "returned", "release"],
+  },
+  {
+    what: "closed",
+    state: "CLOSED",
+    records: [codex, returned("codex")],
+    is: ["CLOSED", "returned", ""],
+  },
+];
