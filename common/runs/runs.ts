@@ -108,6 +108,8 @@ export interface RunRecord {
   reportedTokens?: number;
   /** Set when this run's usage brought the board to the start brake. */
   usageWarning?: string;
+  /** The agent tried to commit its work, but wasn't allowed to. */
+  commitRefused?: boolean | undefined;
   /** The finished run couldn't be saved. */
   historyError?: string;
   /** Read from the board's run history, which is only a local memory and proves nothing. */

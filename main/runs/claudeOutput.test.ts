@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Printed } from "./agentOutput.js";
 import { ClaudeOutput } from "./claudeOutput.js";
+import { wasCommitRefused } from "./refusedCommit.js";
 
 const assistant = (content: object, more = {}) => ({
   type: "assistant",
@@ -92,4 +93,14 @@ test.each([
 test("an error is shown, even if no message names it", () => {
   const result = { type: "result", subtype: "error", is_error: true, errors: ["Too many turns"] };
   expect(read(JSON.stringify(result), 1000).text).toBe("Too many turns\n");
+});
+
+test("the last commit in the output decides whether the agent may commit", () => {
+  const refused = "Refused: git commit -m x\n  This command requires approval\n";
+  const locked = "fatal: Unable to create '/a/.git/index.lock': Read-only file system\n";
+  expect(wasCommitRefused("> npm test\nRefused: git push\n  commit first\n")).toBeUndefined();
+  expect(wasCommitRefused("I may not git commit.\n")).toBeUndefined();
+  expect(wasCommitRefused(`> git add . && git commit -m x\n${refused}> npm test\n`)).toBe(true);
+  expect(wasCommitRefused(`${refused}> git commit -m x\nDone.\n`)).toBe(false);
+  expect(wasCommitRefused(locked)).toBe(true);
 });

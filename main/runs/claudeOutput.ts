@@ -13,7 +13,8 @@ import { usageReport } from "./reportedUsage.js";
 /** With these arguments, Claude Code prints what it does as it happens, one JSON object a line. */
 export const CLAUDE_EVENTS = ["--output-format", "stream-json", "--verbose"];
 
-/** The beginning of the line about a call that Claude Code wasn't allowed to make. */
+/** How the lines begin that name a call, and one that Claude Code wasn't allowed to make. */
+export const CALL = "> ";
 export const REFUSED = "Refused: ";
 
 /** Shows the messages of Claude Code, its calls, and which of them were refused. */
@@ -73,7 +74,7 @@ export class ClaudeOutput implements OutputReader {
     if (type === "tool_use") {
       const call = callText(textOf(name), membersOf(input)).replaceAll(this.#folder, "");
       this.#calls.set(textOf(id), call);
-      return shown(`> ${call}`);
+      return shown(CALL + call);
     }
     if (type !== "text" || !isOwn || textOf(text) === "") return NOTHING;
     this.#lastMessage = textOf(text);

@@ -5,6 +5,7 @@ import { type OutputReader, type Printed, plainOutput } from "./agentOutput.js";
 import { type BrakeReservation, dropReservation, takeReportedUsage } from "./brakeReservations.js";
 import { handOverAtExit } from "./outputHandover.js";
 import { PrintedReturn } from "./printedReturn.js";
+import { wasCommitRefused } from "./refusedCommit.js";
 import type { RunSlotTicket } from "./resourceGovernor.js";
 import { supervisorNote } from "./runLog.js";
 import {
@@ -133,6 +134,8 @@ function takeOutput(
       });
     }
     record.childBytes = (record.childBytes ?? 0) + Buffer.byteLength(text);
+    // The sign may arrive in two parts.
+    record.commitRefused = wasCommitRefused(record.tail + text) ?? record.commitRefused;
     addToTail(record, text);
     takeReportedUsage(record, brake, text);
     printed.push(words);

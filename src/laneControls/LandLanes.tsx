@@ -15,6 +15,7 @@ import { type LanePlace, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.j
 import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
 import { isMergeConflict } from "./acts/promotion.js";
 import { PromoteLane } from "./PromoteLane.js";
+import { uncommittedNote } from "./UncommittedReturn.js";
 
 interface Props {
   ops: OpsSnapshot;
@@ -114,6 +115,3 @@ function SendBackToMerge(place: LanePlace) {
     </div>
   );
 }
-
-const uncommittedNote = "Some changes in this copy aren't committed. A merge leaves them out.";
-export const uncommittedReturnNote = `${uncommittedNote} Request changes to have them committed.`;

@@ -19,8 +19,9 @@ import { scopeVerdictOfSignal } from "../drift/scopeVerdict.js";
 import { useLaneActsOfTask } from "../laneControls/acts/laneActs.js";
 import { isMergeConflict } from "../laneControls/acts/promotion.js";
 import { resumeRunChoice } from "../laneControls/acts/resumeRun.js";
-import { hasWorkToMerge, LandLanes, uncommittedReturnNote } from "../laneControls/LandLanes.js";
+import { hasWorkToMerge, LandLanes } from "../laneControls/LandLanes.js";
 import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperatorControls.js";
+import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import { laneTargetsForTask, reassignments } from "../lanes/laneAssignments.js";
 import { isSentBack } from "../lanes/laneRecords.js";
 import { resolveLaneTarget } from "../lanes/laneResolution.js";
@@ -148,8 +149,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       actions={
         <div ref={actions} className="stack">
           {state === "BLOCKED" && <UnblockTask {...{ taskId, packetPath, returned }} />}
-          {reviewable && diff.value?.uncommitted && (
-            <p className="pending">{uncommittedReturnNote}</p>
+          {reviewable && agentId && diff.value?.uncommitted && (
+            <UncommittedReturn ops={ops} taskId={taskId} agentId={agentId} />
           )}
           <LaneOperatorControls
             layout={reviewable || canMerge ? "review" : "stack"}

@@ -66,7 +66,10 @@ const shortHash = ({ mergeCommit }: PromotionResult) => mergeCommit?.slice(0, 10
  * A command for the operator's terminal. Null if the path contains characters that a shell would
  * interpret.
  */
+export function gitCommand(folder: string, command: string): string | null {
+  return /["$%!`\r\n]/.test(folder) ? null : `git -C "${folder}" ${command}`;
+}
+
 export function mergeCommand(repoPath: string, laneBranch: string): string | null {
-  if (/["$%!`\r\n]/.test(repoPath)) return null;
-  return `git -C "${repoPath}" merge --no-ff ${laneBranch}`;
+  return gitCommand(repoPath, `merge --no-ff ${laneBranch}`);
 }

@@ -4,8 +4,8 @@ import { useBoard } from "../../board/useBoard.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Choice } from "../../components/ui/Choice.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
-import { uncommittedReturnNote } from "../../laneControls/LandLanes.js";
 import { LaneChanges, MergeNotes } from "../../laneControls/LaneChanges.js";
+import { UncommittedReturn } from "../../laneControls/UncommittedReturn.js";
 import { useLaneDiff } from "../../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../../lanes/verifyState.js";
 import { isWebShell } from "../../lib/bridge.js";
@@ -70,7 +70,7 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
         <>
           {value.uncommitted &&
             (lane.status === "returned" ? (
-              <p className="pending">{uncommittedReturnNote}</p>
+              <UncommittedReturn ops={ops} taskId={lane.taskId} agentId={lane.agentId} />
             ) : (
               <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>
             ))}

@@ -1,0 +1,37 @@
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { Log } from "../components/ui/Log.js";
+import { trustedDispatchPin } from "../lanes/verifyState.js";
+import { useBoardRuns } from "../runs/useRuns.js";
+import { gitCommand } from "./acts/promotion.js";
+
+export const uncommittedNote =
+  "Some changes in this copy aren't committed. A merge leaves them out.";
+
+interface Props {
+  ops: OpsSnapshot | null;
+  taskId: string;
+  agentId: string;
+}
+
+/** For returned work that isn't committed: who can commit it, the agent or only the operator. */
+export function UncommittedReturn({ ops, taskId, agentId }: Props) {
+  const pin = trustedDispatchPin(ops, taskId, agentId);
+  const run = useBoardRuns()?.find((run) => run.taskId === taskId && run.agent === agentId);
+  if (!pin.ok || !run?.commitRefused || run.startedAt < pin.dispatchAt) {
+    return <p className="pending">{uncommittedNote} Request changes to have them committed.</p>;
+  }
+  const { workspacePath } = pin;
+  const add = gitCommand(workspacePath, "add --all");
+  const commit = gitCommand(workspacePath, `commit -m "${taskId}"`);
+  return (
+    <div className="stack">
+      <p className="pending">
+        {uncommittedNote} The agent wasn't allowed to commit them, so do it yourself
+        {add && commit ? ":" : ` in ${workspacePath}.`}
+      </p>
+      {add && commit && (
+        <Log aria-label="Commands that commit the changes">{`${add}\n${commit}`}</Log>
+      )}
+    </div>
+  );
+}
