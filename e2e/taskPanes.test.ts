@@ -22,11 +22,10 @@ beforeEach(async () => {
 });
 
 /** Replaces Codex with a script that changes a file in its copy and returns. */
-async function codexWrites(text: string): Promise<void> {
-  await machine.installProgram(
-    "codex",
-    `echo "${text}" > list.txt; sleep 1; ${printReturn.replace("Sorted", text)}`,
-  );
+async function codexWrites(text: string, prints = ""): Promise<void> {
+  const returned = printReturn.replace("Sorted", text);
+  const script = `echo "${text}" > list.txt; echo "${prints}"; sleep 1; ${returned}`;
+  await machine.installProgram("codex", script);
 }
 
 /** At this width, the panes are below the thread. */
@@ -53,8 +52,9 @@ test("updates the Code tab for each round of an agent", async () => {
 
   const { runId } = await app.ask("startAgentRun", run);
   await page.getByText("+first round").waitFor();
-  await page.getByText("Some changes in this copy aren't committed.").waitFor();
-  await codexWrites("second round");
+  await page.getByText("Request changes to have them committed.").waitFor();
+  const refusal = "fatal: Unable to create '/shop/.git/index.lock': Read-only file system";
+  await codexWrites("second round", refusal);
   await waitFor("the end of the first run", async () => {
     const runs = await app.ask("listAgentRuns");
     return runs.some((each) => each.runId === runId && each.status === "exited") || undefined;
@@ -62,6 +62,8 @@ test("updates the Code tab for each round of an agent", async () => {
   await app.ask("startAgentRun", run);
   await page.getByText("+second round").waitFor();
   expect(await page.getByText("+first round").count()).toBe(0);
+  await page.getByText("The agent wasn't allowed to commit them").waitFor();
+  await page.getByText(`git -C "${run.workspace}" add --all`).waitFor();
 
   repository.git("worktree", "remove", "--force", run.workspace ?? "");
   await page.getByRole("button", { name: `Codex · ${run.taskId}` }).click();

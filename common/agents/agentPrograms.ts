@@ -33,6 +33,8 @@ interface AgentProgram {
   bridge: BridgeCapability;
   /** The console can run and supervise it without a command declared on the board. */
   managedRun: boolean;
+  /** Its runs report how many tokens they used. */
+  reportsUsage: boolean;
   /**
    * It changes files without asking, so it is never started in a folder from which it could reach
    * the board.
@@ -74,6 +76,7 @@ const PROGRAMS = {
     },
     bridge: "cli-or-clipboard",
     managedRun: true,
+    reportsUsage: true,
     writesWithoutAsking: false,
     builtIn: true,
     boardEntry: {
@@ -96,6 +99,7 @@ const PROGRAMS = {
     },
     bridge: "cli-return",
     managedRun: true,
+    reportsUsage: true,
     writesWithoutAsking: true,
     builtIn: true,
     boardEntry: {
@@ -118,6 +122,7 @@ const PROGRAMS = {
     },
     bridge: "open-only",
     managedRun: false,
+    reportsUsage: false,
     writesWithoutAsking: false,
     builtIn: true,
     boardEntry: {
@@ -140,6 +145,7 @@ const PROGRAMS = {
     },
     bridge: "cli-return",
     managedRun: true,
+    reportsUsage: false,
     writesWithoutAsking: true,
     builtIn: false,
     boardEntry: {

@@ -21,8 +21,10 @@ export async function codexPermissions(workFolder: string, agentId: string): Pro
     inCommon("refs", "heads", laneBranchFolder(agentId)),
     inCommon("logs", "refs", "heads", laneBranchFolder(agentId)),
   ];
-  // `git pack-refs` removes them when they are empty, and Codex may not create them.
-  for (const folder of branchFolders) await mkdir(folder, { recursive: true });
+  const objectLists = [inCommon("objects", "pack"), inCommon("objects", "info")];
+  // `git pack-refs` removes empty folders, and Codex may not create them. What is missing looks
+  // like an empty file to its commands.
+  for (const folder of [...branchFolders, ...objectLists]) await mkdir(folder, { recursive: true });
 
   const access: [string, "write" | "read"][] = [
     [git.own, "write"],
@@ -32,8 +34,7 @@ export async function codexPermissions(workFolder: string, agentId: string): Pro
     [path.join(git.own, "gitdir"), "read"],
     [path.join(git.own, "config.worktree"), "read"],
     [inCommon("objects"), "write"],
-    [inCommon("objects", "pack"), "read"],
-    [inCommon("objects", "info"), "read"],
+    ...objectLists.map((folder): [string, "read"] => [folder, "read"]),
     ...branchFolders.map((folder): [string, "write"] => [folder, "write"]),
   ];
   const filesystem = access.map(([place, right]) => `${tomlText(place)}=${tomlText(right)}`);

@@ -163,7 +163,7 @@ function BoardFigures({ counts }: { counts: Ledger["counts"] | null }) {
   const brake = useStartBrake();
   const integrity = recordIntegrityTile(ops, readError);
   const burnTitle = [
-    "Per-task usage is not measured on this board view. Recognized run usage (a lower bound; Codex reports only) is shown under Recorded usage.",
+    "Per-task usage is not measured on this board view. Recognized run usage (a lower bound) is shown under Recorded usage.",
     brake > 0 && `Start brake: ${brake.toLocaleString()} tokens.`,
   ];
   return (

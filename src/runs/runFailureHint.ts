@@ -18,9 +18,11 @@ const HINTS: readonly (readonly [sign: RegExp, hint: string])[] = [
 
 export function runFailureHint({
   status,
+  returnLane,
   tail,
-}: Pick<RunRecord, "status" | "tail">): string | null {
-  if (status !== "failed" && status !== "exited") return null;
+}: Pick<RunRecord, "status" | "returnLane" | "tail">): string | null {
+  // An agent that returned its work may have written about such messages.
+  if (returnLane || (status !== "failed" && status !== "exited")) return null;
   const output = stripTerminalEscapes(tail);
   return HINTS.find(([sign]) => sign.test(output))?.[1] ?? null;
 }

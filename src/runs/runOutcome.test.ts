@@ -56,6 +56,7 @@ test.each<[Partial<RunRecord>, RegExp | null]>([
   [{ tail: "the token has now\nexpired" }, null],
   [{ tail: "sh: codex: command not found" }, /executable could not be found/],
   [{ status: "killed", tail: "Unauthorized" }, null],
+  [{ status: "exited", returnLane: "log-fallback", tail: "Handles ENOENT" }, null],
 ])("the hint for %j", (changes, hint) => {
   const text = runFailureHint(runRecord("a", changes));
   if (hint) expect(text).toMatch(hint);

@@ -66,8 +66,8 @@ export function StartBrakeControl({ bridge }: { bridge: TavrinBridge }) {
       <p>
         A start brake on recognized usage. When recognized agent usage in a board's run logs reaches
         this many tokens, Ostrand <b>refuses new agent runs</b> before they start. It is a lower
-        bound: only Codex usage reports are recognized, and detached launches are not counted.
-        Running agents are warned, not stopped.{" "}
+        bound: not every agent reports its usage, and detached launches are not counted. Running
+        agents are warned, not stopped.{" "}
         {ceiling > 0 ? `Currently ${ceiling.toLocaleString()} tokens.` : "No brake set."}
       </p>
       <form

@@ -48,11 +48,10 @@ export const RecordedUsagePanel = memo(function RecordedUsagePanel({
         <p>Run usage is not available yet.</p>
       )}
       <p className="hint">
-        This is a lower bound from local run logs, not your account allowance or dollar spend. Only
-        Codex’s “tokens used” report is recognized today; {WITHOUT_REPORT} runs count as runs
-        without a report. Detached launches write no run log and are not counted, and only the
-        newest 200 run logs are kept, so older usage drops out. The brake checks new starts; a
-        running agent is warned, not stopped.
+        This is a lower bound from local run logs, not your account allowance or dollar spend.{" "}
+        {WITHOUT_REPORT} runs count as runs without a report. Detached launches write no run log and
+        are not counted, and only the newest 200 run logs are kept, so older usage drops out. The
+        brake checks new starts; a running agent is warned, not stopped.
       </p>
     </section>
   );
@@ -70,7 +69,10 @@ function usageNews(runs: readonly RunRecord[]): string {
 }
 
 const WITHOUT_REPORT = joinWithAnd([
-  ...managedRunAgents.filter((id) => id !== "codex").map((id) => agentPrograms[id].shortName),
+  ...managedRunAgents
+    .map((id) => agentPrograms[id])
+    .filter(({ reportsUsage }) => !reportsUsage)
+    .map(({ shortName }) => shortName),
   "custom-command",
 ]);
 
