@@ -138,7 +138,7 @@ test("opens an agent only with the approved command, and leaves it running after
   expect((await vendor.seen()).args).toEqual(["--task", title]);
 });
 
-test("finds installed agents without running them, and whether they are signed in", async () => {
+test("finds installed agents, and asks them only whether they are signed in", async () => {
   const own = await openBareMachine();
   onTestFinished(own.close);
   const bin = binOf(own);
@@ -147,30 +147,27 @@ test("finds installed agents without running them, and whether they are signed i
   const app = await own.start();
   const states = async () =>
     (await app.ask("probeAgentAuth")).map(({ id, state }) => `${id} ${state}`);
-  const trap = (name: string) => makeProgram(join(bin, name), `echo > '${own.home}/trapped'`);
+  const questions = join(own.home, "questions");
+  const install = (name: string, answer = "") =>
+    makeProgram(join(bin, name), `echo "${name} $*" >> '${questions}'\n${answer}`);
   expect(await app.ask("detectAgents")).toEqual([]);
   expect(await states()).toEqual([
-    "claude needs_login",
-    "codex needs_login",
+    "claude unknown",
+    "codex unknown",
     "cursor unknown",
-    "kimi needs_login",
+    "kimi unknown",
   ]);
 
-  const repository = join(own.home, "project");
-  await mkdir(join(repository, ".claude"), { recursive: true });
-  await writeFile(join(repository, ".claude", "settings.json"), '{"apiKeyHelper":"./key.sh"}');
-  expect((await app.ask("probeAgentAuth", repository))[0]?.state).toBe("unknown");
-
-  await trap("codex");
-  await mkdir(join(own.home, ".codex"));
-  await writeFile(join(own.home, ".codex", "auth.json"), '{"token":"s3cret"}');
-  expect(await app.ask("detectAgents")).toEqual(["codex"]);
-  expect((await states())[1]).toBe("codex ready");
-
-  for (const name of ["claude", "cursor", "kimi"]) await trap(name);
+  const signIn = join(own.home, "signed-in");
+  await install("codex", `test -f '${signIn}' || { echo Not logged in; exit 1; }; echo s3cret`);
+  for (const name of ["claude", "cursor", "kimi"]) await install(name);
   expect(await app.ask("detectAgents")).toEqual(["claude", "codex", "cursor", "kimi"]);
+  expect((await states())[1]).toBe("codex needs_login");
+  await writeFile(signIn, "");
+  expect((await states())[1]).toBe("codex ready");
   expect(JSON.stringify(await app.ask("probeAgentAuth")) + app.output()).not.toContain("s3cret");
-  await expect(readFile(join(own.home, "trapped"))).rejects.toThrow("ENOENT");
+  const asked = (await readFile(questions, "utf8")).trim().split("\n");
+  expect([...new Set(asked)].sort()).toEqual(["claude auth status --json", "codex login status"]);
   await app.quit();
 });
 

@@ -216,7 +216,7 @@ export async function sharedMachine(): Promise<Machine> {
 
 /** Makes a script that replaces Codex count as signed in. */
 export function prepareRuns({ environment }: Machine): void {
-  environment.OPENAI_API_KEY = "none";
+  environment.CODEX_API_KEY = "none";
 }
 
 async function attach(program: StartedProgram, portFile: string): Promise<RunningApp> {

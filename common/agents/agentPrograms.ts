@@ -61,7 +61,8 @@ interface AgentProgram {
  * A new program needs its row, and then what the compiler asks for:
  * - in `main/agents/wakeCommands.ts` the statements that open it on the desktop;
  * - in `main/runs/headlessCommand.ts` the command of a supervised run, if it has `managedRun`;
- * - in `main/agents/agentAuthProbe.ts` where its sign-in can be seen;
+ * - in `main/agents/settingsFolders.ts` where it keeps its settings;
+ * - in `main/agents/agentAuthProbe.ts` how it is asked whether it is signed in;
  * - in `companions/connect/main.ts` the settings file to which the tool server is added.
  */
 const PROGRAMS = {
@@ -95,7 +96,7 @@ const PROGRAMS = {
     signIn: {
       commands: ["codex login"],
       steps: "open a terminal, run codex login, and finish the sign-in it opens",
-      apiKey: "OPENAI_API_KEY",
+      apiKey: "CODEX_API_KEY",
     },
     bridge: "cli-return",
     managedRun: true,

@@ -81,10 +81,7 @@ export interface AgentRegistryRepairResult {
 
 export interface AgentAuthState {
   id: KnownAgent;
-  /**
-   * `needs_login` is certain: when the sign-in may lie where the console can't look, the state is
-   * `unknown`.
-   */
+  /** `needs_login` only when the program itself says so; without an answer it is `unknown`. */
   state: "ready" | "needs_login" | "unknown";
   /** One sentence that says what the state is based on. */
   evidence: string;

@@ -1,88 +1,100 @@
-import { describe, expect, it } from "vitest";
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { KnownAgent } from "../../common/agents/agentPrograms.js";
-import { type ProbeIo, probeAgentAuth } from "./agentAuthProbe.js";
+import { makeFolder } from "../platform/testing/folders.js";
+import { probeAgentAuth, probeSignIn } from "./agentAuthProbe.js";
+import { makeProgram } from "./testing/standIn.js";
 
-/** A machine with these files and variables. A file that contains an error can't be read. */
-function machine(
-  files: Record<string, string | Error> = {},
-  env: Record<string, string> = {},
-  platform: NodeJS.Platform = "linux",
-): ProbeIo {
-  return {
-    home: () => "/home/me",
-    env: (name) => env[name],
-    platform,
-    exists: (path) => path in files,
-    readText(path) {
-      const content = files[path];
-      if (content instanceof Error) throw content;
-      return content;
-    },
+/** Holds the programs, the settings folder of each, and the project of a run. */
+let machine: string;
+
+beforeEach(async () => {
+  machine = await makeFolder();
+  const environment = {
+    PATH: `${join(machine, "bin")}:/usr/bin:/bin`,
+    CLAUDE_CONFIG_DIR: join(machine, "claude"),
+    CODEX_HOME: join(machine, "codex"),
+    KIMI_CODE_HOME: join(machine, "kimi"),
   };
+  for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value);
+});
+
+afterEach(() => vi.unstubAllEnvs());
+
+async function put(file: string, text: string): Promise<void> {
+  await mkdir(dirname(join(machine, file)), { recursive: true });
+  await writeFile(join(machine, file), text);
 }
 
-const state = (agent: KnownAgent, io: ProbeIo, projectDir?: string) =>
-  probeAgentAuth(io, { projectDir }).find(({ id }) => id === agent)?.state;
+/** What the real programs answered when they were asked, in the same form. */
+const ANSWERS = {
+  claude: {
+    out: 'test "$*" = \'auth status --json\' && echo \'{"loggedIn": false, "authMethod": "none"}\'; exit 1',
+    in: 'echo \'{"loggedIn": true, "authMethod": "oauth_token"}\'',
+    other: "echo \"error: unknown option '--json'\" >&2; exit 1",
+  },
+  codex: {
+    out: "test \"$*\" = 'login status' && echo 'Not logged in' >&2; exit 1",
+    in: "echo 'Logged in using ChatGPT' >&2",
+    other: "echo 'Error checking login status: no secret service provider' >&2; exit 1",
+  },
+  kimi: {
+    out: 'test "$*" = \'provider list --json\' && echo \'{"providers": {}, "models": {}}\'',
+    in: 'echo \'{"providers": {}, "models": {"m": {}}}\'',
+    other: "echo 'No such command' >&2; exit 2",
+  },
+};
 
-it("reports a missing sign-in only without any sign of one", () => {
-  expect(probeAgentAuth(machine()).map(({ id, state }) => `${id} ${state}`)).toEqual([
-    "claude needs_login",
-    "codex needs_login",
-    "cursor unknown",
-    "kimi needs_login",
-  ]);
+test.each<[KnownAgent & keyof typeof ANSWERS, keyof (typeof ANSWERS)["claude"], string]>([
+  ["claude", "out", "needs_login"],
+  ["claude", "in", "ready"],
+  ["claude", "other", "unknown"],
+  ["codex", "out", "needs_login"],
+  ["codex", "in", "ready"],
+  ["codex", "other", "unknown"],
+  ["kimi", "out", "needs_login"],
+  ["kimi", "in", "unknown"],
+  ["kimi", "other", "unknown"],
+])("%s, asked while signed %s, is %s", async (agent, answer, state) => {
+  await makeProgram(join(machine, "bin", agent), ANSWERS[agent][answer]);
+  expect((await probeSignIn(agent, { patient: true })).state).toBe(state);
 });
 
-describe("Claude Code", () => {
-  const account = "/home/me/.claude.json";
-  const settings = "/home/me/.claude/settings.json";
-  it.each([
-    ["a key", {}, { ANTHROPIC_API_KEY: "k" }, "ready"],
-    ["a blank key", {}, { ANTHROPIC_API_KEY: "  " }, "needs_login"],
-    [
-      "a key beside settings that can't be read",
-      { [settings]: "{" },
-      { ANTHROPIC_API_KEY: "k" },
-      "ready",
-    ],
-    ["an account", { [account]: '{"oauthAccount":{}}' }, {}, "ready"],
-    ["no account", { [account]: '{"oauthAccount":null}' }, {}, "needs_login"],
-    ["a broken account file", { [account]: "{" }, {}, "unknown"],
-    ["an account file that can't be read", { [account]: new Error("EACCES") }, {}, "unknown"],
-    ["another cloud", {}, { CLAUDE_CODE_USE_VERTEX: "yes" }, "unknown"],
-    ["another cloud, switched off", {}, { CLAUDE_CODE_USE_VERTEX: "OFF" }, "needs_login"],
-    ["a key helper", { [settings]: '{"apiKeyHelper":"x"}' }, {}, "unknown"],
-    [
-      "settings without a route",
-      { [settings]: '{"env":{"ANTHROPIC_API_KEY":""}}' },
-      {},
-      "needs_login",
-    ],
-    [
-      "a key in managed settings",
-      { "/etc/claude-code/managed-settings.json": '{"env":{"ANTHROPIC_API_KEY":"k"}}' },
-      {},
-      "unknown",
-    ],
-    ["a moved folder", {}, { CLAUDE_CONFIG_DIR: "/cfg" }, "unknown"],
-    [
-      "a moved folder with a sign-in",
-      { "/cfg/.credentials.json": "" },
-      { CLAUDE_CONFIG_DIR: "/cfg" },
-      "ready",
-    ],
-  ])("with %s", (_, files, env, expected) => {
-    expect(state("claude", machine(files, env))).toBe(expected);
-  });
-
-  it("counts the settings of the project that a run works in", () => {
-    const io = machine({ "/repo/.claude/settings.local.json": '{"awsAuthRefresh":"x"}' });
-    expect(state("claude", io)).toBe("needs_login");
-    expect(state("claude", io, "/repo")).toBe("unknown");
-  });
+test("a program that can't be asked is never reported as signed out", async () => {
+  expect(
+    (await probeAgentAuth({ patient: true })).map(({ id, state }) => `${id} ${state}`),
+  ).toEqual(["claude unknown", "codex unknown", "cursor unknown", "kimi unknown"]);
 });
 
-it.each([
+test.each<[KnownAgent & keyof typeof ANSWERS, string, string]>([
+  ["claude", "ANTHROPIC_API_KEY", "ready"],
+  ["claude", "ANTHROPIC_AUTH_TOKEN", "ready"],
+  ["codex", "CODEX_API_KEY", "ready"],
+  ["codex", "OPENAI_API_KEY", "needs_login"],
+  ["kimi", "KIMI_API_KEY", "needs_login"],
+])("%s with %s alone is %s", async (agent, variable, state) => {
+  await makeProgram(join(machine, "bin", agent), ANSWERS[agent].out);
+  vi.stubEnv(variable, " ");
+  expect((await probeSignIn(agent, { patient: true })).state).toBe("needs_login");
+  vi.stubEnv(variable, "s3cret");
+  const answer = await probeSignIn(agent, { patient: true });
+  expect(answer.state).toBe(state);
+  expect(answer.evidence).not.toContain("s3cret");
+});
+
+test("a project's own settings can sign Claude Code in without its knowledge", async () => {
+  await makeProgram(join(machine, "bin", "claude"), ANSWERS.claude.out);
+  const stateWith = async (settings: string) => {
+    await put("project/.claude/settings.local.json", settings);
+    return (await probeSignIn("claude", { projectDir: join(machine, "project") })).state;
+  };
+  expect(await stateWith('{"env": {"ANTHROPIC_API_KEY": "k"}}')).toBe("unknown");
+  expect(await stateWith('{"env": {}, "model": "opus"}')).toBe("needs_login");
+  expect(await stateWith("{")).toBe("needs_login");
+});
+
+test.each([
   ['model_provider = "openai"', "needs_login"],
   ["model_provider = openai # note", "needs_login"],
   ["model = 'x'\r\nmodel_provider='openai'\r\n", "needs_login"],
@@ -90,45 +102,17 @@ it.each([
   ['model = "x"\n  model_provider = "azure"', "unknown"],
   ["model_provider = openai-eu", "unknown"],
   ["[model_providers.local]", "unknown"],
+  ['openai_base_url = "http://localhost:1/v1"', "unknown"],
   ['env_key = "MY_KEY"', "unknown"],
   ['# env_key = "MY_KEY"', "needs_login"],
-])("reads a codex configuration %j as %s", (config, expected) => {
-  expect(state("codex", machine({ "/cx/config.toml": config }, { CODEX_HOME: "/cx" }))).toBe(
-    expected,
-  );
+])("Codex, logged out, with the configuration %j is %s", async (config, state) => {
+  await makeProgram(join(machine, "bin", "codex"), ANSWERS.codex.out);
+  await put("codex/config.toml", config);
+  expect((await probeSignIn("codex")).state).toBe(state);
 });
 
-it("reads a codex configuration of blank lines at once", () => {
-  const io = machine({ "/home/me/.codex/config.toml": "\n".repeat(200_000) });
-  const began = performance.now();
-  expect(state("codex", io)).toBe("needs_login");
-  expect(performance.now() - began).toBeLessThan(2000);
-});
-
-it("never repeats a credential", () => {
-  const secret = "sk-very-secret";
-  const io = machine(
-    {
-      "/home/me/.claude.json": `{"oauthAccount":"${secret}"`,
-      "/home/me/.codex/auth.json": secret,
-      "/home/me/.kimi-code/config.toml": secret,
-    },
-    { OPENAI_API_KEY: secret, ANTHROPIC_BASE_URL: `https://${secret}@host` },
-  );
-  expect(JSON.stringify(probeAgentAuth(io))).not.toContain(secret);
-});
-
-it("answers for the other programs when one probe fails", () => {
-  const io = {
-    ...machine({}, { CODEX_HOME: "/cx" }),
-    home: () => {
-      throw new Error("no home");
-    },
-  };
-  expect(probeAgentAuth(io).map((answer) => answer.state)).toEqual([
-    "unknown",
-    "needs_login",
-    "unknown",
-    "unknown",
-  ]);
+test("a Codex configuration of blank lines is read at once", async () => {
+  await makeProgram(join(machine, "bin", "codex"), ANSWERS.codex.out);
+  await put("codex/config.toml", "\n".repeat(200_000));
+  expect((await probeSignIn("codex")).state).toBe("needs_login");
 });

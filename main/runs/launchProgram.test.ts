@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { claudeChildEnv, resolveClaudeCmd } from "./claudeProgram.js";
 import { quoteWindowsCommandArg, recordedLaunch, spawnAgent } from "./launchProgram.js";
 
 test.each([
@@ -36,18 +35,4 @@ test.runIf(process.platform !== "win32")("a program gets its arguments as they s
   for await (const text of child.stdout.setEncoding("utf8")) output += text;
   expect(output).toBe("/ two words; $HOME\n");
   expect(launch).toEqual({ file: process.execPath, args, commandLine: null });
-});
-
-test("Claude Code runs from its installer's folder, else from the search path", () => {
-  expect(resolveClaudeCmd("/home/me", () => true)).toMatch(/^\/home\/me\/\.local\/bin\/claude/);
-  expect(resolveClaudeCmd("/home/me", () => false)).toBe("claude");
-});
-
-test.each([
-  ["a signed-in account", '{"oauthAccount":{}}', { PATH: "/bin" }],
-  ["no account", '{"oauthAccount":null}', { PATH: "/bin", ANTHROPIC_API_KEY: "key" }],
-  ["unreadable settings", "{", { PATH: "/bin", ANTHROPIC_API_KEY: "key" }],
-])("with %s, the inherited API key is removed or kept", (_, settings, environment) => {
-  const env = { PATH: "/bin", ANTHROPIC_API_KEY: "key" };
-  expect(claudeChildEnv(() => settings, env)).toEqual(environment);
 });

@@ -1,7 +1,6 @@
-import { processOfCommand } from "../platform/commandLaunch.js";
+import { processOfAgent } from "../agents/agentProcess.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
 import { START_LABEL } from "../platform/processTable.js";
-import { claudeChildEnv, resolveClaudeCmd } from "./claudeProgram.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
 import type { RecordedLaunch } from "./runTempLifecycle.js";
 
@@ -14,18 +13,17 @@ type CreatedProcess = Pick<StartedProgram, "spawnfile" | "spawnargs">;
  * program doesn't exist. Other failures may return a process without an id that emits an error.
  */
 export function spawnAgent(
-  command: HeadlessCommand,
+  { cmd, args: given }: HeadlessCommand,
   cwd: string,
   runId: string,
 ): { child: StartedProgram; launch: RecordedLaunch } {
-  const isClaude = command.cmd === "claude";
-  const { program, args, verbatimArguments } = processOfCommand({
-    program: isClaude ? resolveClaudeCmd() : command.cmd,
-    args: command.args,
+  const { program, args, verbatimArguments, environment } = processOfAgent({
+    program: cmd,
+    args: given,
   });
   const child = startWithOutput(program, args, {
     folder: cwd,
-    environment: { ...(isClaude ? claudeChildEnv() : process.env), [START_LABEL]: runId },
+    environment: { ...environment, [START_LABEL]: runId },
     verbatimArguments,
     ownGroup: true,
   });

@@ -1,6 +1,6 @@
 import { agentPrograms, type ManagedRunAgent } from "../../common/agents/agentPrograms.js";
 import type { AgentEntry } from "../../common/agents/agents.js";
-import { probeAgentAuth } from "../agents/agentAuthProbe.js";
+import { probeSignIn } from "../agents/agentAuthProbe.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { headlessKindOf } from "./headlessCommand.js";
 
@@ -12,12 +12,12 @@ export async function assertAgentSignedInForRun(
   boardFolderPath: string,
   agent: string,
   projectDir: string | null,
-  probe = probeAgentAuth,
+  probe = probeSignIn,
 ): Promise<void> {
   const entry = await findAgentRegistryEntry(boardFolderPath, agent);
   const program = gatedCliForRun(agent, entry);
   if (!program) return;
-  const state = probe(undefined, { projectDir }).find(({ id }) => id === program)?.state;
+  const { state } = await probe(program, { projectDir, patient: true });
   if (state === "needs_login") {
     throw new Error(needsLoginRunMessage(program));
   }

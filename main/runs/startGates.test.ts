@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import type { AgentAuthState, AgentEntry } from "../../common/agents/agents.js";
 import { assertAgentSignedInForRun } from "./runAuthGate.js";
 import {
@@ -29,10 +30,11 @@ function writeAgents(...agents: Partial<AgentEntry>[]): void {
   writeFileSync(join(board, ".tavrin", "agents.json"), JSON.stringify({ version: 1, agents }));
 }
 
-const signedOut = (): AgentAuthState[] => [
-  { id: "claude", state: "needs_login", evidence: "" },
-  { id: "codex", state: "unknown", evidence: "" },
-];
+const signedOut = async (id: KnownAgent): Promise<AgentAuthState> => ({
+  id,
+  state: id === "claude" ? "needs_login" : "unknown",
+  evidence: "",
+});
 
 test("only a program that is positively signed out is refused", async () => {
   writeAgents(

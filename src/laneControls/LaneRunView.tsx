@@ -43,7 +43,7 @@ export function LaneRunView({ phase, boardFolderPath, onRun, onFreed }: Props) {
         ? "Launching…"
         : isAgain
           ? runAgainLabel
-          : `Run ${agent.label} now — uses your ${agent.label} account`}
+          : `Run ${agent.label} now — uses your account or API key`}
     </Button>
   );
   if (phase.kind === "run-ended") {
@@ -80,7 +80,7 @@ export function LaneRunView({ phase, boardFolderPath, onRun, onFreed }: Props) {
 }
 
 function firstRunTitle(agent: string): string {
-  return `Runs ${agent} on YOUR ${agent} account (your keys or subscription — Ostrand has no tokens of its own).`;
+  return `Runs ${agent} with your own account or API key. Ostrand has no tokens of its own.`;
 }
 
 /**
@@ -92,7 +92,7 @@ function RunningNote({ runId, agent }: { runId: string; agent: StartAgent }) {
     <p role="status">
       {status && status !== "running"
         ? runStates[status].sentence(agent.label)
-        : `Running — ${agent.label} is working this task on your ${agent.label} account. The return lands here and on the record when it finishes.`}
+        : `Running — ${agent.label} is working this task with your account or API key. The return lands here and on the record when it finishes.`}
     </p>
   );
 }

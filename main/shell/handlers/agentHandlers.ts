@@ -27,7 +27,7 @@ export function agentHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
       if (typeof workFolder !== "string" || !path.isAbsolute(workFolder)) {
         throw new Error("probeAgentAuth: workFolderPath must be an absolute path");
       }
-      return probeAgentAuth(undefined, { projectDir: workFolder });
+      return probeAgentAuth({ projectDir: workFolder });
     },
     "board:saveAgentProfile": (_request, input) => saveAgentProfile(input),
     "board:setAgentDeclaration": (_request, input) => setAgentDeclaration(input),

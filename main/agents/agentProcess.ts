@@ -2,6 +2,17 @@ import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import { type ProgramCommand, processOfCommand } from "../platform/commandLaunch.js";
+import { claudeStateFile } from "./settingsFolders.js";
+
+/** How to start an agent's program, with the environment that it should get. */
+export function processOfAgent({ program, args }: ProgramCommand) {
+  const isClaude = program === "claude";
+  return {
+    ...processOfCommand({ program: isClaude ? resolveClaudeCmd() : program, args }),
+    environment: isClaude ? claudeChildEnv() : process.env,
+  };
+}
 
 /** The program's own installer uses a folder that often isn't on the search path. */
 export function resolveClaudeCmd(
@@ -24,7 +35,7 @@ export function claudeChildEnv(
   const { ANTHROPIC_API_KEY: key, ...withoutKey } = baseEnv;
   if (!key) return baseEnv;
   try {
-    const settings = parseJson(read(path.join(homedir(), ".claude.json")));
+    const settings = parseJson(read(claudeStateFile()));
     return isJsonObject(settings) && isJsonObject(settings.oauthAccount) ? withoutKey : baseEnv;
   } catch {
     return baseEnv;
