@@ -4,10 +4,12 @@ import {
   OPERATOR_TEXT_MAX,
   OVERRIDE_REASON_MAX,
 } from "../../../common/board/lanes.js";
+import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
+import { textOrAbsent } from "../../../common/lib/json.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
-import { resolveChainAcceptGate } from "../acceptance/acceptGate.js";
+import { type AcceptGateVerdict, resolveChainAcceptGate } from "../acceptance/acceptGate.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { newRecordId } from "../lanes/fields.js";
@@ -34,15 +36,15 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
   }
   assertLaneFree(name, lanes, taskId, agentId);
 
-  const standing = await standingAccept(act, agentId);
-  if (standing) {
-    // The acceptance is on the record from an earlier attempt, whose packet couldn't be written.
-    return { echo: { overrideRecorded: standing.type === "accept_override" }, mayRepeat: true };
-  }
-
   // The append lock is held here, and `walkWithSecondLook` would wait for it forever.
   const gate = await consultGate(act, agentId, walkAnchoredEventChain);
+  const earlier = await unnotedAccept(act, agentId, gate);
+  if (earlier) {
+    const overrideRecorded = earlier.type === "accept_override";
+    return { block: { at: textOrAbsent(earlier.at) }, echo: { overrideRecorded } };
+  }
   const at = new Date();
+  const block = { at: at.toISOString() };
   if (gate.green) {
     const { warning } = await act.append({
       id: newRecordId("accept", taskId, at),
@@ -50,9 +52,9 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
       taskId,
       agent: agentId ?? null,
       verifyRecordId: gate.recordId ?? null,
-      at: at.toISOString(),
+      ...block,
     });
-    return { echo: {}, warning };
+    return { block, echo: {}, warning };
   }
   const reason = lineOf(request.overrideReason);
   if (reason === "") {
@@ -69,21 +71,32 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
     agent: agentId ?? null,
     reason: reason.slice(0, OVERRIDE_REASON_MAX),
     gateReason: gate.reason,
-    at: at.toISOString(),
+    ...block,
   });
-  return { echo: { overrideRecorded: true }, warning };
+  return { block, echo: { overrideRecorded: true }, warning };
 }
 
-/** An earlier acceptance on the record that nothing has ended since. */
-async function standingAccept(
-  { eventPath, taskId }: PacketAct,
+/**
+ * An accept that is on the record, but whose packet couldn't be written. It counts only while the
+ * gate answers as it did then: otherwise it was about other work.
+ */
+async function unnotedAccept(
+  { eventPath, taskId, packet }: PacketAct,
   agentId: string | undefined,
+  gate: AcceptGateVerdict,
 ): Promise<BoardEventRecord | undefined> {
   const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
   const accepted = valid && anchorValid ? acceptedTasksOf(chained).get(taskId) : undefined;
   const record = accepted && chained[accepted.chainPosition - 1];
-  const isAccept = record?.type === "accept" || record?.type === "accept_override";
-  return isAccept && (record.agent ?? undefined) === agentId ? record : undefined;
+  if (!record || (record.agent ?? undefined) !== agentId) return undefined;
+  const isSameVerdict = gate.green
+    ? record.type === "accept" && record.verifyRecordId === (gate.recordId ?? null)
+    : record.type === "accept_override" && record.gateReason === gate.reason;
+  const isNoted = parseSignalPayloads(packet).some(
+    ({ payload }) =>
+      payload.get("action")?.toLowerCase() === "accept" && payload.get("at") === record.at,
+  );
+  return isSameVerdict && !isNoted ? record : undefined;
 }
 
 /**

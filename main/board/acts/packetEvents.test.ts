@@ -105,27 +105,66 @@ test("an accept is on the record, and of unverified work only with a reason", as
   );
 });
 
-test("an accept that landed is never reported as failed, nor recorded twice", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
-  const { boardFolderPath, filePath, records, packet } = await makeActBoard();
+/** A board on which an accept was recorded, while the packet couldn't be written. */
+async function halfAccepted(failCount: number) {
+  const board = await makeActBoard();
+  const { filePath, packet, dispatch, record, act } = board;
   const text = await packet();
+  await dispatch("codex", { pin: pinOf("/work/copy") });
+  await record(verify("/work/copy", failCount));
   const packetGone = hookedEffects(async ({ name, file }) => {
     if (name === "handle.write" && file.endsWith("events.jsonl")) await rm(filePath);
   });
-  const accept = {
-    ...{ boardFolderPath, filePath, taskId: TASK, agentId: "codex", verdict: "Good." },
-    ...{ action: "accept", state: "AUDITED", overrideReason: "Known." },
-  };
-  const landed = await appendPacketEvent(accept, packetGone);
-  expect(landed).toMatchObject({ overrideRecorded: true, unfinished: [{ code: "ENOENT" }] });
-  expect(landed.warning).toMatch(/^Saved, but the task's file .* Accept again to update the file/);
-
+  const reason = failCount > 0 ? { overrideReason: "Known." } : {};
+  const landed = await act("accept", { state: "AUDITED", ...reason }, packetGone);
   await writeFile(filePath, text);
-  const again = await appendPacketEvent({ ...accept, overrideReason: undefined });
-  expect(again).toMatchObject({ overrideRecorded: true });
-  expect(again.warning).toBeUndefined();
-  expect(await packet()).toContain("\nState: AUDITED\n");
-  expect(await records()).toMatchObject([{ type: "accept_override", agent: "codex" }]);
+  return { ...board, landed, again: () => act("accept", { state: "AUDITED" }) };
+}
+
+test.each([0, 1])(
+  "an accept that landed is never reported as failed, nor recorded twice: %s failed checks",
+  async (failCount) => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    const { landed, again, packet, records } = await halfAccepted(failCount);
+    const overrideRecorded = failCount > 0;
+    expect(landed).toMatchObject({ overrideRecorded, unfinished: [{ code: "ENOENT" }] });
+    expect(landed.warning).toMatch(
+      /^Saved, but the task's file .* Accept again to update the file/,
+    );
+
+    const second = await again();
+    expect(second).toMatchObject({ overrideRecorded });
+    expect(second.warning).toBeUndefined();
+    expect(await packet()).toContain("\nState: AUDITED\n");
+    const type = overrideRecorded ? "accept_override" : "accept";
+    expect((await records()).slice(2)).toMatchObject([{ type, agent: "codex" }]);
+  },
+);
+
+test("what was accepted once says nothing about what the gate refuses now", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { again, act, record, packet, filePath, records } = await halfAccepted(0);
+  await record({ ...verify("/work/copy", 1), id: "v-broken" });
+  await expect(again()).rejects.toThrow("accept requires verified work: 1 of 2 committed checks");
+  await record({ ...verify("/work/copy"), id: "v-mended" });
+  await again();
+  expect((await records()).at(-1)).toMatchObject({ type: "accept", verifyRecordId: "v-mended" });
+
+  // An agent can write any State into the packet. An accept that it already shows isn't taken again.
+  const openAgain = async () =>
+    await writeFile(filePath, (await packet()).replace("State: AUDITED", "State: REVIEW_READY"));
+  await openAgain();
+  await again();
+  await record({ ...verify("/work/copy", 1), id: "v-worse" });
+  await openAgain();
+  await expect(again()).rejects.toThrow("1 of 2 committed checks failed");
+  await act("accept", { state: "AUDITED", overrideReason: "A flake." });
+  await openAgain();
+  await expect(again()).rejects.toThrow("1 of 2 committed checks failed");
+  const accepts = (await records())
+    .map(({ type }) => String(type))
+    .filter((type) => type.startsWith("accept"));
+  expect(accepts).toEqual(["accept", "accept", "accept", "accept_override"]);
 });
 
 test("a packet that says accepted without a record of it can still be judged", async () => {

@@ -2,6 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { PacketEventRequest } from "../../../../common/board/packetEvents.js";
 import { appendBoardEventLine, type NewBoardEvent } from "../../../record/appendEvent.js";
+import type { BoardEffects } from "../../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../../record/headRecords.js";
 import { makeBoard } from "../../../record/testing/boards.js";
 import type { DispatchRecord } from "../../lanes/dispatchRecord.js";
@@ -26,16 +27,19 @@ export async function makeActBoard(state = "RETURNED", header = "") {
     record,
     dispatch: (agent: string, changes: Partial<DispatchRecord> = {}) =>
       record(dispatchOf(TASK, agent, { packetPath: filePath, ...changes })),
-    act: (action: string, changes: Partial<PacketEventRequest> = {}) =>
-      appendPacketEvent({
-        boardFolderPath,
-        filePath,
-        taskId: TASK,
-        verdict: "As agreed.",
-        action,
-        agentId: "codex",
-        ...changes,
-      }),
+    act: (action: string, changes: Partial<PacketEventRequest> = {}, effects?: BoardEffects) =>
+      appendPacketEvent(
+        {
+          boardFolderPath,
+          filePath,
+          taskId: TASK,
+          verdict: "As agreed.",
+          action,
+          agentId: "codex",
+          ...changes,
+        },
+        effects,
+      ),
     packet: () => readFile(filePath, "utf8"),
     records: async () => (await walkAnchoredEventChain(eventPath)).chained,
     lanes: () => heldLanesFromEventPath(eventPath),
