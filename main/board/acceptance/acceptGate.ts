@@ -12,7 +12,7 @@ import { evaluateLaneCommands, type LaneCommandEvaluation } from "../lanes/laneA
 import { evaluateGauntletArming } from "../lanes/reviewArming.js";
 import { evaluateGauntletRounds } from "../lanes/reviewRounds.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { returningAgent } from "../returns/laneReturn.js";
+import { authorOfReturn } from "../returns/laneReturn.js";
 import { type MergeNote, mergeNoteOf } from "./mergeNote.js";
 import { brokenLineOf } from "./pinnedDispatch.js";
 
@@ -205,7 +205,7 @@ function passingVerify(
   }
   const returnedAgain = chained.some(
     (record, index) =>
-      index > newest && record.taskId === taskId && returningAgent(record) === agent,
+      index > newest && record.taskId === taskId && authorOfReturn(record) === agent,
   );
   if (returnedAgain) {
     refuse(

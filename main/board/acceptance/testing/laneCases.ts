@@ -110,8 +110,8 @@ export const VERIFIED_LANES: LaneCase[] = [
     page: "passed",
   },
   {
-    what: "a return that is withheld",
-    records: [dispatch(), returned("codex"), passed, withheld],
+    what: "another agent's withheld return",
+    records: [dispatch(), returned("codex"), passed, { ...withheld, agent: "claude" }],
     page: "passed",
   },
   {
@@ -225,6 +225,12 @@ export const REFUSED_LANES: LaneCase[] = [
   {
     what: "the agent returned again",
     records: [dispatch(), passed, returned("codex"), withheld, ...others(200)],
+    page: "stale",
+  },
+  {
+    // Its block names its dispatch, as its instructions ask, so it is withheld.
+    what: "the agent returned again",
+    records: [dispatch(), returned("codex"), passed, withheld],
     page: "stale",
   },
   ...refusedReviews([
