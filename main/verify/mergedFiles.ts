@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { lstat, unlink } from "node:fs/promises";
+import { lstat, readdir, unlink } from "node:fs/promises";
 import path from "node:path";
 import { type NameStatusEntry, namesIn } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
@@ -71,11 +71,26 @@ export async function uncommittedInTheWay(
     const place = await firstInTheWay(name, look);
     if (place === null || asked.has(place)) continue;
     asked.add(place);
-    const list = ["ls-files", "--others", "-z", "--", place];
-    const [own] = namesIn(await runGit(repository, list, { variables: LITERALLY }));
+    const own = await ownFileAt(repository, place);
     if (own !== undefined) return own;
   }
   return undefined;
+}
+
+/** A file of the operator's at a path, or within it, that his branch doesn't contain. */
+async function ownFileAt(repository: string, place: string): Promise<string | undefined> {
+  const others = ["ls-files", "--others", "-z", "--", place];
+  const [own] = namesIn(await runGit(repository, others, { variables: LITERALLY }));
+  if (own !== undefined) return own;
+  const isEmptyFolder = await readdir(path.join(repository, place)).then(
+    (names) => names.length === 0,
+    () => false,
+  );
+  if (isEmptyFolder) return undefined;
+  // Git lists nothing that lies in a repository within this one. Letter case is ignored, because on
+  // some disks the branch's own file can have the same name in other letters.
+  const tracked = ["ls-files", "-z", "--", `:(literal,icase)${place}`];
+  return (await runGit(repository, tracked)) === "" ? place : undefined;
 }
 
 /** The file itself, or a file where the path needs a folder. Null if the path is free. */
