@@ -8,6 +8,7 @@ import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import {
   type BoundGit,
   indexInfo,
+  shownName,
   type TrackedEntry,
   trackedEntries,
 } from "../repository/git/lists.js";
@@ -205,12 +206,15 @@ async function loadStaged(view: CommitView, git: BoundGit): Promise<TrackedEntry
   const copied = path.join(view.own, "staged");
   const index = path.join((await gitFoldersOf(view.top)).own, "index");
   await writeFile(copied, await readRegularFileUpTo(index, INDEX_MAX_BYTES));
-  const staged = await trackedEntries(git, { variables: { GIT_INDEX_FILE: copied } });
-  await git(["update-index", "-z", "--index-info"], { input: indexInfo(staged) });
+  // One name that isn't UTF-8 would otherwise make every copy differ from its commit.
+  const encoding = "latin1";
+  const variables = { GIT_INDEX_FILE: copied };
+  const staged = await trackedEntries(git, { variables, encoding });
+  await git(["update-index", "-z", "--index-info"], { input: indexInfo(staged), encoding });
   if (view.checkout.sparse !== null) {
     await markLeftOut(view, (await git(["write-tree", "--missing-ok"])).trim());
   }
-  return staged;
+  return staged.map((entry) => ({ ...entry, name: shownName(entry.name) }));
 }
 
 /** For a copy whose index is missing or can't be read. */

@@ -75,11 +75,14 @@ interface Call {
   folder: string;
   command: string;
   atMost: number;
+  /** Of the output. */
+  encoding: BufferEncoding;
 }
 
 export function answerOf({ end, stdout, stderr }: ProgramResult, call: Call): GitAnswer {
   if (end.kind === "exited" && end.code === 0) {
-    return { ok: true, value: stdout.text, ...(stdout.cut && { cut: true }) };
+    const value = stdout.bytes.toString(call.encoding);
+    return { ok: true, value, ...(stdout.cut && { cut: true }) };
   }
   const failed = (why: string) => `${call.command} failed: ${why}`;
   switch (end.kind) {

@@ -89,6 +89,11 @@ export function rawEntries(text: string): TrackedEntry[] {
   return entries;
 }
 
+/** A name as it is shown, from one that git gave with the encoding `latin1`. */
+export function shownName(name: string): string {
+  return Buffer.from(name, "latin1").toString();
+}
+
 /** The input for `git update-index -z --index-info`. */
 export function indexInfo(entries: readonly TrackedEntry[]): string {
   return entries.map(({ mode, id, name }) => `${mode} ${id}\t${name}\0`).join("");

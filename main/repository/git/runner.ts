@@ -33,6 +33,11 @@ export interface GitOptions {
   onStdout?: (chunk: Buffer) => void;
   /** Written to git's standard input. */
   input?: string | Uint8Array;
+  /**
+   * With `latin1`, each character of the input and the output stands for one byte. File names that
+   * aren't UTF-8 can then go back to git unchanged.
+   */
+  encoding?: "utf8" | "latin1";
   /** Git settings for this command. They override those of every file. */
   settings?: Record<string, string>;
   /** Added to git's environment. */
@@ -54,9 +59,9 @@ export async function askGit(
   gitArguments: readonly string[],
   options: GitOptions = {},
 ): Promise<GitAnswer> {
-  const { atMost = GIT_MAX_BUFFER, called = gitArguments } = options;
+  const { atMost = GIT_MAX_BUFFER, called = gitArguments, encoding = "utf8" } = options;
   const result = await startGit(folder, gitArguments, { ...options, atMost });
-  return answerOf(result, { folder, command: `git ${called.join(" ")}`, atMost });
+  return answerOf(result, { folder, command: `git ${called.join(" ")}`, atMost, encoding });
 }
 
 /** Git's standard output. Throws git's error message. */
@@ -118,7 +123,7 @@ async function startGit(
   gitArguments: readonly string[],
   options: GitOptions & { atMost: number },
 ): Promise<ProgramResult> {
-  const { atMost, keepPart, onStdout } = options;
+  const { atMost, keepPart, onStdout, input, encoding } = options;
   const observes = gitArguments[0] === "status" || gitArguments[0] === "diff";
   const call = [...(observes ? OBSERVING : []), "-C", folder, ...gitArguments];
   const kept = keepPart ? { bytes: GIT_OUTPUT_KEEP_BYTES } : null;
@@ -126,7 +131,7 @@ async function startGit(
     const result = await runProgram("git", call, {
       environment: { ...(observes && WITHOUT_LOCK), ...environmentOf(options) },
       timeLimitMs: options.timeLimitMs ?? limitOf(gitArguments),
-      input: options.input,
+      input: typeof input === "string" ? Buffer.from(input, encoding) : input,
       stdout: onStdout ? { stream: onStdout } : kept ? { keep: "head", ...kept } : { atMost },
       stderr: kept ? { keep: "tail", ...kept } : { atMost },
       ownGroup: true,
