@@ -29,6 +29,14 @@ export interface LaneDiff {
   conflicts: string[];
   /** Files that differ between the operator's branch and his folder. */
   differing: string[];
+  /**
+   * The commit at which the operator's branch was before something else moved it to this work, or
+   * null.
+   */
+  movedFrom: string | null;
+  /** Files that the lane changed, but that a merge leaves out, because the branch undid them once. */
+  undone: string[];
+  foreign: ForeignCommits;
   /** Uncommitted changes come last. Their files are named `committed/…` and `uncommitted/…`. */
   patch: string;
   /** The patch was shortened or leaves files out. */
@@ -46,4 +54,12 @@ export interface LaneDiffFile {
   status: string;
   /** The old name of a renamed or copied file. */
   from?: string;
+}
+
+/** Work of others that a lane contains and the operator's branch lacks. */
+export interface ForeignCommits {
+  /** Commits of the branch that the operator's follows, which he hasn't pulled yet. */
+  upstream: { name: string; count: number } | null;
+  /** Other branches that a merge would bring in whole. */
+  branches: string[];
 }

@@ -18,6 +18,9 @@ const diff: LaneDiff = {
   ],
   conflicts: [],
   differing: [],
+  movedFrom: null,
+  undone: [],
+  foreign: { upstream: null, branches: [] },
   patch: `diff --git a/key.test.ts b/key.test.ts
 +-----BEGIN PRIVATE KEY-----
 +abc

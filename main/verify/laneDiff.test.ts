@@ -47,6 +47,9 @@ it("is empty for an untouched copy", async () => {
     files: [],
     conflicts: [],
     differing: [],
+    movedFrom: null,
+    undone: [],
+    foreign: { upstream: null, branches: [] },
     patch: "",
     truncated: false,
     patchSha256: createHash("sha256").digest("hex"),
@@ -125,6 +128,47 @@ it("names the files in which both sides changed the same lines", async () => {
   expect(await diff()).toMatchObject({
     conflicts: ["a.txt"],
     files: [{ path: "a.txt", status: "M" }],
+  });
+});
+
+it("names what a merge would leave out, because the operator has undone it once", async () => {
+  const origin = { commit: shop.git("rev-parse", "HEAD"), checkout: null };
+  const look = () => computeLaneDiff({ workspacePath: copy.top }, origin);
+  copy.commit({ "feature.txt": "new\n", "a.txt": "2\n" });
+  shop.git("merge", "--quiet", "--no-ff", "--no-edit", "cv/codex/TASK-1");
+  expect((await look()).undone).toEqual([]);
+  shop.git("revert", "--mainline=1", "--no-edit", "HEAD");
+  shop.commit({ "B.txt": "mine\n" });
+  copy.commit({ "fix.txt": "small\n", "a.txt": "3\n" });
+  const { files, undone, conflicts } = await look();
+  expect(undone).toEqual(["feature.txt"]);
+  expect(files.map((file) => file.path)).toEqual(["a.txt", "fix.txt"]);
+  expect(conflicts).toEqual(["a.txt"]);
+});
+
+it("names the work of others that a merge would bring in", async () => {
+  shop.git("branch", "release");
+  shop.git("update-ref", "refs/remotes/origin/main", "HEAD");
+  shop.git("config", "branch.main.remote", "origin");
+  shop.git("config", "branch.main.merge", "refs/heads/main");
+  shop.git("config", "remote.origin.fetch", "+refs/heads/*:refs/remotes/origin/*");
+  expect((await diff()).foreign).toEqual({ upstream: null, branches: [] });
+  for (const branch of ["refs/heads/release", "refs/remotes/origin/main"]) {
+    copy.git("checkout", "--quiet", "--detach", branch);
+    copy.commit({ [path.basename(branch)]: "theirs\n" });
+    copy.git("update-ref", branch, "HEAD");
+    copy.git("checkout", "--quiet", "cv/codex/TASK-1");
+    copy.git("merge", "--quiet", "--no-edit", branch);
+  }
+  // The agent's own branches and those of other agents aren't named.
+  copy.git("branch", "cv/codex/TASK-2");
+  copy.git("checkout", "--quiet", "--detach", "refs/remotes/origin/main");
+  copy.commit({ later: "not taken in\n" });
+  copy.git("update-ref", "refs/remotes/origin/main", "HEAD");
+  copy.git("checkout", "--quiet", "cv/codex/TASK-1");
+  expect((await diff()).foreign).toEqual({
+    upstream: { name: "origin/main", count: 1 },
+    branches: ["release"],
   });
 });
 

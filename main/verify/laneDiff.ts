@@ -8,6 +8,7 @@ import { checkedOut, requiredCommit } from "../repository/git/checkedOut.js";
 import type { NameStatusEntry, StatusEntry } from "../repository/git/lists.js";
 import { compareWithHead } from "./copyContent.js";
 import { type LaneOrigin, withCopyView } from "./copyView.js";
+import { foreignCommits, undoneFiles } from "./laneHistory.js";
 import { previewMerge } from "./mergePreview.js";
 import { cutPatch } from "./patchCut.js";
 import { normalizeName } from "./worktreeChanges.js";
@@ -37,7 +38,7 @@ export async function computeLaneDiff(
   return await withCopyView({ folder: workspace, commit, origin }, async (view) => {
     const { git } = view;
     const merge = await previewMerge(view);
-    const { before, after, into, onto, conflicts, differing } = merge;
+    const { before, after, into, onto, conflicts, differing, movedFrom } = merge;
     const { beyond } = await compareWithHead(view);
     const diffs = [["--ignore-submodules=none", before, after]];
     if (beyond.some(({ code }) => code !== "??")) diffs.push([...UNCOMMITTED, "HEAD"]);
@@ -64,6 +65,12 @@ export async function computeLaneDiff(
       files: changedFiles(merge.changes, beyond),
       conflicts: conflicts.map(normalizeName),
       differing: differing.map(normalizeName),
+      movedFrom,
+      undone: (await undoneFiles(view, merge)).map(normalizeName),
+      foreign:
+        into !== null && view.repository !== null
+          ? await foreignCommits(view.repository, into, commit)
+          : { upstream: null, branches: [] },
       patch: shown.text,
       truncated: shown.isCut || !isWhole,
       patchSha256: isWhole ? shown.sha256 : null,

@@ -1,15 +1,17 @@
-import { existsSync } from "node:fs";
 import path from "node:path";
+import type { ForeignCommits } from "../../common/verify/laneDiff.js";
 import { orNull, required } from "../repository/git/answers.js";
-import { gitFoldersOf } from "../repository/git/folders.js";
 import { headCommit } from "../repository/git/headCommit.js";
+import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
 import { objectIds } from "../repository/git/objectIds.js";
 import { askGit, type GitOptions } from "../repository/git/runner.js";
+import { unfinishedOperation } from "../repository/git/unfinished.js";
 import { hasTrackedChanges } from "./copyContent.js";
 import { type CommitView, withCommitView } from "./copyView.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
+import { foreignCommits } from "./laneHistory.js";
 import { putBack, uncommittedInTheWay, type WrittenFiles, writtenFiles } from "./mergedFiles.js";
-import { type MergePreview, previewMerge } from "./mergePreview.js";
+import { entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
 
 /** A merge into the branch that the operator has checked out. */
 interface LaneMerge {
@@ -26,6 +28,10 @@ export interface MergePlan extends MergePreview {
   isMerged: boolean;
   /** What prevents the merge, as a sentence without its full stop, or null. */
   obstacle: string | null;
+  /** Set when the lane contains commits that the operator hasn't pulled yet. */
+  unpulled: ForeignCommits["upstream"];
+  /** Submodules that get another commit. */
+  submodules: string[];
   written: WrittenFiles;
 }
 
@@ -42,15 +48,24 @@ export async function planMerge(
     const { into, onto, shared } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
-      return { ...preview, isMerged: false, obstacle, written: { added: [], changed: [] } };
+      const written = { added: [], changed: [] };
+      return { ...preview, isMerged: false, obstacle, unpulled: null, submodules: [], written };
     }
     const written = writtenFiles(preview.changes);
     const obstacle =
       shared === null
         ? `the lane and ${into} have no commit in common, and git merges no such branches`
         : await obstacleTo(preview, written, repository, view);
-    return { ...preview, isMerged: shared === commit, obstacle, written };
+    const { upstream: unpulled } = await foreignCommits(repository, into ?? "HEAD", commit);
+    const submodules = await movedSubmodules(view, preview);
+    const isMerged = shared === commit;
+    return { ...preview, isMerged, obstacle, unpulled, submodules, written };
   });
+}
+
+async function movedSubmodules(view: CommitView, merge: MergePreview): Promise<string[]> {
+  const entries = await entriesBetween(view, merge.before, merge.after);
+  return entries.flatMap(({ mode, name }) => (mode === SUBMODULE_MODE ? shownName(name) : []));
 }
 
 /**
@@ -142,8 +157,8 @@ export async function mergeLane(
   return after === before ? null : { commit: after, isAsPlanned: content === planned };
 }
 
-export async function isMerging(repository: string): Promise<boolean> {
-  return existsSync(path.join((await gitFoldersOf(repository)).own, "MERGE_HEAD"));
+async function isMerging(repository: string): Promise<boolean> {
+  return (await unfinishedOperation(repository)) === "merge";
 }
 
 /**
@@ -152,7 +167,9 @@ export async function isMerging(repository: string): Promise<boolean> {
  */
 async function abortMerge(repository: string, options: GitOptions): Promise<void> {
   const { ok } = await askGit(repository, ["merge", "--abort"], options);
-  if (ok || (await hasTrackedChanges(repository).catch(() => true))) return;
+  // Otherwise the message that git keeps belongs to something else.
+  if (ok || !(await isMerging(repository))) return;
+  if (await hasTrackedChanges(repository).catch(() => true)) return;
   await askGit(repository, ["merge", "--quit"], options);
 }
 

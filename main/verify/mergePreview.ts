@@ -5,11 +5,13 @@ import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { checkedOutBeside } from "../repository/git/checkedOut.js";
 import {
+  type BoundGit,
   indexInfo,
   type NameStatusEntry,
   nameStatusEntries,
   namesIn,
   rawEntries,
+  shownName,
   type TrackedEntry,
 } from "../repository/git/lists.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
@@ -17,6 +19,7 @@ import { type TrialMerge, trialMerge } from "../repository/git/trialMerge.js";
 import { readCheckoutAsNoted } from "./checkoutSettings.js";
 import { ignoredNames } from "./commitRules.js";
 import { type CommitView, gitAt, markLeftOut, withCommitView } from "./copyView.js";
+import { commitBeforeMove } from "./movedBranch.js";
 
 /**
  * What merging a lane's commit would change in the branch that the operator has checked out. The
@@ -32,6 +35,8 @@ export interface MergePreview {
   onto: string | null;
   /** The newest commit that both sides have in common, if any. */
   shared: string | null;
+  /** The state in which the lane began: a commit or a tree. Null when it isn't known. */
+  start: string | null;
   /** The content of the branch before and after the merge: a commit or a tree. */
   before: string;
   after: string;
@@ -43,6 +48,8 @@ export interface MergePreview {
    * Either he is editing them, or an agent moved his branch. They count as changed.
    */
   differing: string[];
+  /** The commit at which his branch was before it was moved to the lane's work, or null. */
+  movedFrom: string | null;
 }
 
 export async function previewMerge(view: CommitView): Promise<MergePreview> {
@@ -51,8 +58,9 @@ export async function previewMerge(view: CommitView): Promise<MergePreview> {
   if (repository === null || head === null || head.commit === null) {
     const [into, before] = [head?.branch ?? null, EMPTY_TREES[commit.length] ?? ""];
     const changes = await changesBetween(view, before, commit);
-    const nothing = { onto: null, shared: null, conflicts: [], differing: [] };
-    return { ...nothing, into, before, after: commit, changes };
+    const nothing = { onto: null, shared: null, start: null, movedFrom: null };
+    const changed = { before, after: commit, changes, conflicts: [], differing: [] };
+    return { ...nothing, into, ...changed };
   }
   const { branch: into, commit: onto, shared = null } = head;
   // A branch without commits of its own gets exactly what the lane's commit contains.
@@ -60,13 +68,16 @@ export async function previewMerge(view: CommitView): Promise<MergePreview> {
     shared === onto
       ? { tree: commit, conflicts: [] }
       : await tryMerge(view, repository, into, onto);
-  const { before, differing } = await withoutUnseenWork(view, repository, onto, shared);
+  const start = await startOfLane(view, repository, onto, shared);
+  const { before, differing } = await withoutUnseenWork(view, repository, onto, start);
   const changes = await changesBetween(view, before, tree);
   const names = new Set(changes.flatMap(({ paths }) => paths));
   // For a binary file with a conflict, the merged tree contains the operator's version.
   const kept = conflicts.filter((name) => !names.has(name));
   changes.push(...kept.map((name): NameStatusEntry => ({ code: "M", paths: [name] })));
-  return { into, onto, shared, before, after: tree, changes, conflicts, differing };
+  const movedFrom = differing.length > 0 ? await commitBeforeMove(repository, into, commit) : null;
+  const history = { into, onto, shared, start, movedFrom };
+  return { ...history, before, after: tree, changes, conflicts, differing };
 }
 
 async function tryMerge(
@@ -126,6 +137,35 @@ async function changesBetween(
   return nameStatusEntries(await gitAt(view, view.top)(list));
 }
 
+/** Names keep their bytes, because some of them go back to git. */
+const BYTES = { encoding: "latin1" } as const;
+
+/** The second side of what differs between two commits or trees. */
+export async function entriesBetween(
+  view: CommitView,
+  from: string,
+  to: string,
+): Promise<TrackedEntry[]> {
+  const list = ["diff", "--raw", "-z", "--no-renames", "--no-abbrev", from, to];
+  return rawEntries(await gitAt(view, view.top)(list, BYTES));
+}
+
+/**
+ * The newest commit that the lane shares with its recorded start, or an empty tree if there is none.
+ * Null when the start isn't known.
+ */
+async function startOfLane(
+  { commit, origin }: CommitView,
+  repository: string,
+  onto: string,
+  shared: string | null,
+): Promise<string | null> {
+  if (!origin?.commit) return null;
+  const beginning =
+    origin.commit === onto ? shared : orNull(await mergeBase(repository, commit, origin.commit));
+  return beginning ?? EMPTY_TREES[commit.length] ?? "";
+}
+
 /**
  * An agent can move the operator's branch to its own work, after which a merge would seem to change
  * nothing. So files that the branch shares with the lane count as the operator's only if his folder
@@ -136,31 +176,28 @@ async function withoutUnseenWork(
   view: CommitView,
   repository: string,
   onto: string,
-  shared: string | null,
+  start: string | null,
 ): Promise<Pick<MergePreview, "before" | "differing">> {
-  const { commit, origin, own } = view;
+  const { commit, own } = view;
   const unchanged = { before: onto, differing: [] };
-  if (!origin?.commit) return unchanged;
-  const beginning =
-    origin.commit === onto ? shared : orNull(await mergeBase(repository, commit, origin.commit));
-  // The branch hasn't moved since.
-  if (beginning === onto) return unchanged;
-  const start = beginning ?? EMPTY_TREES[commit.length] ?? "";
-  const git = gitAt(view, view.top);
-  const differences = async (from: string, to: string) =>
-    rawEntries(await git(["diff", "--raw", "-z", "--no-renames", "--no-abbrev", from, to]));
-  const apart = new Set((await differences(onto, commit)).map(({ name }) => name));
-  const alike = (await differences(start, commit)).filter(({ name }) => !apart.has(name));
+  // At its start, the branch hasn't moved.
+  if (start === null || start === onto) return unchanged;
+  const apart = new Set((await entriesBetween(view, onto, commit)).map(({ name }) => name));
+  const alike = (await entriesBetween(view, start, commit)).filter(({ name }) => !apart.has(name));
   const differing = await namesOtherwiseIn(repository, alike, view);
   if (differing.length === 0) return unchanged;
 
   const names = new Set(differing);
-  const asBefore = (await differences(commit, start)).filter(({ name }) => names.has(name));
+  const asBefore = (await entriesBetween(view, commit, start)).filter(({ name }) =>
+    names.has(name),
+  );
+  const git = gitAt(view, view.top);
   const variables = { GIT_INDEX_FILE: path.join(own, "before.index") };
   await git(["read-tree", onto], { variables });
   const put = ["update-index", "--replace", "-z", "--index-info"];
-  await git(put, { variables, input: indexInfo(asBefore) });
-  return { before: (await git(["write-tree"], { variables })).trim(), differing };
+  await git(put, { variables, input: indexInfo(asBefore), ...BYTES });
+  const before = (await git(["write-tree"], { variables })).trim();
+  return { before, differing: differing.map(shownName) };
 }
 
 const ABSENT = "000000";
@@ -172,15 +209,17 @@ async function namesOtherwiseIn(
   view: CommitView,
 ): Promise<string[]> {
   if (entries.length === 0) return [];
-  const git = gitAt(view, folder);
+  const git: BoundGit = (ask, options) => gitAt(view, folder)(ask, { ...options, ...BYTES });
   const variables = { GIT_INDEX_FILE: path.join(view.own, "shared.index") };
   const input = indexInfo(entries.filter(({ mode }) => mode !== ABSENT));
   await git(["update-index", "-z", "--index-info"], { variables, input });
   await markLeftOut(view, (await git(["write-tree"], { variables })).trim(), variables);
   const compare = ["diff", "--name-only", "-z", "--ignore-submodules=dirty"];
   const changed = namesIn(await git(compare, { variables }));
+  const isThere = (name: string) =>
+    existsSync(Buffer.concat([Buffer.from(folder + path.sep), Buffer.from(name, "latin1")]));
   const kept = entries
-    .filter(({ mode, name }) => mode === ABSENT && existsSync(path.join(folder, name)))
+    .filter(({ mode, name }) => mode === ABSENT && isThere(name))
     .map(({ name }) => name);
   // The operator may keep files that the branch no longer contains.
   const ignored = await ignoredNames(git, kept);

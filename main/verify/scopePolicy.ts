@@ -17,6 +17,7 @@ import { requireWorkspace } from "./agentBridge.js";
 import type { CopyAtCommit, LaneOrigin } from "./copyView.js";
 import { type Exam, examFilePath, examOf } from "./examFiles.js";
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
+import { movedBranchText } from "./movedBranch.js";
 import { normalizeName, observeChanges } from "./worktreeChanges.js";
 
 /** The operator's rules for what an agent may change, from `.corvane/policy.json`. */
@@ -77,6 +78,9 @@ async function judgeCopy(
   const certainCount = count - (files.length - certain.length);
   const proven = await violationsOf(policy, branch, certain, certainCount, { subjectOf });
   if (proven.length > 0) return { violations: proven, count };
+  if (into !== null && merge.movedFrom !== null) {
+    throw new AgentBridgeError(movedBranchText(into, merge.movedFrom));
+  }
   const judged = violations.flatMap(({ path }) => path ?? []);
   const names = judged.length > 0 ? judged : differing;
   const [verb, them] = names.length === 1 ? ["differs", "it"] : ["differ", "them"];

@@ -37,6 +37,11 @@ test("the operator's newer commits don't count as the agent's work, but commits 
   copy.git("update-ref", "refs/heads/main", "HEAD");
   expect(await names()).toEqual(["done.txt", "secrets/planted"]);
   await expect(enforceReturnedPacketPolicy(request)).rejects.toThrow(
+    /^main holds commits of this task that your folder lacks, .* “git reset --soft \w{8}” moves it back/,
+  );
+  shop.git("reset", "--quiet", "--hard");
+  shop.write({ "secrets/planted": "edited\n" });
+  await expect(enforceReturnedPacketPolicy(request)).rejects.toThrow(
     "secrets/planted differs between your branch and your folder: commit or restore it, then check again",
   );
 });

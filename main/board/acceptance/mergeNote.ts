@@ -1,5 +1,6 @@
 import { isTextList, type JsonValue, membersOf } from "../../../common/lib/json.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
+import type { MergePlan } from "../../verify/laneMerge.js";
 import type { MergePreview } from "../../verify/mergePreview.js";
 
 /** What merging the checked work would have changed. Stored as `merge` in a verify record. */
@@ -41,7 +42,20 @@ export function reasonAgainstOtherMerge(
   const unknown = noted.files && namesIn(changes).filter((name) => !known.has(name));
   if (unknown?.length === 0) return undefined;
   const what = unknown ? namesInWords(unknown) : "more files than were noted";
-  return `${into} has moved since the checks, and a merge would now also change ${what} — re-run the checks`;
+  return noted.into === into
+    ? `${into} has moved since the checks, and a merge would now also change ${what} — re-run the checks`
+    : `the checks were about a merge into ${noted.into}, and one into ${into} would also change ${what} — re-run the checks`;
+}
+
+/**
+ * A lane can settle a conflict with commits that the operator hasn't pulled yet by dropping them.
+ * After the merge, git would take them for merged, and his next push would remove them for everybody.
+ */
+export function reasonToPull({ unpulled }: MergePlan): string | undefined {
+  if (!unpulled) return undefined;
+  const { name, count } = unpulled;
+  const [commits, them] = count === 1 ? ["1 commit", "it"] : [`${count} commits`, "them"];
+  return `the work also contains ${commits} of ${name}. Look at ${them} and pull first`;
 }
 
 function namesIn(changes: MergePreview["changes"]): string[] {

@@ -7,9 +7,11 @@ import { fileError } from "../../platform/testing/fileHook.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
+import { makeTestRepository, repositoryAt } from "../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
+import { diffReturnedCopy } from "./copyReview.js";
 import { promoteLaneBranch } from "./promotion.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
@@ -45,8 +47,9 @@ test("the commit that was checked is merged, and the merge is on the record", as
     chainRecorded: true,
   });
   expect(shop.git("rev-parse", "HEAD^2")).toBe(laneHead);
-  expect(shop.git("log", "-1", "--format=%s")).toBe(
-    `Ostrand promotion: ${TASK} (cv/claude/${TASK} -> main)`,
+  const lane = `cv/claude/${TASK}`;
+  expect(shop.git("log", "-1", "--format=%B")).toBe(
+    `Merge ${lane} into main\n\nOstrand promotion: ${TASK} (${lane} -> main)`,
   );
   const [, verify, promotion] = await records();
   expect(promotion).toMatchObject({ verifyRecordId: verify?.id, mergeCommit: result.mergeCommit });
@@ -250,6 +253,112 @@ test("files that git ignores in the operator's folder are protected too", async 
   expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
 });
 
+test.each(["clone", "worktree"])(
+  "an edit in an ignored %s within the repository is never overwritten",
+  async (kind) => {
+    const { shop, copy, target, request } = await verifiedWork();
+    appendFileSync(path.join(shop.top, ".git/info/exclude"), "vendor\n");
+    const vendor = path.join(shop.top, "vendor");
+    if (kind === "clone") makeTestRepository(vendor, { x: "x\n" });
+    else shop.git("worktree", "add", "--quiet", "--detach", "vendor");
+    await writeFile(path.join(vendor, "x"), "mine\n");
+    copy.write({ "vendor/x": "theirs\n" });
+    copy.git("add", "--force", "vendor/x");
+    copy.commit({});
+    await verifyReturnedPacket(target);
+    await expect(promoteLaneBranch(request)).rejects.toThrow("vendor/x isn't committed, and the");
+    expect(await readFile(path.join(vendor, "x"), "utf8")).toBe("mine\n");
+  },
+);
+
+test("commits that the operator hasn't pulled yet aren't settled by the agent unseen", async () => {
+  const { shop, copy, target, request, folder, records } = await verifiedWork();
+  const server = path.join(folder, "server");
+  shop.git("clone", "--quiet", "--bare", ".", server);
+  shop.git("remote", "add", "origin", server);
+  shop.git("fetch", "--quiet", "origin");
+  shop.git("branch", "--quiet", "--set-upstream-to=origin/main");
+  const colleague = repositoryAt(path.join(folder, "colleague"));
+  shop.git("clone", "--quiet", server, colleague.top);
+  colleague.commit({ "README.md": "mended\n" });
+  colleague.git("push", "--quiet");
+  copy.git("fetch", "--quiet", "origin");
+  copy.git("merge", "--quiet", "--no-edit", "--strategy=ours", "origin/main");
+  await verifyReturnedPacket(target);
+  await expect(promoteLaneBranch(request)).rejects.toThrow(
+    "requires verified work: the work also contains 1 commit of origin/main. Look at it and pull first. To",
+  );
+  shop.git("pull", "--quiet");
+  await expect(promoteLaneBranch(request)).rejects.toThrow("would now also change README.md");
+  const { files, patch } = await diffReturnedCopy(target);
+  expect(files).toContainEqual({ path: "README.md", status: "M" });
+  expect(patch).toContain("\n-mended\n");
+
+  shop.git("reset", "--quiet", "--hard", "HEAD~1");
+  const forced = await promoteLaneBranch({ ...request, overrideReason: "The fix is wrong." });
+  expect(forced).toMatchObject({ merged: true, overrideRecorded: true, gateGreen: false });
+  expect((await records()).at(-2)).toMatchObject({
+    gateReason: expect.stringContaining("1 commit of origin/main"),
+  });
+});
+
+test("a branch that an agent moved is put back before anything else is advised", async () => {
+  const { shop, copy, request } = await verifiedWork();
+  shop.commit({ "a.txt": "mine\n" });
+  const before = shop.git("rev-parse", "HEAD");
+  copy.commit({ "secrets/k": "x\n" });
+  copy.git("update-ref", "refs/heads/main", "HEAD");
+  const { message } = await promoteLaneBranch(request).then(Object, (error: Error) => error);
+  const [, command = ""] =
+    /^main holds commits of this task that .* “git (.+)”/.exec(message) ?? [];
+  shop.git(...command.split(" "));
+  expect([shop.git("rev-parse", "HEAD"), shop.git("status", "--porcelain")]).toEqual([before, ""]);
+  shop.write({ "a.txt": "edited\n" });
+  await expect(promoteLaneBranch(request)).rejects.toThrow("commit or stash them first");
+});
+
+test("what git has in progress is named, and a merge that landed is ended", async () => {
+  const { shop, request } = await verifiedWork();
+  const refused = (message: string) => expect(promoteLaneBranch(request)).rejects.toThrow(message);
+  shop.git("branch", "other");
+  shop.commit({ "README.md": "mine\n" });
+  shop.git("checkout", "--quiet", "other");
+  shop.commit({ "README.md": "other\n" });
+  shop.git("checkout", "--quiet", "main");
+  expect(() => shop.git("rebase", "--quiet", "other")).toThrow();
+  await refused("a rebase is in progress in this repo — finish the rebase or abort it first");
+  shop.git("rebase", "--abort");
+  expect(() => shop.git("cherry-pick", "other")).toThrow();
+  shop.git("checkout", "--quiet", "HEAD", "--", ".");
+  const message = await readFile(path.join(shop.top, ".git/MERGE_MSG"), "utf8");
+  await refused("finish the cherry-pick or abort it first");
+  expect(await readFile(path.join(shop.top, ".git/MERGE_MSG"), "utf8")).toBe(message);
+  shop.git("cherry-pick", "--abort");
+
+  // The console was killed when the merge commit was made, but before git had ended the merge.
+  shop.git("merge", "--quiet", "--no-edit", "--strategy=ours", "other");
+  await writeFile(path.join(shop.top, ".git/MERGE_HEAD"), `${shop.git("rev-parse", "other")}\n`);
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
+});
+
+test.runIf(process.platform === "linux")(
+  "file names that aren't UTF-8 are no change of the agent's",
+  async () => {
+    const { shop, copy, target, request } = await verifiedWork();
+    const file = (name: string) => Buffer.from(`${shop.top}/${name}`, "latin1");
+    await writeFile(file("\xe9t\xe9.txt"), "1\n");
+    await writeFile(file("\xe0.txt"), "1\n");
+    shop.commit({});
+    copy.git("merge", "--quiet", "--no-edit", "main");
+    expect((await verifyReturnedPacket(target)).checkInputs.caveats).toEqual([]);
+    // Here the operator's folder is compared with what both sides have in common.
+    await writeFile(file("\xe0.txt"), "2\n");
+    expect((await diffReturnedCopy(target)).differing).toEqual(["\ufffd.txt"]);
+    shop.git("checkout", "--quiet", ".");
+    expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
+  },
+);
+
 test("new checks are needed only when the merge would change other files than they saw", async () => {
   const { shop, copy, target, request } = await verifiedWork();
   shop.commit({ "README.md": "mended\n" });
@@ -257,7 +366,7 @@ test("new checks are needed only when the merge would change other files than th
   await verifyReturnedPacket(target);
   shop.git("checkout", "--quiet", "-b", "release-1", "HEAD~1");
   await expect(promoteLaneBranch(request)).rejects.toThrow(
-    "release-1 has moved since the checks, and a merge would now also change README.md — re-run the checks",
+    "the checks were about a merge into main, and one into release-1 would also change README.md — re-run the checks",
   );
   shop.git("checkout", "--quiet", "main");
   shop.commit({ "other.txt": "more\n" });

@@ -16,12 +16,10 @@ import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { required } from "../../repository/git/answers.js";
-import { currentBranch } from "../../repository/git/currentBranch.js";
 import { workTreeOf } from "../../repository/git/topFolder.js";
 import { pinnedCheckout } from "../../verify/checkoutSettings.js";
-import { hasTrackedChanges } from "../../verify/copyContent.js";
 import type { CheckoutSettings } from "../../verify/dispatchPin.js";
-import { isMerging, type MergePlan, mergeLane, planMerge } from "../../verify/laneMerge.js";
+import { type MergePlan, mergeLane, planMerge } from "../../verify/laneMerge.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
@@ -32,7 +30,8 @@ import { requestObject } from "../packets/packetRequest.js";
 import { takeInReturns } from "../returns/ingestion.js";
 import { acceptedTasksOf } from "./acceptedTasks.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
-import { reasonAgainstOtherMerge } from "./mergeNote.js";
+import { reasonAgainstOtherMerge, reasonToPull } from "./mergeNote.js";
+import { readyBranch } from "./readyBranch.js";
 
 const PROMOTE = "promoteLaneBranch";
 
@@ -110,12 +109,14 @@ async function promoteLocked(
     const missing = `lane branch does not exist in the repo: ${laneBranch}`;
     throw new Error(gate.green ? missing : `${missing} — ${gate.reason}`);
   }
-  const baseBranch = await readyBaseBranch(repository, laneBranch);
+  const baseBranch = await readyBranch(repository, { laneBranch, laneHead });
   const merge = { repository, into: baseBranch, commit: laneHead };
   const plan = await planMerge(merge, checkout);
-  const gateReason = gate.green
-    ? ((await reasonAgainstLane(promotion)) ?? reasonAgainstOtherMerge(gate.verifiedMerge, plan))
-    : gate.reason;
+  const gateReason = joined([
+    await reasonAgainstLane(promotion),
+    gate.green ? reasonAgainstOtherMerge(gate.verifiedMerge, plan) : gate.reason,
+    reasonToPull(plan),
+  ]);
   const gateGreen = gateReason === undefined;
   const outcome = { baseBranch, laneBranch, laneHead, gateGreen };
   if (plan.isMerged) return nothingMerged({ ...outcome, overrideRecorded: false }, gateReason);
@@ -124,7 +125,8 @@ async function promoteLocked(
   if (overrideRecorded) await recordOverride(promotion, laneHead, gateReason, overrideReason);
 
   const merged = await mergeLane(merge, plan, {
-    message: `Ostrand promotion: ${taskId} (${laneBranch} -> ${baseBranch})`,
+    // Hooks that check messages know the first line from git's own merges.
+    message: `Merge ${laneBranch} into ${baseBranch}\n\nOstrand promotion: ${taskId} (${laneBranch} -> ${baseBranch})`,
     variables: { [EVENT_LOCK_LEASE_ENV]: promotion.lease.token },
   });
   if (merged === null) return nothingMerged({ ...outcome, overrideRecorded }, gateReason);
@@ -147,6 +149,7 @@ async function promoteLocked(
   const result = withLandedWarning(
     { merged: true, ...outcome, overrideRecorded, mergeCommit: merged.commit },
     merged.isAsPlanned ? null : OTHER_THAN_SHOWN,
+    plan.submodules.length > 0 ? submodulesText(plan.submodules) : null,
   );
   try {
     const { warning } = await appendEventLine(eventPath, record, { assumeLocked: true, effects });
@@ -160,6 +163,16 @@ async function promoteLocked(
 }
 
 const OTHER_THAN_SHOWN = `${SAVED_PREFIX}the merge holds something else than Ostrand had shown, because a hook or merge driver of the repository changed it. Look at it before you push.`;
+
+/** Git leaves the folders of submodules as they are, and `commit -a` would then move them back. */
+function submodulesText(names: readonly string[]): string {
+  return `${SAVED_PREFIX}${namesInWords(names)} in your folder isn't at the merged commit yet. Run “git submodule update” there before you commit anything else.`;
+}
+
+/** Undefined when there is no reason. */
+function joined(reasons: readonly (string | undefined)[]): string | undefined {
+  return reasons.filter((reason) => reason !== undefined).join("; ") || undefined;
+}
 
 function nothingMerged(
   outcome: Omit<PromotionResult, "merged" | "mergeCommit" | "chainRecorded">,
@@ -230,31 +243,6 @@ async function reasonAgainstLane({
   return safeAgentSlug(agent) === safeAgentSlug(agentId)
     ? undefined
     : `you accepted the work of ${agent} on ${taskId}, not that of ${agentId}`;
-}
-
-/**
- * The branch that receives the merge. Refuses a repository in which the merge would get mixed up
- * with other work.
- */
-async function readyBaseBranch(repoPath: string, laneBranch: string): Promise<string> {
-  const baseBranch = required(await currentBranch(repoPath));
-  if (baseBranch === "HEAD") {
-    throw new Error(`the repo is on a detached HEAD — check out a branch first`);
-  }
-  if (baseBranch === laneBranch) {
-    throw new Error(
-      `the repo is ON the lane branch (${laneBranch}) — check out the base branch first`,
-    );
-  }
-  if (await isMerging(repoPath)) {
-    throw new Error(`a merge is already in progress in this repo — finish or abort it first`);
-  }
-  if (await hasTrackedChanges(repoPath)) {
-    throw new Error(
-      `the repo has uncommitted changes to tracked files — commit or stash them first so a conflicted merge cannot mix with your work`,
-    );
-  }
-  return baseBranch;
 }
 
 /** Puts the operator's reason on the record before anything is merged. */

@@ -1,0 +1,49 @@
+import { required } from "../../repository/git/answers.js";
+import { currentBranch } from "../../repository/git/currentBranch.js";
+import { endCommittedMerge, unfinishedOperation } from "../../repository/git/unfinished.js";
+import { hasTrackedChanges } from "../../verify/copyContent.js";
+import { commitBeforeMove, movedBranchText } from "../../verify/movedBranch.js";
+
+/** The lane's branch, and its last commit. */
+interface Lane {
+  laneBranch: string;
+  laneHead: string;
+}
+
+/**
+ * The branch that receives the merge. Refuses a repository in which the merge would get mixed up
+ * with other work.
+ */
+export async function readyBranch(
+  repository: string,
+  { laneBranch, laneHead }: Lane,
+): Promise<string> {
+  await endCommittedMerge(repository);
+  const unfinished = await unfinishedOperation(repository);
+  if (unfinished === "merge") {
+    throw new Error(`a merge is already in progress in this repo — finish or abort it first`);
+  }
+  if (unfinished !== null) {
+    throw new Error(
+      `a ${unfinished} is in progress in this repo — finish the ${unfinished} or abort it first`,
+    );
+  }
+  const branch = required(await currentBranch(repository));
+  if (branch === "HEAD") {
+    throw new Error(`the repo is on a detached HEAD — check out a branch first`);
+  }
+  if (branch === laneBranch) {
+    throw new Error(
+      `the repo is ON the lane branch (${laneBranch}) — check out the base branch first`,
+    );
+  }
+  if (await hasTrackedChanges(repository)) {
+    // A stash would put the lane's files into the operator's folder.
+    const before = await commitBeforeMove(repository, branch, laneHead);
+    if (before !== null) throw new Error(movedBranchText(branch, before));
+    throw new Error(
+      `the repo has uncommitted changes to tracked files — commit or stash them first so a conflicted merge cannot mix with your work`,
+    );
+  }
+  return branch;
+}

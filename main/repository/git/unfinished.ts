@@ -1,0 +1,38 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { readRegularFile } from "../../platform/regularFiles.js";
+import { gitFoldersOf } from "./folders.js";
+import { askGit } from "./runner.js";
+
+/** What git has begun in a work tree and not ended yet. */
+export type Unfinished = "rebase" | "merge" | "cherry-pick" | "revert";
+
+/** Git's own marks. A rebase can leave the others too. */
+const MARKS: readonly [mark: string, operation: Unfinished][] = [
+  ["rebase-merge", "rebase"],
+  ["rebase-apply/rebasing", "rebase"],
+  ["MERGE_HEAD", "merge"],
+  ["CHERRY_PICK_HEAD", "cherry-pick"],
+  ["REVERT_HEAD", "revert"],
+];
+
+export async function unfinishedOperation(top: string): Promise<Unfinished | null> {
+  const { own } = await gitFoldersOf(top);
+  return MARKS.find(([mark]) => existsSync(path.join(own, mark)))?.[1] ?? null;
+}
+
+/**
+ * Ends a merge whose commit is made already. Git still counts it as begun when it was killed at the
+ * very end, and then refuses every other merge.
+ */
+export async function endCommittedMerge(top: string): Promise<void> {
+  const { own } = await gitFoldersOf(top);
+  const noted = await readRegularFile(path.join(own, "MERGE_HEAD"), "utf8").catch(() => "");
+  const merged = noted.split("\n").filter((line) => line !== "");
+  if (merged.length === 0) return;
+  for (const commit of merged) {
+    const ask = ["merge-base", "--is-ancestor", commit, "HEAD"];
+    if (!(await askGit(top, ask, { realHistory: true })).ok) return;
+  }
+  await askGit(top, ["merge", "--quit"]);
+}

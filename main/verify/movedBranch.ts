@@ -1,0 +1,40 @@
+import { orNull } from "../repository/git/answers.js";
+import { namesIn } from "../repository/git/lists.js";
+import { mergeBase } from "../repository/git/mergeBase.js";
+import { askGit, tryGit } from "../repository/git/runner.js";
+
+/** How far back the branch's own log is searched. */
+const LOOKED_AT = 50;
+
+/**
+ * The commit at which the operator's branch was before something else moved it to the lane's work.
+ * Null if nothing did. An agent can do that from its copy, but the operator's index still lists the
+ * files as they were.
+ */
+export async function commitBeforeMove(
+  repository: string,
+  branch: string,
+  laneHead: string,
+): Promise<string | null> {
+  const names = async (...ask: string[]) =>
+    namesIn((await tryGit(repository, [...ask, "--name-only", "-z"])) ?? "");
+  const staged = ["diff-index", "--cached"];
+  if ((await names(...staged, "HEAD")).length === 0) return null;
+  const shared = orNull(await mergeBase(repository, "HEAD", laneHead));
+  if (shared === null) return null;
+  const log = ["log", "--walk-reflogs", "--format=%H", `--max-count=${LOOKED_AT}`];
+  const known = (await tryGit(repository, [...log, `refs/heads/${branch}`]))?.trim().split("\n");
+  for (const commit of new Set(known)) {
+    const moved = await names("diff-tree", "-r", commit, "HEAD");
+    const edited = new Set(await names(...staged, commit));
+    if (moved.length === 0 || moved.some((name) => edited.has(name))) continue;
+    const held = await askGit(repository, ["merge-base", "--is-ancestor", shared, commit]);
+    if (!held.ok && held.code === 1) return commit;
+  }
+  return null;
+}
+
+/** The way back for the operator, as a sentence without its full stop. */
+export function movedBranchText(branch: string, before: string): string {
+  return `${branch} holds commits of this task that your folder lacks, so something else moved it there — “git reset --soft ${before.slice(0, 8)}” moves it back and leaves your files as they are`;
+}
