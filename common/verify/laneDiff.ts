@@ -23,7 +23,7 @@ export interface LaneDiff {
   /** The last commit of that branch; null when it has none. */
   base: string | null;
   stat: string;
-  /** Each changed or untracked file once, sorted for reading. */
+  /** Each changed or untracked file once: first those that existed before, then the new ones. */
   files: LaneDiffFile[];
   /** Files in which both branches changed the same lines, so that the work has to be sent back. */
   conflicts: string[];
@@ -37,7 +37,7 @@ export interface LaneDiff {
   /** Files that the lane changed, but that a merge leaves out, because the branch undid them once. */
   undone: string[];
   foreign: ForeignCommits;
-  /** Uncommitted changes come last. Their files are named `committed/…` and `uncommitted/…`. */
+  /** New files come after the others, and uncommitted changes come last. Their files are named `committed/…` and `uncommitted/…`. */
   patch: string;
   /** The patch was shortened or leaves files out. */
   truncated: boolean;
@@ -54,6 +54,10 @@ export interface LaneDiffFile {
   status: string;
   /** The old name of a renamed or copied file. */
   from?: string;
+}
+
+export function isNewFile({ status }: LaneDiffFile): boolean {
+  return status === "A" || status === "??";
 }
 
 /** Work of others that a lane contains and the operator's branch lacks. */

@@ -63,9 +63,9 @@ it("shows committed, staged and untracked work, whatever settings and attributes
   copy.write({ "new folder/x": "" });
   const { files, patch, uncommitted } = await diff();
   expect(files).toEqual([
-    { path: ".gitattributes", status: "A" },
     { path: "a.txt", status: "M" },
     { path: "c.txt", status: "R", from: "B.txt" },
+    { path: ".gitattributes", status: "A" },
     { path: "new folder/x", status: "??" },
   ]);
   expect(patch).toContain("\n-1\n+2\n");
@@ -105,6 +105,15 @@ it("shows the beginning of every file beside one of any size, and digests all of
   expect(patch.length).toBeLessThan(LANE_DIFF_PATCH_CAP + 1000);
   expect(truncated).toBe(true);
   expect(patchSha256).toBe(createHash("sha256").update(whole).digest("hex"));
+});
+
+it("shows what it altered before any number of new files", async () => {
+  const made = Array.from({ length: 2000 }, (_, n) => [`A/${n}.js`, "line\n".repeat(100)]);
+  copy.commit({ ...Object.fromEntries(made), "B.txt": "edited\n" });
+  const { files, patch } = await diff();
+  expect(files.slice(0, 2)).toMatchObject([{ path: "B.txt" }, { path: "A/0.js" }]);
+  expect(patch).toMatch(/^diff --git a\/B\.txt /);
+  expect(patch).toContain("\n+edited\n");
 });
 
 it("distinguishes changes of a merge from uncommitted ones", async () => {

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { isJsonObject } from "../../common/lib/json.js";
-import type { LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
+import { isNewFile, type LaneDiff, type LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
 import { checkedOut, requiredCommit } from "../repository/git/checkedOut.js";
@@ -49,7 +49,9 @@ export async function computeLaneDiff(
     try {
       for (const diff of diffs) {
         stats.push(await git(["diff", "--stat", `--stat-count=${STAT_FILES}`, ...diff]));
-        await git(["diff", ...diff], { onStdout: patch.add });
+        for (const part of ALTERED_BEFORE_NEW) {
+          await git(["diff", part, ...diff], { onStdout: patch.add });
+        }
       }
     } catch {
       isWhole = false;
@@ -86,6 +88,9 @@ const UNCOMMITTED = [
   "--ignore-submodules=dirty",
 ];
 
+/** Thousands of new files would otherwise push the few changed ones out of the patch. */
+const ALTERED_BEFORE_NEW = ["--diff-filter=a", "--diff-filter=A"];
+
 /** The overview has one line for each file. */
 const STAT_FILES = 1000;
 
@@ -109,5 +114,8 @@ function changedFiles(
     add(name, code === "??" ? code : letter, source);
   }
   const { compare } = new Intl.Collator();
-  return [...files.values()].sort((one, other) => compare(one.path, other.path));
+  return [...files.values()].sort(
+    (one, other) =>
+      Number(isNewFile(one)) - Number(isNewFile(other)) || compare(one.path, other.path),
+  );
 }
