@@ -130,6 +130,16 @@ export interface AllTimeFacts {
   changeRequests: { taskId: string; agent?: string; chainPosition: number }[];
   /** By task id. */
   taskTimes: Record<string, TaskTimes>;
+  /** The newest return in each task's packet, by task id. */
+  observedReturns: Record<string, ObservedReturn>;
+}
+
+/** What the console itself knows of a return. What the packet says of it comes from the agent. */
+export interface ObservedReturn {
+  /** The copy that the lane's dispatch names. */
+  workspace?: string;
+  /** What git saw change there when the return came in. */
+  scopeNote?: string;
 }
 
 /**
@@ -333,6 +343,8 @@ export interface LatestLaneReturn extends Partial<WithheldClaim> {
   verdict?: string;
   next?: string;
   report?: string;
+  /** What git saw change in the lane's copy when the return came in. */
+  scopeNote?: string;
 }
 
 export interface AutoRefereeVerdict {

@@ -19,7 +19,7 @@ async function startWork(checks?: string[]) {
 }
 
 test("an agent reads its task and returns it, beside what git saw", async () => {
-  const { folder, board, call, dispatch_id, copy, packet } = await startWork();
+  const { folder, board, call, dispatch_id, copy, packet, records } = await startWork();
   expect((await call("corvane_get_task")).text).toContain(`${dispatch_id}: ${TASK}`);
   const task = await call("corvane_get_task", { dispatch_id });
   expect(task.text).toContain(`Dispatch ID: ${dispatch_id}`);
@@ -31,9 +31,10 @@ test("an agent reads its task and returns it, beside what git saw", async () => 
   });
   const work = { dispatch_id, verdict: "It is mended.", files_changed: ["./done.txt"] };
   expect((await call("corvane_submit_return", work)).text).toContain("The operator reviews it now");
-  expect(await packet()).toContain(
-    "scope=VIOLATION — 1 observed file(s) hit forbidden rules: secret/a\\x2c b.txt; UNREPORTED by the agent: secret/a\\x2c b.txt",
-  );
+  expect((await records()).at(-1)).toMatchObject({
+    scopeNote:
+      "VIOLATION — 1 observed file(s) hit forbidden rules: secret/a\\x2c b.txt; UNREPORTED by the agent: secret/a\\x2c b.txt",
+  });
   const { recentSignals } = await readOpsSnapshot(board);
   expect(recentSignals).toMatchObject([
     { agent: "claude", state: "RETURNED", verdict: work.verdict },

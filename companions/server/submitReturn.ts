@@ -18,7 +18,6 @@ import {
   notOnThisBoard,
   readBoard,
 } from "./connection.js";
-import { scopeNote } from "./scopeNote.js";
 
 interface ReturnedWork {
   dispatch_id: string;
@@ -44,7 +43,6 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
   assertQueueChild(board, packetPath);
   const isOwn = isCurrent && (await isCaller(connection, dispatch.agent));
   const reported = work.files_changed;
-  const unseen = reported ? "not observed" : undefined;
   const block = signalBlock({
     taskId,
     agent: isOwn ? dispatch.agent : caller,
@@ -55,7 +53,6 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
     next: work.next,
     workspace: copy,
     filesChanged: reported && listed(reported),
-    scope: copy ? await scopeNote({ board, taskId, copy, reported }) : unseen,
   });
   const recordId = recordIdOf(board, packetPath, block);
   await changePacketFile(packetPath, (text) => {

@@ -49,6 +49,11 @@ export interface AgentSignalRecord extends ReportedSignal, Partial<WithheldField
   /** The agent that the block itself names. */
   declaredAgent?: string;
   sourceKind: SignalSourceKind;
+  /**
+   * What git saw change in the agent's copy when the console took the return in. Never from the
+   * agent.
+   */
+  scopeNote?: string;
 }
 
 export const ASSIGNMENT_STATUSES = ["assignment_unbound", "former_assignee"] as const;

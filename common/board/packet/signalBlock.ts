@@ -20,9 +20,8 @@ export interface SignalFields {
   workspace?: string;
   tests?: string;
   policy?: string;
-  /** The files that the agent says it changed, and those that git saw change. */
+  /** The files that the agent says it changed. */
   filesChanged?: string;
-  scope?: string;
   lane?: string;
   level?: string;
   reason?: string;
@@ -58,7 +57,6 @@ export function signalBlock(fields: SignalFields): string {
     ...line("tests", fields.tests),
     ...line("policy", fields.policy),
     ...line("files_changed", fields.filesChanged),
-    ...line("scope", fields.scope),
     ...line("lane", fields.lane),
     ...line("level", fields.level),
     ...line("reason", fields.reason),

@@ -17,6 +17,7 @@ import { autoRefereeFromTrustedRecord } from "../lanes/refereeRecord.js";
 import { gauntletArmingFromWalk } from "../lanes/reviewArming.js";
 import { gauntletFromWalk } from "../lanes/reviewRounds.js";
 import { formerAssigneeReturnFromTrustedRecord } from "../returns/withheldReturn.js";
+import { observedReturnsOf } from "./observedReturns.js";
 import { taskTimesOf } from "./taskTimes.js";
 
 /**
@@ -157,6 +158,7 @@ export const allTimeFactsOf = rememberedWithWalk(
         : null,
     ),
     taskTimes: taskTimesOf(records),
+    observedReturns: observedReturnsOf(records),
   }),
 );
 

@@ -80,6 +80,7 @@ const returnsByLane = rememberedWithWalk(
         verdict: returnWords(wordsOrAbsent(record.verdict)),
         next: returnWords(agentsNextStep(wordsOrAbsent(record.next))),
         report: textOrAbsent(record.report),
+        scopeNote: textOrAbsent(record.scopeNote),
         ...withheld,
       });
     });

@@ -1,4 +1,6 @@
 import path from "node:path";
+import { laneControlId } from "../../../common/board/lanes.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import type {
   AgentSignalRecord,
   SignalDeferral,
@@ -30,6 +32,7 @@ import { dispatchedPacketsOf } from "./dispatchedPackets.js";
 import { returningAgent } from "./laneReturn.js";
 import { isOnRecord, type RecordLines, recordLinesOf } from "./recordLines.js";
 import { returnsInSources } from "./scannedSignals.js";
+import { OBSERVING_MS, scopeNoteOf } from "./scopeNote.js";
 import {
   type FoundReturn,
   isExcludedSignalPath,
@@ -66,7 +69,8 @@ export async function readEventLinesWithIngestion(
   { limits, clock = Date.now, effects }: IngestionOptions = {},
 ): Promise<IngestedBoard> {
   const scan = await scanBoard(boardFolderPath, limits);
-  const returns = await returnsInSources(boardFolderPath, scan.sources);
+  const found = await returnsInSources(boardFolderPath, scan.sources);
+  const returns = await withScopeNotes(boardFolderPath, eventPath, found);
 
   let releaseWarning: string | undefined;
   let appended = 0;
@@ -93,6 +97,39 @@ export async function readEventLinesWithIngestion(
     return { walk, recentLines: lines.recent, report };
   });
   return { ...board, report: withLandedWarning(board.report, releaseWarning) };
+}
+
+/**
+ * Lets git look at the copies of new returns. This can take long, so it happens before the record is
+ * locked.
+ */
+async function withScopeNotes(
+  boardFolderPath: string,
+  eventPath: string,
+  returns: readonly FoundReturn[],
+): Promise<readonly FoundReturn[]> {
+  const record = await readRecord(eventPath).catch(() => undefined);
+  if (!record?.walk.valid || !record.walk.anchorValid) return returns;
+  const { walk, lines } = record;
+  const newest = new Map<string, FoundReturn>();
+  for (const found of returns) {
+    const { signal } = found;
+    if (signal.sourceKind === "report" || isConsoleAct(signal) || isOnRecord(found, lines))
+      continue;
+    // The copy shows only the latest work.
+    newest.set(laneControlId(signal.taskId, signal.agent), found);
+  }
+  if (newest.size === 0) return returns;
+  const deadline = performance.now() + OBSERVING_MS;
+  const notes = new Map<FoundReturn, string | undefined>();
+  for (const found of newest.values()) {
+    notes.set(found, await scopeNoteOf(boardFolderPath, walk.chained, found, deadline));
+  }
+  return returns.map((found) =>
+    notes.has(found)
+      ? { ...found, signal: { ...found.signal, scopeNote: notes.get(found) } }
+      : found,
+  );
 }
 
 /**

@@ -29,9 +29,11 @@ import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js
 import { canonicalTaskId } from "../lanes/fields.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { advancePacketStateForArrival, isQueueChildPath } from "../packets/packetFile.js";
 import { classifyAgentSignalAssignment } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
+import { scopeNoteOf } from "./scopeNote.js";
 import { returnFromPayload } from "./signalRecord.js";
 
 /**
@@ -39,10 +41,30 @@ import { returnFromPayload } from "./signalRecord.js";
  * record, and the packet's new State.
  */
 export async function ingestManualAgentReturn(request: unknown): Promise<ManualReturnResult> {
-  const ingest = async () => ingestPaste(pasteOf(request));
   const lane = laneNamedBy(request);
   // A request without a lane is refused by the validation and needs no lock.
-  return lane ? withLaneVerbWrite(lane.boardFolderPath, lane.taskId, ingest) : ingest();
+  if (!lane) return await ingestPaste(pasteOf(request));
+  const scopeNote = await scopeNoteOfPaste(pasteOf(request));
+  return await withLaneVerbWrite(lane.boardFolderPath, lane.taskId, () =>
+    ingestPaste(pasteOf(request), scopeNote),
+  );
+}
+
+/** Git looks at the copy before the record is locked, because that can take long. */
+async function scopeNoteOfPaste({
+  boardFolderPath,
+  taskId,
+  agentId,
+  dispatchId,
+  body,
+}: Paste): Promise<string | undefined> {
+  const walk = await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined);
+  if (!walk?.valid || !walk.anchorValid) return undefined;
+  const [block] = parseSignalPayloads(body);
+  return await scopeNoteOf(boardFolderPath, walk.chained, {
+    signal: { taskId, agent: agentId, dispatchId },
+    filesChanged: block?.payload.get("files_changed"),
+  });
 }
 
 interface Paste {
@@ -103,7 +125,7 @@ function lineOrAbsent(value: JsonObject[string]): string | undefined {
 }
 
 /** The caller holds the lane's lock, and with it the append lock. */
-async function ingestPaste(paste: Paste): Promise<ManualReturnResult> {
+async function ingestPaste(paste: Paste, scopeNote?: string): Promise<ManualReturnResult> {
   const { boardFolderPath, taskId } = paste;
   await requireStartedBoard(boardFolderPath);
   const agent = await configuredAgentOf(paste);
@@ -124,6 +146,7 @@ async function ingestPaste(paste: Paste): Promise<ManualReturnResult> {
     ...classifyAgentSignalAssignment(returned, verified ? lanes : { ...lanes, valid: false }),
     sourcePath: reportPath,
     report: reportPath,
+    scopeNote,
   };
 
   await mkdir(folder, { recursive: true });

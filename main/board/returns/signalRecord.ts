@@ -38,6 +38,8 @@ interface FoundSignal {
 export interface FoundReturn {
   /** The return before it is linked to an assignment. */
   signal: AgentSignalRecord;
+  /** The files that the agent says it changed, as it listed them. */
+  filesChanged: string | undefined;
   /**
    * The id that earlier versions gave the return while the board lay in `boardFolder`. Their ids
    * depended on the file's whole path. The folder's path must end with a separator.
@@ -102,7 +104,7 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   };
   const formerIdIn = (boardFolder: string) =>
     isOnBoard ? idAt(boardFolder + onBoard.join(boardFolder.at(-1))) : signal.id;
-  return { signal, formerIdIn };
+  return { signal, filesChanged: payload.get("files_changed"), formerIdIn };
 }
 
 /**

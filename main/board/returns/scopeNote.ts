@@ -1,0 +1,133 @@
+import path from "node:path";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { safeAgentSlug } from "../../../common/board/lanes.js";
+import type { AgentSignalRecord } from "../../../common/board/packet/returns.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
+import type { PolicyViolation } from "../../../common/verify/scopePolicy.js";
+import { byDeadline } from "../../platform/deadlines.js";
+import { eventPathOf } from "../../record/headRecords.js";
+import { required } from "../../repository/git/answers.js";
+import { headCommit } from "../../repository/git/headCommit.js";
+import { examOf } from "../../verify/examFiles.js";
+import { enforceWorkspacePolicy, loadPolicy } from "../../verify/scopePolicy.js";
+import { observeChanges } from "../../verify/worktreeChanges.js";
+import { findPinnedDispatch, originOf } from "../acceptance/pinnedDispatch.js";
+import { dispatchedAgent } from "../lanes/dispatchRecord.js";
+
+/** A return that isn't on the record yet. */
+interface NewReturn {
+  signal: Pick<AgentSignalRecord, "taskId" | "agent" | "dispatchId">;
+  /** The files that the agent says it changed, as it listed them. */
+  filesChanged: string | undefined;
+}
+
+/** Git can take long in a large repository, and the board waits for its returns. */
+export const OBSERVING_MS = 15_000;
+
+/**
+ * Describes which files git saw change in the agent's copy, and whether the project's path rules
+ * allow them. It is kept with the return on the record, where the page shows it as an observation.
+ * It therefore contains no text from the agent. Undefined when the lane has no copy. `records` are
+ * the validated ones.
+ */
+export async function scopeNoteOf(
+  board: string,
+  records: readonly BoardEventRecord[],
+  { signal, filesChanged }: NewReturn,
+  deadline = performance.now() + OBSERVING_MS,
+): Promise<string | undefined> {
+  const { taskId } = signal;
+  const copy = copyOf(records, signal);
+  if (copy === undefined) return filesChanged === undefined ? undefined : "not observed";
+  try {
+    return await byDeadline(
+      () => observe({ board, taskId, copy, filesChanged }),
+      deadline,
+      () => "could not observe — git took too long",
+    );
+  } catch (error) {
+    return `could not observe — ${escaped(errorMessageOf(error))}`;
+  }
+}
+
+/** The record says where the agent works. What it writes itself could name any folder. */
+function copyOf(
+  records: readonly BoardEventRecord[],
+  { taskId, agent, dispatchId }: NewReturn["signal"],
+): string | undefined {
+  const own = records.filter((record) => record.type === "dispatch" && record.taskId === taskId);
+  const dispatch =
+    own.find(({ id }) => id === dispatchId) ??
+    own.findLast((record) => dispatchedAgent(record) === safeAgentSlug(agent));
+  return textOrAbsent(membersOf(dispatch?.pin).sandboxWorkspace);
+}
+
+interface ObservedCopy {
+  board: string;
+  taskId: string;
+  copy: string;
+  filesChanged: string | undefined;
+}
+
+async function observe({ board, taskId, copy, filesChanged }: ObservedCopy): Promise<string> {
+  const origin = originOf(await findPinnedDispatch(eventPathOf(board), taskId, copy));
+  const commit = required(await headCommit(copy));
+  const { files, count } = await observeChanges({ folder: copy, commit, origin });
+  const policy = await loadPolicy(copy, examOf(copy));
+  const hasPathRules = policy && policy.allowedPaths.length + policy.deniedPaths.length > 0;
+  const finding = hasPathRules
+    ? findingOf((await enforceWorkspacePolicy(copy, origin)).violations, count)
+    : `observed ${count} changed file(s) — packet declares no scope`;
+  return finding + unreportedNote(files, copy, filesChanged);
+}
+
+function findingOf(violations: readonly PolicyViolation[], count: number): string {
+  const pathsOf = (kind: PolicyViolation["kind"]) =>
+    violations.flatMap((violation) => (violation.kind === kind ? (violation.path ?? []) : []));
+  const denied = pathsOf("denied_path");
+  if (denied.length > 0) {
+    return `VIOLATION — ${denied.length} observed file(s) hit forbidden rules: ${listed(denied)}`;
+  }
+  const outside = pathsOf("outside_allowed");
+  return outside.length > 0
+    ? `out-of-scope — ${outside.length} observed file(s) outside the declared allow set: ${listed(outside)}`
+    : `observed clean — ${count} changed file(s)`;
+}
+
+function unreportedNote(
+  files: readonly string[],
+  copy: string,
+  filesChanged: string | undefined,
+): string {
+  // A shortened list doesn't tell what the agent left out.
+  if (filesChanged === undefined || MORE_FILES.test(filesChanged)) return "";
+  const comparable = (file: string) => path.relative(copy, path.resolve(copy, file)).toLowerCase();
+  const known = new Set(filesChanged.split(",").map((file) => comparable(file.trim())));
+  // Names may themselves contain a comma.
+  const isNamed = (file: string) =>
+    known.has(comparable(file)) || (file.includes(",") && filesChanged.includes(file));
+  const unreported = files.filter((file) => !isNamed(file));
+  return unreported.length > 0 ? `; UNREPORTED by the agent: ${listed(unreported)}` : "";
+}
+
+/** Ends a list that was too long to be written whole. */
+const MORE_FILES = /(?:…|\.\.\.)\+?\d+ more$/;
+
+const LISTED_FILES = 40;
+
+function listed(files: readonly string[]): string {
+  const more = files.length - LISTED_FILES;
+  return (
+    files.slice(0, LISTED_FILES).map(escaped).join(", ") + (more > 0 ? ` (+${more} more)` : "")
+  );
+}
+
+/** Escapes characters that separate names here or would break the line. */
+function escaped(text: string): string {
+  return text.replace(/[\\,;()`\p{C}\p{Zl}\p{Zp}]|(?! )\p{Zs}|^ | $| (?= )/gu, (character) => {
+    const code = (character.codePointAt(0) ?? 0).toString(16);
+    if (code.length <= 2) return `\\x${code.padStart(2, "0")}`;
+    return code.length <= 4 ? `\\u${code.padStart(4, "0")}` : `\\U${code.padStart(8, "0")}`;
+  });
+}
