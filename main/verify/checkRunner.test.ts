@@ -116,6 +116,46 @@ it("says what to do about a program that can't be started", async () => {
   ]);
 });
 
+it.each<[what: string, script: string, kind: string, advice: string]>([
+  [
+    "a shell finds no program",
+    "exec sh -c tinytest",
+    "infra",
+    "The copy lacks it: run “npm install",
+  ],
+  [
+    "a script finds no interpreter",
+    "/usr/bin/env nosuch",
+    "infra",
+    "nosuch, which it needs, isn’t",
+  ],
+  [
+    "a package manager hides the exit code",
+    "tinytest; exit 1",
+    "infra",
+    "tinytest, which it needs",
+  ],
+  ["a module isn't found", "echo Cannot find module x; exit 1", "infra", "the packages it needs"],
+  ["a test fails", "echo 1 of 2 failed; exit 1", "fail", "1 of 2 failed"],
+  ["a test asks for 127", "exit 127", "fail", ""],
+])("blames nobody for what isn't installed: %s", async (_what, script, kind, advice) => {
+  await writeFile(path.join(copy, "package.json"), '{"devDependencies":{"tinytest":"1"}}');
+  const result = await shell(script);
+  expect(result).toMatchObject({ kind, passed: false });
+  expect(result.outputTail).toContain(advice);
+  if (kind === "fail") return;
+  // With the packages installed, only a program that no shell finds is still missing.
+  await mkdir(path.join(copy, "node_modules"));
+  const isStillMissing = result.exitCode === 127;
+  expect(await shell(script)).toMatchObject({ kind: isStillMissing ? "infra" : "fail" });
+});
+
+it("tells how to install a module that Python starts", async () => {
+  const { kind, outputTail } = await run(["python3", "-m", "no_such_module"]);
+  expect(kind).toBe("infra");
+  expect(outputTail).toContain(`run “python3 -m pip install no_such_module” in ${copy}`);
+});
+
 it("quits: running checks end without a result, and no other starts", async () => {
   const running = expect(shell("echo $$ > pid; sleep 60")).rejects.toThrow("Ostrand is closing");
   const pid = await writtenPid("pid");

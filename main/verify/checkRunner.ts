@@ -11,11 +11,13 @@ import { cmdExtensions, findCheckProgram, relativePathEntry } from "./checkProgr
 import {
   cmdWouldRewriteProblem,
   lookupProblem,
+  missingToolProblem,
   notRecognizedProblem,
   relativePathProblem,
   STOPPED_HEADS,
   startProblem,
 } from "./checkTexts.js";
+import { missingToolOf } from "./missingTools.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
 /** The application quit during a verification. Nothing is recorded for it. */
@@ -100,7 +102,13 @@ async function runToOutcome(workspace: string, check: VerifyCheck): Promise<Outc
       return { kind: "infra", exitCode, outputTail };
     }
   }
-  return { kind: exitCode === 0 ? "pass" : "fail", exitCode, outputTail: output };
+  if (exitCode === 0) return { kind: "pass", exitCode, outputTail: output };
+  const missing = await missingToolOf({ folder: workspace, command, exitCode, output });
+  if (missing) {
+    const outputTail = missingToolProblem(name, missing, workspace, output);
+    return { kind: "infra", exitCode, outputTail };
+  }
+  return { kind: "fail", exitCode, outputTail: output };
 }
 
 /** The started program, or a sentence that says why it couldn't be started. */

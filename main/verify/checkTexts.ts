@@ -1,5 +1,6 @@
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import type { CheckProgramLookup } from "./checkProgram.js";
+import type { MissingTool } from "./missingTools.js";
 
 /** Sentences for checks that gave no verdict. The companion program uses the same ones. */
 
@@ -81,6 +82,23 @@ export function notRecognizedProblem(
     return `could not run check "${check}": cmd.exe could not find '${tool}': there is a ${file} at the top of the run’s copy, but a check never looks up a program by bare name in the folder it runs in. Write it with its folder: .\\${tool}. ${said}`;
   }
   return `could not run check "${check}": ${program} started, but cmd.exe could not find '${tool}', a program it runs — is it installed and on PATH for the desktop environment? This is not a test result. ${said}`;
+}
+
+const QUOTED_OUTPUT_CHARS = 1000;
+
+/** For a check that started, but needs something that isn't installed. */
+export function missingToolProblem(
+  check: string,
+  { name, install }: MissingTool,
+  folder: string,
+  output: string,
+): string {
+  const what = name === null ? "the packages it needs aren’t" : `${name}, which it needs, isn’t`;
+  const advice =
+    install === null
+      ? "Install it, or put it on PATH for the desktop environment"
+      : `The copy lacks it: run “${install}” in ${folder}`;
+  return `could not run check "${check}": ${what} installed. ${advice}, then check again. This is not a test result.\n${output.trim().slice(-QUOTED_OUTPUT_CHARS)}`;
 }
 
 const MAY_STILL_RUN =
