@@ -225,6 +225,8 @@ export interface RecentVerify extends TrustedPlace {
   infraCount?: number;
   /** The copy held nothing but committed work. */
   workspaceClean?: boolean;
+  /** The copy had no checks when the task was started, and has none now. */
+  startedWithoutChecks?: true;
   checkInputs?: Pick<CheckInputsStatus, "status" | "caveats">;
   at: string;
 }

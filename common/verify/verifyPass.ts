@@ -17,6 +17,7 @@ interface KnownVerifyFacts {
   policyAllowed?: unknown;
   pinStatus?: unknown;
   pinDetails?: unknown;
+  startedWithoutChecks?: unknown;
 }
 
 const isPositive = (value: unknown) => typeof value === "number" && value > 0;
@@ -37,6 +38,13 @@ export const VERIFY_FAULTS = {
   unanchored: ({ pinStatus }: VerifyFacts) => pinStatus !== "intact",
   pinCaveats: ({ pinDetails }: VerifyFacts) => Array.isArray(pinDetails) && pinDetails.length > 0,
 } as const;
+
+/** Says why a verification ran no checks. A sentence without its capital letter and full stop. */
+export function noChecksReason({ startedWithoutChecks }: VerifyFacts): string {
+  return startedWithoutChecks === true
+    ? "this task was started before the checks were committed, so it has none — its branch has to take in the commit with the checks, then send the task to it again"
+    : "the exam ran zero checks — nothing was executed";
+}
 
 export function isPassingVerify(verify: VerifyFacts): boolean {
   return !Object.values(VERIFY_FAULTS).some((isFaulty) => isFaulty(verify));

@@ -1,7 +1,11 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
-import { sameWorkspacePath, VERIFY_FAULTS } from "../../../common/verify/verifyPass.js";
+import {
+  noChecksReason,
+  sameWorkspacePath,
+  VERIFY_FAULTS,
+} from "../../../common/verify/verifyPass.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
 import { type AnchoredEventChainWalk, eventPathOf } from "../../record/headRecords.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
@@ -218,7 +222,7 @@ function passingVerify(
 /** In the order in which the reasons are checked. */
 const VERIFY_REASONS: [keyof typeof VERIFY_FAULTS, (verify: BoardEventRecord) => string][] = [
   ["uncounted", () => "the newest verify record predates check counting — re-run the checks"],
-  ["noChecks", () => "the exam ran zero checks — nothing was executed"],
+  ["noChecks", noChecksReason],
   [
     "checksFailed",
     ({ failCount, checkCount }) => `${failCount} of ${checkCount} committed checks failed`,

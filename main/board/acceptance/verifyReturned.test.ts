@@ -4,6 +4,7 @@ import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { repositoryAt } from "../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
@@ -115,6 +116,26 @@ test("an exam that the agent changed counts only if the operator's repository ha
   expect(await verifyReturnedPacket(work.request)).toMatchObject({
     configPin: { status: "intact" },
   });
+}, 60_000);
+
+test("a task from before the checks gets them as the refusal says", async () => {
+  const { shop, request, dispatch } = await makeReturnedWork(["true"]);
+  const checks = shop.git("show", "HEAD:.corvane/verify.json");
+  shop.git("rm", "--quiet", ".corvane/verify.json");
+  shop.commit({});
+  const start = async () => (await dispatch({ agent: "Codex" })).sandbox?.workspace ?? "";
+  const workspacePath = await start();
+  shop.commit({ ".corvane/verify.json": checks });
+  const gate = async () => {
+    await verifyReturnedPacket({ ...request, workspacePath });
+    return await resolveChainAcceptGate(request.boardFolderPath, TASK, { agentId: "codex" });
+  };
+  expect((await gate()).reason).toMatch(
+    /^this task was started before the checks were committed, so it has none — its branch has to/,
+  );
+  repositoryAt(workspacePath).git("merge", "--quiet", "--no-edit", "main");
+  await start();
+  expect(await gate()).toMatchObject({ reason: "" });
 }, 60_000);
 
 test("a file that a merge would leave out is named, and keeps the copy from being clean", async () => {

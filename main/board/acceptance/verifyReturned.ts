@@ -7,6 +7,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
 import type { CheckKind, VerifyOutcome } from "../../../common/verify/verification.js";
 import { readForeignText } from "../../platform/foreignText.js";
+import { isMissing } from "../../platform/heldFiles.js";
 import { sha256 } from "../../platform/sha256.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withEventLogLock } from "../../record/appendLock.js";
@@ -106,7 +107,8 @@ async function verifyCopy(
   // The record is already broken, so the result can't be recorded.
   if (!writable) return { ...answer, hash: sha256(packet), signalAppended: false };
 
-  const record = verifyRecord(taskId, answer, graded.commit);
+  const startedWithoutChecks = await hasNeverHadChecks(lookup, exam);
+  const record = verifyRecord(taskId, answer, graded.commit, startedWithoutChecks);
   let releaseWarning: string | undefined;
   const landed = await withEventLogLock(
     eventPath,
@@ -158,6 +160,12 @@ async function checksOutcome(workspace: string, options: VerifyOptions): Promise
   }
 }
 
+/** Checks that are committed later don't reach a copy by themselves. */
+async function hasNeverHadChecks(lookup: PinnedDispatchLookup, exam: Exam): Promise<boolean> {
+  if (lookup.kind !== "match" || lookup.exam.verifyConfig.present) return false;
+  return await exam("verify.json").then(() => false, isMissing);
+}
+
 async function policyOutcome(
   workspace: string,
   lookup: PinnedDispatchLookup,
@@ -176,7 +184,12 @@ type Judged = Pick<
 >;
 
 /** Members stand in the order in which they are written. */
-function verifyRecord(taskId: string, judged: Judged, graded: Graded["commit"]) {
+function verifyRecord(
+  taskId: string,
+  judged: Judged,
+  graded: Graded["commit"],
+  startedWithoutChecks: boolean,
+) {
   const { policy, configPin, checkInputs, checks } = judged;
   const at = new Date();
   const countOf = (...kinds: CheckKind[]) =>
@@ -194,6 +207,7 @@ function verifyRecord(taskId: string, judged: Judged, graded: Graded["commit"]) 
     pinStatus: configPin.status,
     pinDetails: configPin.details,
     checkCount: checks.length,
+    ...(startedWithoutChecks && { startedWithoutChecks }),
     failCount: countOf("fail"),
     // These checks gave no verdict on the work, because the environment kept them from finishing.
     infraCount: countOf("infra", "timeout"),

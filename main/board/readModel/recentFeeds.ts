@@ -168,6 +168,7 @@ export function verifyOf(line: JsonObject, place: TrustedPlace): RecentVerify | 
       failCount: numericOrUndefined(line.failCount),
       infraCount: numericOrUndefined(line.infraCount),
       workspaceClean: typeof line.workspaceClean === "boolean" ? line.workspaceClean : undefined,
+      ...(line.startedWithoutChecks === true && { startedWithoutChecks: true }),
       ...place,
     }
   );
