@@ -136,6 +136,9 @@ export interface AllTimeFacts {
 
 /** What the console itself knows of a return. What the packet says of it comes from the agent. */
 export interface ObservedReturn {
+  /** The time and the beginning of the verdict, by which its block is recognised. */
+  at?: string;
+  verdict?: string;
   /** The copy that the lane's dispatch names. */
   workspace?: string;
   /** What git saw change there when the return came in. */
@@ -337,8 +340,6 @@ export interface LatestLaneReturn extends Partial<WithheldClaim> {
   at?: string;
   /** As recorded. A withheld return has `NEEDS_OPERATOR`. */
   state?: string;
-  /** The newest return that wasn't withheld. Only such a return makes an earlier check outdated. */
-  boundPosition?: number;
   /** The newest return that hands over work. Progress notes and other agents' claims don't. */
   work?: { chainPosition: number; state: string };
   /** The first 4,000 characters, as in `next`. */

@@ -1,5 +1,5 @@
 import { safeAgentSlug } from "../../common/board/lanes.js";
-import type { LatestLaneReturn } from "../../common/board/opsSnapshot.js";
+import type { LatestLaneReturn, ObservedReturn } from "../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../common/board/packet/operatorActs.js";
 import { normalizeStateForRead } from "../../common/board/packet/states.js";
 import type { PacketRecord, SignalRecord } from "./packetRecord.js";
@@ -43,7 +43,20 @@ export function newestAgentReturn(
   // Blocks often don't say who wrote them or when, so the record's entry fills that in.
   const { agent = null, at = null } = onRecord ?? {};
   const owner = signal.extras.agent || signal.owner || agent;
-  return { signal: { ...signal, owner, at: signal.at || at }, isFromRecord: false };
+  // What git saw belongs to this lane's return, not to the packet's newest one.
+  const observed = onRecord && isSameReturn(signal, onRecord) ? onRecord : undefined;
+  const noted = onRecord ? { observed } : {};
+  return { signal: { ...signal, owner, at: signal.at || at, ...noted }, isFromRecord: false };
+}
+
+/** Whether a block is the return that the record knows. */
+export function isSameReturn(
+  { at, verdict }: SignalRecord,
+  recorded: Pick<ObservedReturn, "at" | "verdict">,
+): boolean {
+  const said = Date.parse(at ?? "");
+  if (!Number.isNaN(said)) return said === Date.parse(recorded.at ?? "");
+  return (verdict?.trim() ?? "").startsWith(recorded.verdict?.trim() ?? "");
 }
 
 /** Whether the block is the return that the record knows, or a newer one. */
@@ -54,8 +67,10 @@ function isUpToDate(signal: SignalRecord, { verdict = "", at }: LatestLaneReturn
   return verdict !== "" && (signal.verdict?.trim() ?? "").startsWith(verdict.trim());
 }
 
-function signalOnRecord({ taskId, agent, ...said }: LatestLaneReturn): SignalRecord {
+function signalOnRecord(returned: LatestLaneReturn): SignalRecord {
+  const { taskId, agent, ...said } = returned;
   const { state = null, verdict = null, next = null, report = null, at = null } = said;
   const nothing = { reviewer: null, action: null, extras: {} };
-  return { task: taskId, owner: agent, state, verdict, next, report, at, ...nothing };
+  const words = { state, verdict, next, report, at };
+  return { task: taskId, owner: agent, ...words, ...nothing, observed: returned };
 }

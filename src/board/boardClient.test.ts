@@ -19,7 +19,7 @@ const record = (facts: object = {}) =>
     signalIngest: { signalsAppended: 0 },
     eventChain: { status: "verified" },
     acceptedTasks: [],
-    taskTimes: {},
+    observedReturns: {},
     ...facts,
   }) as unknown as OpsSnapshot;
 

@@ -1,3 +1,4 @@
+import type { ObservedReturn } from "../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../common/board/packet/states.js";
 
 /**
@@ -54,6 +55,8 @@ export interface SignalRecord {
   at: string | null;
   /** All other keys, in lower case. */
   extras: Readonly<Record<string, string>>;
+  /** What the console itself noted of a return, unlike everything above. */
+  observed?: ObservedReturn;
 }
 
 /** A file in the queue that isn't a task. */

@@ -1,6 +1,6 @@
-import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { ObservedReturn, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { acceptedStates, UNPROVEN_ACCEPT_STATE } from "../../common/board/packet/states.js";
-import { latestAgentSignal } from "./agentReturn.js";
+import { isSameReturn, latestAgentSignal } from "./agentReturn.js";
 import type { PacketRecord } from "./packetRecord.js";
 
 /**
@@ -19,9 +19,9 @@ export function packetsAsRecorded(
   const unproven = new Set(ops && unprovenPackets(packets, ops));
   const old = new Set(compared);
   return packets.map((packet) => {
-    const returnedAt = ops?.taskTimes[packet.id]?.returned;
-    const timed = returnedAt === undefined ? packet : withReturnTime(packet, returnedAt);
-    return unproven.has(packet) ? asClaim(timed, old.has(packet) ? "refuted" : "unclear") : timed;
+    const observed = ops?.observedReturns[packet.id];
+    const known = observed ? withObserved(packet, observed) : packet;
+    return unproven.has(packet) ? asClaim(known, old.has(packet) ? "refuted" : "unclear") : known;
   });
 }
 
@@ -29,20 +29,25 @@ export function packetsAsRecorded(
  * The corrected copy of each packet. It is reused until something changes, which avoids rendering
  * it again.
  */
-const timedPackets = new WeakMap<PacketRecord, { at: string; packet: PacketRecord }>();
+const observedPackets = new WeakMap<PacketRecord, { key: string; packet: PacketRecord }>();
 
-/** Agents aren't asked to write a time, but the record knows when their newest return came in. */
-function withReturnTime(packet: PacketRecord, at: string): PacketRecord {
-  const known = timedPackets.get(packet);
-  if (known?.at === at) return known.packet;
+/**
+ * Adds what the record knows of the newest return: what git saw, and when it came in, since agents
+ * aren't asked to write a time.
+ */
+function withObserved(packet: PacketRecord, observed: ObservedReturn): PacketRecord {
+  const key = JSON.stringify(observed);
+  const known = observedPackets.get(packet);
+  if (known?.key === key) return known.packet;
   const returned = latestAgentSignal(packet);
-  if (!returned || !Number.isNaN(Date.parse(returned.at ?? ""))) return packet;
+  if (!returned || !isSameReturn(returned, observed)) return packet;
+  const at = Number.isNaN(Date.parse(returned.at ?? "")) ? (observed.at ?? null) : returned.at;
   const signals = packet.signals.map((signal) =>
-    signal === returned ? { ...signal, at } : signal,
+    signal === returned ? { ...signal, at, observed } : signal,
   );
-  const timed = { ...packet, signals, lastSignal: signals.at(-1) ?? null };
-  timedPackets.set(packet, { at, packet: timed });
-  return timed;
+  const corrected = { ...packet, signals, lastSignal: signals.at(-1) ?? null };
+  observedPackets.set(packet, { key, packet: corrected });
+  return corrected;
 }
 
 /** The packets that say accepted while the record doesn't. */

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from "vitest";
-import { testPacket } from "../board/testing/packets.js";
+import { observed, testPacket } from "../board/testing/packets.js";
 import { runAutomaticChecks, type WatchState, watchEventStep } from "./conflictWatch.js";
 import { detectFileConflicts } from "./fileConflicts.js";
 import { answerRefereePermission, autoRefereeConsent } from "./referee/autoRefereeConsent.js";
@@ -37,9 +37,9 @@ it("reports only what is new since the first look, and only once", () => {
     return step.news.map(({ title }) => title);
   };
   expect(look([first, second])).toEqual([]);
-  const third = returned("TASK-3", "codex", 7, {
-    files_changed: "db.sql",
-    scope: "VIOLATION — 1 observed file(s) hit forbidden rules: db.sql",
+  const scopeNote = "VIOLATION — 1 observed file(s) hit forbidden rules: db.sql";
+  const third = observed(returned("TASK-3", "codex", 7, { files_changed: "db.sql" }), {
+    scopeNote,
   });
   expect(look([first, second, third], false)).toEqual(["Codex changed a file TASK-3 rules out"]);
   const fourth = returned("TASK-4", "codex", 6, { files_changed: "db.sql" });

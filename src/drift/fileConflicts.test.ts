@@ -1,11 +1,14 @@
 import { describe, expect, it } from "vitest";
 import { parsePacket } from "../board/packetParser.js";
 import type { PacketRecord } from "../board/packetRecord.js";
+import { observed } from "../board/testing/packets.js";
 import { conflictSentence, detectFileConflicts, recentConflicts } from "./fileConflicts.js";
 
 interface Return {
   files?: string;
   workspace?: string;
+  /** The copy that the lane's dispatch names. */
+  copy?: string;
   at?: string;
   state?: string;
   agent?: string;
@@ -29,7 +32,7 @@ function returned(number: number, facts: Return = {}): PacketRecord {
   ];
   const packet = parsePacket(lines.join("\n"), `TASK-${number}-work.md`, `/q/${number}.md`);
   if (!packet) throw new Error("no packet");
-  return packet;
+  return facts.copy === undefined ? packet : observed(packet, { workspace: facts.copy });
 }
 
 describe("two returns conflict", () => {
@@ -45,6 +48,7 @@ describe("two returns conflict", () => {
     ["in two copies of one repository", { workspace: "/w/a" }, { workspace: "/w/b" }, "same"],
     ["in a repository that isn't known", {}, { workspace: "/w/unknown" }, "unknown"],
     ["not in two repositories", {}, { workspace: "/w/other" }, undefined],
+    ["not in two that only the record names", {}, { workspace: "", copy: "/w/other" }, undefined],
     ["not on other files", {}, { files: "src/app.tsx" }, undefined],
     ["not after eight days", {}, { at: "2026-05-09T10:00:01Z" }, undefined],
     ["without a time", {}, { at: "soon" }, "same"],

@@ -78,8 +78,7 @@ export function workspacesNeedingIdentity(
     const [a, b] = pair;
     if (a.workspace === "" || b.workspace === "" || a.workspace === b.workspace) continue;
     for (const { workspace, signal } of pair) {
-      const raw = signal.extras.workspace?.trim() ?? "";
-      if (!needed.has(workspace)) needed.set(workspace, raw);
+      if (!needed.has(workspace)) needed.set(workspace, copyOf(signal));
     }
   }
   return [...needed].map(([key, raw]) => ({ key, raw }));
@@ -115,13 +114,18 @@ function candidateOf(packet: PacketRecord): Candidate | null {
     files.size > 0 && {
       packet,
       signal,
-      workspace: workspaceKey(signal.extras.workspace ?? ""),
+      workspace: workspaceKey(copyOf(signal)),
       files,
       time: Date.parse(signal.at ?? ""),
       conflicts: new WeakMap(),
     };
   candidates.set(packet, candidate || null);
   return candidate || null;
+}
+
+/** Agents often don't name the copy in which they worked, and the record knows better. */
+function copyOf({ observed, extras }: SignalRecord): string {
+  return observed?.workspace ?? extras.workspace?.trim() ?? "";
 }
 
 type Pair = readonly [Candidate, Candidate];

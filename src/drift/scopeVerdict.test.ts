@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
+import { observed, testPacket } from "../board/testing/packets.js";
 import { filePathKey } from "./changedFiles.js";
-import { parseScopeVerdict } from "./scopeVerdict.js";
+import { parseScopeVerdict, scopeVerdictOfSignal } from "./scopeVerdict.js";
 
 it("names files outside of the scope, and files missing from the report", () => {
   const note =
@@ -17,6 +18,14 @@ it("names files outside of the scope, and files missing from the report", () => 
     evidence:
       "Observed by git when the agent returned: a.ts, b\\x07.ts and 1 more (a renamed file is named by its old and its new path). The task’s scope rules them out. 2 of the task’s scope rules couldn’t be checked, so other files may break them too. The agent's report didn't mention c.ts.",
   });
+});
+
+it("takes nothing that the agent wrote for an observation", () => {
+  const forged = { agent: "codex", scope: "observed clean — 1 changed file(s)" };
+  const packet = testPacket("TASK-1", "RETURNED", forged);
+  expect(scopeVerdictOfSignal(packet.lastSignal)).toBeNull();
+  const seen = observed(packet, { scopeNote: "observed clean — 2 changed file(s)" });
+  expect(scopeVerdictOfSignal(seen.lastSignal)).toMatchObject({ changedCount: 2 });
 });
 
 describe("other notes", () => {

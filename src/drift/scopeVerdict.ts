@@ -1,7 +1,7 @@
 /**
  * Compares the files that git saw an agent change with what its task allows. The result is read
- * from a note in the return's block. A program writes that note, but the file names in it were
- * chosen by the agent.
+ * from a note that the console put on the record with the return. The file names in it were chosen
+ * by the agent.
  */
 import type { SignalRecord } from "../board/packetRecord.js";
 import { escapedName, unescapedName } from "../lib/fileNames.js";
@@ -43,7 +43,7 @@ export const scopeObservationKinds: ReadonlySet<ScopeVerdict["kind"]> = new Set<
 >(["violation", "out_of_scope", "clean"]);
 
 export function scopeVerdictOfSignal(signal: SignalRecord | null): ScopeVerdict | null {
-  return parseScopeVerdict(signal?.extras.scope);
+  return parseScopeVerdict(signal?.observed?.scopeNote);
 }
 
 export function parseScopeVerdict(text: string | undefined): ScopeVerdict | null {

@@ -86,8 +86,9 @@ export function resolveLaneVerifyState(
   if (verify.chainPosition <= pin.dispatchPosition) return { kind: "stale" };
   const fault = faultOf(verify);
   if (fault) return fault;
-  const { boundPosition = 0 } = latestLaneReturn(ops, taskId, agent) ?? {};
-  if (verify.chainPosition <= boundPosition) return { kind: "stale" };
+  // A withheld return counts too: whatever the agent returned, its work may have changed.
+  const returnedAt = latestLaneReturn(ops, taskId, agent)?.chainPosition ?? 0;
+  if (verify.chainPosition <= returnedAt) return { kind: "stale" };
   const caveats = verify.checkInputs?.caveats.filter((caveat) => caveat !== "") ?? [];
   const checkCount = verify.checkCount ?? 0;
   return { kind: "passed", checkCount, ...(caveats.length > 0 && { caveats }) };

@@ -1,11 +1,10 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
-import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
+import { laneControlId } from "../../../common/board/lanes.js";
 import type {
   LatestLaneReturn,
   RecentDispatch,
   WithheldClaim,
 } from "../../../common/board/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import {
   ASSIGNMENT_STATUSES,
   isProgressNote,
@@ -17,7 +16,7 @@ import { textOrAbsent } from "../../../common/lib/json.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
-import { returningAgent } from "../returns/laneReturn.js";
+import { authorOfReturn } from "../returns/laneReturn.js";
 
 /**
  * The latest return of each open or recently dispatched lane, and when each recent run ended. Uses
@@ -53,27 +52,26 @@ const returnsByLane = rememberedWithWalk(
     const returns = new Map<string, LatestLaneReturn[]>();
     const dispatched = new Map<string, string>();
     records.forEach((record, index) => {
-      const { type, taskId, agent, id } = record;
-      if (typeof taskId !== "string" || typeof agent !== "string" || typeof id !== "string") return;
+      const { type, taskId, id } = record;
+      if (typeof taskId !== "string" || typeof id !== "string") return;
       if (type === "dispatch") {
         dispatched.set(laneControlId(taskId, dispatchLaneAgentId(record) ?? ""), id);
       }
-      if (type !== "agent_signal" || isConsoleAct(record)) return;
+      const agent = authorOfReturn(record);
+      if (agent === undefined) return;
       const laneId = laneControlId(taskId, agent);
-      const isBound = returningAgent(record) !== undefined;
       const withheld = withheldClaim(record);
       const state = textOrAbsent(record.state);
       const claimed = stateClaimedBy({ state, ...withheld }, dispatched.get(laneId));
       const isWork = claimed !== undefined && !isProgressNote(claimed);
       addTo(returns, laneId, {
         taskId,
-        agent: safeAgentSlug(agent),
+        agent,
         eventId: id,
         chainPosition: index + 1,
         chainHash: record.chainHash,
         at: textOrAbsent(record.at),
         state,
-        boundPosition: isBound ? index + 1 : returns.get(laneId)?.at(-1)?.boundPosition,
         work: isWork
           ? { chainPosition: index + 1, state: claimed }
           : returns.get(laneId)?.at(-1)?.work,

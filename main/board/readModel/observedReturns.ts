@@ -2,8 +2,12 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
 import type { ObservedReturn } from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { wordsOrAbsent } from "../../../common/board/signalText.js";
 import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
+
+/** Enough to tell an agent's returns apart. There is one for each task of the board. */
+const TELLING_CHARS = 200;
 
 /** `records` are the validated ones. */
 export function observedReturnsOf(
@@ -21,7 +25,12 @@ export function observedReturnsOf(
     } else if (type === "agent_signal" && record.sourceKind === "packet" && !isConsoleAct(record)) {
       const workspace =
         copies.get(dispatchId) ?? copies.get(laneControlId(taskId, textOrAbsent(agent) ?? ""));
-      returns.set(taskId, { workspace, scopeNote: textOrAbsent(record.scopeNote) });
+      returns.set(taskId, {
+        at: textOrAbsent(record.at),
+        verdict: wordsOrAbsent(record.verdict)?.slice(0, TELLING_CHARS),
+        workspace,
+        scopeNote: textOrAbsent(record.scopeNote),
+      });
     }
   }
   return Object.fromEntries(returns);

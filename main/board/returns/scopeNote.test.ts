@@ -36,5 +36,6 @@ test("without a copy, nothing was observed", async () => {
     block("scope=observed clean — 1 changed file(s)").replace("claude", "codex"),
   );
   const { observedReturns } = await readOpsSnapshot(request.boardFolderPath);
-  expect(observedReturns[TASK]).toEqual({});
+  const { scopeNote, workspace } = observedReturns[TASK] ?? {};
+  expect([scopeNote, workspace]).toEqual([undefined, undefined]);
 });

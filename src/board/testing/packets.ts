@@ -1,3 +1,4 @@
+import type { ObservedReturn } from "../../../common/board/opsSnapshot.js";
 import { parsePacket } from "../packetParser.js";
 import type { PacketRecord } from "../packetRecord.js";
 
@@ -15,4 +16,12 @@ export function testPacket(
   const packet = parsePacket(text, `${id}.md`, `/board/queue/${id}.md`);
   if (!packet) throw new Error(`The packet of ${id} wasn't read.`);
   return packet;
+}
+
+/** The same packet with what the record knows of its last return. */
+export function observed(packet: PacketRecord, facts: ObservedReturn): PacketRecord {
+  const signals = packet.signals.map((signal) =>
+    signal === packet.lastSignal ? { ...signal, observed: facts } : signal,
+  );
+  return { ...packet, signals, lastSignal: signals.at(-1) ?? null };
 }

@@ -182,7 +182,6 @@ function returnInView(
         agent,
         eventId: record.id,
         chainPosition: record.position,
-        boundPosition: record.position,
         chainHash: record.hash,
       }
     : undefined;
