@@ -1,4 +1,4 @@
-import { isJsonObject } from "../lib/json.js";
+import { isJsonObject, isNonEmptyText } from "../lib/json.js";
 
 /**
  * A project's canon: the operator's decisions, the recent state and the open threads that go out
@@ -77,7 +77,7 @@ export function readStoredCanon(stored: unknown): StoredCanonRead {
   if (!isJsonObject(stored)) return { problem: "not-an-object" };
   const { version, projectId, updatedAt, droppedDecisionCount } = stored;
   if (version !== 1) return { problem: "version" };
-  if (!isFilledText(projectId) || !isFilledText(updatedAt)) return { problem: "unnamed" };
+  if (!isNonEmptyText(projectId) || !isNonEmptyText(updatedAt)) return { problem: "unnamed" };
   const dropped: string[] = [];
   const entriesOf = <Entry>(list: string, isEntry: (entry: unknown) => entry is Entry): Entry[] => {
     const entries: readonly unknown[] = Array.isArray(stored[list]) ? stored[list] : [];
@@ -102,11 +102,11 @@ export function readStoredCanon(stored: unknown): StoredCanonRead {
 function isCanonDecision(value: unknown): value is CanonDecision {
   return (
     isJsonObject(value) &&
-    isFilledText(value.id) &&
+    isNonEmptyText(value.id) &&
     typeof value.decisionText === "string" &&
     Array.isArray(value.alternatives) &&
     value.alternatives.every((alternative) => typeof alternative === "string") &&
-    isFilledText(value.decidedAt) &&
+    isNonEmptyText(value.decidedAt) &&
     CANON_DECISION_ORIGINS.some((origin) => origin === value.origin) &&
     [value.artifactId, value.tavrinTaskId, value.signedRecordId, value.verifyUrl].every(
       isTextOrAbsent,
@@ -117,26 +117,22 @@ function isCanonDecision(value: unknown): value is CanonDecision {
 function isCanonStateEntry(value: unknown): value is CanonStateEntry {
   return (
     isJsonObject(value) &&
-    isFilledText(value.id) &&
+    isNonEmptyText(value.id) &&
     typeof value.label === "string" &&
     typeof value.detail === "string" &&
-    isFilledText(value.at)
+    isNonEmptyText(value.at)
   );
 }
 
 function isCanonThread(value: unknown): value is CanonThread {
   return (
     isJsonObject(value) &&
-    isFilledText(value.id) &&
+    isNonEmptyText(value.id) &&
     typeof value.text === "string" &&
-    isFilledText(value.openedAt) &&
+    isNonEmptyText(value.openedAt) &&
     (value.status === "open" || value.status === "resolved") &&
     isTextOrAbsent(value.resolvedAt)
   );
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
 }
 
 function isTextOrAbsent(value: unknown): boolean {

@@ -1,4 +1,4 @@
-import { filledText, isJsonObject, type JsonObject } from "../lib/json.js";
+import { isJsonObject, type JsonObject, trimmedText } from "../lib/json.js";
 import { withoutSecrets } from "../lib/redaction.js";
 import { callHosted, type HostedDependencies, type SignInWords } from "./callHosted.js";
 import type { HostedResult } from "./hosted.js";
@@ -68,6 +68,6 @@ export function boundedFor(text: string, maxLength: number, what: string): strin
 
 /** A sentence about the first field without text, or undefined when all have some. */
 export function missingText(input: JsonObject, fields: readonly string[]): string | undefined {
-  const missing = fields.find((field) => !filledText(input[field]));
+  const missing = fields.find((field) => !trimmedText(input[field]));
   return missing && `${missing} must be a non-empty string`;
 }

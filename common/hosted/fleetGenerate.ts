@@ -5,7 +5,7 @@
  */
 
 import { BYO_PROVIDERS, type ProviderKeys } from "../account/account.js";
-import { filledText, isJsonObject, type JsonObject } from "../lib/json.js";
+import { isJsonObject, type JsonObject, trimmedText } from "../lib/json.js";
 import { isSet } from "../product.js";
 import { MODEL_TIMEOUT_MS, type SignInWords, validationFailure } from "./callHosted.js";
 import { isLostBehindGateway, wasPerhapsCharged, withChargeNote } from "./charges.js";
@@ -116,8 +116,8 @@ export async function handleFleetGenerateApproval(
   const request = generateRequestOf(input);
   if (typeof request === "string") return validationFailure(request);
   const { approvalRequestId, reason } = isJsonObject(input) ? input : {};
-  const approved = filledText(approvalRequestId);
-  const why = filledText(reason) ?? "";
+  const approved = trimmedText(approvalRequestId);
+  const why = trimmedText(reason) ?? "";
   if (!approved || why.length < 8) {
     const problem = approved
       ? "reason must contain at least 8 characters"
@@ -162,7 +162,7 @@ function generateRequestOf(input: unknown): GenerateRequest | string {
     return "workflow must be a string if present";
   }
   if (agents !== undefined && !Array.isArray(agents)) return "agents must be an array if present";
-  const wrongAgent = agents?.findIndex((agent) => !filledText(agent)) ?? -1;
+  const wrongAgent = agents?.findIndex((agent) => !trimmedText(agent)) ?? -1;
   if (wrongAgent >= 0) return `agents[${wrongAgent}] must be a non-empty string`;
   if (dataClasses !== undefined && !(Array.isArray(dataClasses) && dataClasses.length > 0)) {
     return "dataClasses must be a non-empty array if present";

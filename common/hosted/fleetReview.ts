@@ -1,4 +1,4 @@
-import { filledText, isJsonObject, type JsonValue, textsIn } from "../lib/json.js";
+import { isJsonObject, type JsonValue, textsIn, trimmedText } from "../lib/json.js";
 import { askProviders, boundedFor, DEFAULT_PROVIDERS, missingText } from "./askProviders.js";
 import {
   type HostedDependencies,
@@ -70,7 +70,7 @@ function reviewOf(input: unknown) {
   if (providers !== undefined && !Array.isArray(providers)) {
     return "providers must be an array if present";
   }
-  const blank = providers?.findIndex((provider) => !filledText(provider)) ?? -1;
+  const blank = providers?.findIndex((provider) => !trimmedText(provider)) ?? -1;
   if (blank >= 0) return `providers[${blank}] must be a non-empty string`;
   return {
     prompt: String(prompt).trim(),

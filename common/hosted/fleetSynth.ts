@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonObject, type JsonValue } from "../lib/json.js";
+import { isJsonObject, isNonEmptyText, type JsonObject, type JsonValue } from "../lib/json.js";
 import {
   callHosted,
   type HostedDependencies,
@@ -39,14 +39,12 @@ export async function handleFleetSynthesize(
   );
 }
 
-const isFilled = (value: unknown) => typeof value === "string" && value !== "";
-
 /** The validated fields of the request, or a sentence about an invalid one. */
 function synthesisBody(input: unknown): JsonObject | string {
   if (!isJsonObject(input)) return "input must be an object";
   const { broadcastId, missionId, auditNature, agentResponses } = input;
   const texts = { broadcastId, missionId, auditNature };
-  const missing = Object.entries(texts).find(([, value]) => !isFilled(value));
+  const missing = Object.entries(texts).find(([, value]) => !isNonEmptyText(value));
   if (missing) return `${missing[0]} must be a non-empty string`;
   if (!Array.isArray(agentResponses)) return "agentResponses must be an array";
   const responses: JsonObject[] = [];
@@ -54,7 +52,7 @@ function synthesisBody(input: unknown): JsonObject | string {
     const at = `agentResponses[${index}]`;
     if (!isJsonObject(response)) return `${at} must be an object`;
     const { agentId, body, findings } = response;
-    if (!isFilled(agentId)) return `${at}.agentId must be a non-empty string`;
+    if (!isNonEmptyText(agentId)) return `${at}.agentId must be a non-empty string`;
     if (typeof body !== "string") return `${at}.body must be a string`;
     if (findings !== undefined && !Array.isArray(findings)) {
       return `${at}.findings must be an array if present`;

@@ -14,6 +14,16 @@ export function isText(value: unknown): value is string {
   return typeof value === "string";
 }
 
+/** Whether the value is a string of at least one character, blanks included. */
+export function isNonEmptyText(value: unknown): value is string {
+  return isText(value) && value !== "";
+}
+
+/** Whether the value is a string with more than blanks in it. */
+export function isNonBlankText(value: unknown): value is string {
+  return isText(value) && value.trim() !== "";
+}
+
 export function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every(isText);
 }
@@ -62,12 +72,26 @@ export function textOfJson(value: JsonValue): string {
   return typeof value === "string" ? value : JSON.stringify(value);
 }
 
-/** The value if it is a string. */
+/** The layout of all JSON files that people read too. Other programs write some of them alike. */
+export function prettyJson(value: unknown): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}
+
+/** The value if it is a string, even an empty one. */
 export function textOrAbsent(value: unknown): string | undefined {
-  return typeof value === "string" ? value : undefined;
+  return isText(value) ? value : undefined;
+}
+
+/** The value if it is a string, even an empty one. */
+export function textOrNull(value: unknown): string | null {
+  return isText(value) ? value : null;
+}
+
+export function nonEmptyTextOrNull(value: unknown): string | null {
+  return isNonEmptyText(value) ? value : null;
 }
 
 /** The trimmed string; undefined when nothing is left or the value isn't a string. */
-export function filledText(value: unknown): string | undefined {
-  return typeof value === "string" ? value.trim() || undefined : undefined;
+export function trimmedText(value: unknown): string | undefined {
+  return isText(value) ? value.trim() || undefined : undefined;
 }

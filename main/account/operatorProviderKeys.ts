@@ -11,7 +11,7 @@ import {
   type ProviderKeysDescription,
 } from "../../common/account/account.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { filledText, isJsonObject, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, parseJson, trimmedText } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import type { Secrets } from "../platform/desktop.js";
 import {
@@ -97,7 +97,7 @@ export async function getProviderKeys(place: ProviderKeysPlace): Promise<Provide
 function keysOf(content: SealedContent): ProviderKeys {
   const map = content.state === "read" ? parseJson(content.text) : undefined;
   if (!isJsonObject(map)) return {};
-  const stored = BYO_PROVIDERS.map((provider) => [provider, filledText(map[provider])] as const);
+  const stored = BYO_PROVIDERS.map((provider) => [provider, trimmedText(map[provider])] as const);
   return Object.fromEntries(stored.filter(([, key]) => key !== undefined));
 }
 

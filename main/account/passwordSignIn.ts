@@ -5,7 +5,7 @@ import {
   jsonPost,
 } from "../../common/account/accountFetch.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { filledText, isJsonObject, type JsonObject } from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, trimmedText } from "../../common/lib/json.js";
 import type { Account } from "./accountState.js";
 import { persistCredentialBundle } from "./persistCredentials.js";
 import { notCommittedText } from "./signInGrant.js";
@@ -30,7 +30,7 @@ export async function handleLogin(
   email: unknown,
   password: unknown,
 ): Promise<LoginResult> {
-  const typedEmail = filledText(email);
+  const typedEmail = trimmedText(email);
   if (!typedEmail) return { ok: false, error: "validation", message: "Email is required." };
   if (typeof password !== "string" || !password) {
     return { ok: false, error: "validation", message: "Password is required." };
@@ -72,7 +72,7 @@ export async function handleLogin(
     return refused("Sign-in succeeded but the response could not be read.");
   }
   const data = response.data ?? {};
-  const accessToken = filledText(data.access_token);
+  const accessToken = trimmedText(data.access_token);
   if (!accessToken) return refused("Sign-in response did not include an access token.");
 
   const accountEmail = resolveEmail(data) ?? typedEmail;
@@ -80,7 +80,7 @@ export async function handleLogin(
     accessToken,
     // Keeping the previous account's refresh token would bring that account back under the new
     // name.
-    refreshToken: filledText(data.refresh_token) ?? "",
+    refreshToken: trimmedText(data.refresh_token) ?? "",
     issuer: "orvel",
     identity: { kind: "orvel", email: accountEmail },
     failureMode: "restore",
@@ -93,5 +93,5 @@ export async function handleLogin(
 }
 
 function resolveEmail({ user, email }: JsonObject): string | undefined {
-  return (isJsonObject(user) ? filledText(user.email) : undefined) ?? filledText(email);
+  return (isJsonObject(user) ? trimmedText(user.email) : undefined) ?? trimmedText(email);
 }

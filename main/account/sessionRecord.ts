@@ -3,7 +3,7 @@
  * identity provider has its own format, so that a version which doesn't know it sees no account and
  * never sends those tokens to the hosted service.
  */
-import { filledText, isJsonObject, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, parseJson, trimmedText } from "../../common/lib/json.js";
 
 const ACCOUNT_SESSION_PROVENANCE = "browser_account_v1";
 const OIDC_SESSION_PROVENANCE = "browser_account_oidc_v1";
@@ -42,12 +42,12 @@ export function sessionRecordText(identity: AccountIdentity, now = new Date()): 
 export function identityFromRecord(text: string): SessionIdentity {
   const record = parseJson(text);
   if (!isJsonObject(record)) return { kind: "unreadable" };
-  const email = filledText(record.email);
+  const email = trimmedText(record.email);
   if (!email) return { kind: "unreadable" };
   if (record.provenance === ACCOUNT_SESSION_PROVENANCE) return { kind: "orvel", email };
-  const issuer = filledText(record.issuer);
-  const supabaseUrl = filledText(record.supabase_url);
-  const anonKey = filledText(record.anon_key);
+  const issuer = trimmedText(record.issuer);
+  const supabaseUrl = trimmedText(record.supabase_url);
+  const anonKey = trimmedText(record.anon_key);
   if (record.provenance !== OIDC_SESSION_PROVENANCE || !issuer || !supabaseUrl || !anonKey) {
     return { kind: "unreadable" };
   }

@@ -1,6 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, parseJson, prettyJson } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
@@ -89,7 +89,7 @@ async function readApprovals(storeFolder: string): Promise<Approvals> {
 async function writeApprovals(storeFolder: string, approvals: Approvals): Promise<void> {
   await mkdir(storeFolder, { recursive: true });
   const store = { version: 1, approvals: Object.fromEntries(approvals) };
-  await writeFileAtomic(storePath(storeFolder), `${JSON.stringify(store, null, 2)}\n`);
+  await writeFileAtomic(storePath(storeFolder), prettyJson(store));
 }
 
 function storePath(storeFolder: string): string {

@@ -1,10 +1,10 @@
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonValue } from "../../common/lib/json.js";
+import { isJsonObject, type JsonValue, prettyJson } from "../../common/lib/json.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { replaceUnlessChanged } from "../platform/wholeFiles.js";
-import { prettyJson, type RegistryFile, withRegistryWrite } from "./registryFile.js";
+import { type RegistryFile, withRegistryWrite } from "./registryFile.js";
 import { folderWakeCommand } from "./wakeCommands.js";
 
 /**

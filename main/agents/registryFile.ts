@@ -7,6 +7,7 @@ import {
   type JsonObject,
   type JsonValue,
   parseJsonOrThrow,
+  prettyJson,
 } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
@@ -151,10 +152,6 @@ export function withRegistryWrite<Result>(
 
 function registryText<Entry>(kind: RegistryKind<Entry>, entries: readonly Entry[]): string {
   return prettyJson({ version: 1, [kind.list]: entries });
-}
-
-export function prettyJson(value: object): string {
-  return `${JSON.stringify(value, null, 2)}\n`;
 }
 
 /** Entries with these ids come first, in this order; all others are sorted by name. */

@@ -14,6 +14,7 @@ import {
 import { byFixedCollation, requireString } from "../../common/board/signalText.js";
 import {
   isJsonObject,
+  isNonEmptyText,
   type JsonObject,
   type JsonValue,
   membersOf,
@@ -104,7 +105,7 @@ function parseCanonDoc(file: string, body: string): CanonDoc {
 async function loadFrameworkRefs(boardFolderPath: string): Promise<FrameworkRef[]> {
   const file = await jsonOf(path.join(canonRootOf(boardFolderPath), "framework-refs.json"));
   return objectsIn(membersOf(file).refs).flatMap(({ name, url, tags }) =>
-    isText(name) && isText(url)
+    isNonEmptyText(name) && isNonEmptyText(url)
       ? [{ name, url, ...(Array.isArray(tags) && { tags: textsIn(tags) }) }]
       : [],
   );
@@ -128,7 +129,7 @@ export async function readOverridesFile(boardFolderPath: string): Promise<Overri
 
 function overrideOf(stored: JsonObject): OperatorOverride[] {
   const { id, question, verdict, questionHash: hash, filedBy, at } = stored;
-  if (!isText(id) || !isText(question) || !isText(verdict)) return [];
+  if (!isNonEmptyText(id) || !isNonEmptyText(question) || !isNonEmptyText(verdict)) return [];
   return [
     {
       id,
@@ -184,7 +185,7 @@ function disputeOf(stored: JsonObject): DisputeRecord[] {
 
 function candidateOf(stored: JsonObject): DisputeCandidate[] {
   const { agent, position, reasoning, referencedEvidence } = stored;
-  if (!isText(position)) return [];
+  if (!isNonEmptyText(position)) return [];
   return [
     {
       agent: typeof agent === "string" ? agent : "unknown",
@@ -207,9 +208,10 @@ function resolutionOf(stored: JsonObject): ResolutionRecord[] {
   const verdict = verdictOf(stored.verdict);
   const cascadeStop = AUTHORITY_LAYERS.find((layer) => layer === stored.cascadeStop);
   if (kind !== "resolution" || !verdict || !cascadeStop) return [];
-  if (!isText(id) || !isText(disputeId) || !isText(taskId) || !isText(question)) return [];
-  if (!isText(hashOfQuestion) || !isText(resolvedAt) || !isText(hash)) return [];
-  if (prevResolutionHash !== null && !isText(prevResolutionHash)) return [];
+  if (!isNonEmptyText(id) || !isNonEmptyText(disputeId) || !isNonEmptyText(taskId)) return [];
+  if (!isNonEmptyText(question) || !isNonEmptyText(hashOfQuestion)) return [];
+  if (!isNonEmptyText(resolvedAt) || !isNonEmptyText(hash)) return [];
+  if (prevResolutionHash !== null && !isNonEmptyText(prevResolutionHash)) return [];
   return [
     {
       id,
@@ -230,11 +232,11 @@ function resolutionOf(stored: JsonObject): ResolutionRecord[] {
 function verdictOf(value: JsonValue | undefined): ResolutionVerdict | undefined {
   if (!isJsonObject(value)) return undefined;
   const { kind, candidateAgent, candidatePosition, verdict, reason } = value;
-  if (kind === "candidate" && isText(candidateAgent) && isText(candidatePosition)) {
+  if (kind === "candidate" && isNonEmptyText(candidateAgent) && isNonEmptyText(candidatePosition)) {
     return { kind, candidateAgent, candidatePosition };
   }
-  if (kind === "override" && isText(verdict)) return { kind, verdict };
-  if (kind === "operator_required" && isText(reason)) return { kind, reason };
+  if (kind === "override" && isNonEmptyText(verdict)) return { kind, verdict };
+  if (kind === "operator_required" && isNonEmptyText(reason)) return { kind, reason };
   return undefined;
 }
 
@@ -267,10 +269,6 @@ async function textOf(file: string): Promise<string | undefined> {
 async function jsonOf(file: string): Promise<JsonValue | undefined> {
   const text = await textOf(file);
   return text === undefined ? undefined : parseJson(text);
-}
-
-function isText(value: JsonValue | undefined): value is string {
-  return typeof value === "string" && value !== "";
 }
 
 function newestFirst(a: string, b: string): number {

@@ -11,7 +11,13 @@ import type {
   OperatorOverride,
   ResolutionRecord,
 } from "../../common/authority/authority.js";
-import { type JsonObject, type JsonValue, membersOf, textsIn } from "../../common/lib/json.js";
+import {
+  type JsonObject,
+  type JsonValue,
+  membersOf,
+  prettyJson,
+  textsIn,
+} from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import { sha256 } from "../platform/sha256.js";
@@ -248,10 +254,6 @@ function shortId(id: string): string {
 /** `YYYYMMDD-HHMMSS` in UTC. */
 function stamp(): string {
   return compactTimestamp(new Date(), { utc: true }).replace("T", "-");
-}
-
-function prettyJson(value: object): string {
-  return `${JSON.stringify(value, null, 2)}\n`;
 }
 
 function trimmed(value: JsonValue | undefined): string {

@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { EvidenceExportResult } from "../../common/authority/evidencePack.js";
-import { membersOf, objectsIn, textOrAbsent } from "../../common/lib/json.js";
+import { membersOf, objectsIn, prettyJson, textOrAbsent } from "../../common/lib/json.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import type { Account } from "../account/accountState.js";
 import { getOperatorJwtWithRefresh, withAuthRefreshRetry } from "../account/tokenRefresh.js";
@@ -83,7 +83,7 @@ async function exportHostedPack(
  * even if this fails.
  */
 async function attestBeside(packPath: string, attestation: VerifyAttestation): Promise<void> {
-  const text = `${JSON.stringify(attestation, null, 2)}\n`;
+  const text = prettyJson(attestation);
   await createWholeFile(attestationPathOf(packPath), text).catch(() => false);
 }
 

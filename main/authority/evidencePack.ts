@@ -12,7 +12,13 @@ import type { EvidencePackResult } from "../../common/authority/evidencePack.js"
 import type { MissionLine } from "../../common/authority/missions.js";
 import { byFixedCollation, slugOf } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  membersOf,
+  parseJson,
+  prettyJson,
+} from "../../common/lib/json.js";
 import type { VerifyAttestation } from "../board/acceptance/verifyAttestation.js";
 import { walkWithSecondLook } from "../board/lanes/secondLook.js";
 import { hashOfFile } from "../platform/downloads.js";
@@ -259,10 +265,6 @@ async function writePack(
 
 function member(name: string, text: string): Member {
   return { name, content: Buffer.from(text) };
-}
-
-function prettyJson(value: object): string {
-  return `${JSON.stringify(value, null, 2)}\n`;
 }
 
 async function textOfLines<Entry>(

@@ -8,7 +8,13 @@ import type {
   StepStatus,
 } from "../../common/authority/orchestration.js";
 import { TASK_ID_RE } from "../../common/board/packet/packet.js";
-import { isJsonObject, type JsonObject, parseJson, textsIn } from "../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  parseJson,
+  prettyJson,
+  textsIn,
+} from "../../common/lib/json.js";
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { compactTimestamp, readsAsDate } from "../platform/times.js";
@@ -279,7 +285,7 @@ export async function savePlan(boardFolderPath: string, plan: OrchestrationPlan)
   if (!parsePlan(plan)) throw new Error("Refusing to save a malformed orchestration plan.");
   await requireStartedBoard(boardFolderPath);
   await mkdir(folder, { recursive: true });
-  const text = `${JSON.stringify(plan, null, 2)}\n`;
+  const text = prettyJson(plan);
   await writeFileAtomic(path.join(folder, plan.planId + PLAN_SUFFIX), text, { mode: 0o600 });
 }
 

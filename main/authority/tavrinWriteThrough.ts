@@ -13,7 +13,13 @@ import type {
 import type { HostedDependencies } from "../../common/hosted/callHosted.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted/hosted.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { type JsonObject, membersOf, objectsIn, textsIn } from "../../common/lib/json.js";
+import {
+  type JsonObject,
+  membersOf,
+  nonEmptyTextOrNull,
+  objectsIn,
+  textsIn,
+} from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import { serviceWords } from "../../common/lib/serviceWords.js";
@@ -25,7 +31,6 @@ import {
   loadWriteThroughMapping,
   ownerOf,
   saveWriteThroughMapping,
-  textOrNull,
   type WriteThroughEntry,
 } from "./writeThroughMapping.js";
 
@@ -80,9 +85,9 @@ class StepFailure extends Error {
 function requestOf(input: unknown): DecisionWriteThroughRequest {
   const { wendrelVerifyUrl, ...request } = membersOf(input);
   const { alternatives, ...named } = withoutSecrets(request);
-  const cvProjectId = textOrNull(named.cvProjectId);
-  const cvProjectTitle = textOrNull(named.cvProjectTitle);
-  const decisionText = textOrNull(named.decisionText);
+  const cvProjectId = nonEmptyTextOrNull(named.cvProjectId);
+  const cvProjectTitle = nonEmptyTextOrNull(named.cvProjectTitle);
+  const decisionText = nonEmptyTextOrNull(named.decisionText);
   if (!cvProjectId || !cvProjectTitle || !decisionText) {
     throw new StepFailure(
       "invalid-input",
@@ -94,7 +99,7 @@ function requestOf(input: unknown): DecisionWriteThroughRequest {
     cvProjectTitle,
     decisionText,
     alternatives: textsIn(alternatives).filter((text) => text !== ""),
-    wendrelVerifyUrl: textOrNull(wendrelVerifyUrl) ?? undefined,
+    wendrelVerifyUrl: nonEmptyTextOrNull(wendrelVerifyUrl) ?? undefined,
   };
 }
 
@@ -122,7 +127,7 @@ async function writeThrough(
   const project = await ensureProject(ledger, request, owner, dependencies.dataFolder);
   const memberId = await ensureMember(ledger, project, {
     principalRef: owner.principalRef,
-    displayName: textOrNull(decodeJwtClaims(token)?.email) ?? "Ostrand operator",
+    displayName: nonEmptyTextOrNull(decodeJwtClaims(token)?.email) ?? "Ostrand operator",
   });
   const { tavrinProjectId } = project.entry;
   retryScratch.task ??= await createTask(ledger, tavrinProjectId, request);
@@ -176,7 +181,7 @@ async function createOrFindProject(ledger: Ledger, name: string): Promise<string
   const listed = await ledger.call("project-list", "/projects");
   if (listed.status !== 200) throw refusal("project-list", listed);
   const match = objectsIn(listed.data?.projects).find(
-    (project) => project.name === name && textOrNull(project.id),
+    (project) => project.name === name && nonEmptyTextOrNull(project.id),
   );
   if (match) return String(match.id);
   throw new StepFailure(
@@ -204,7 +209,7 @@ async function ensureMember(
     (member) =>
       member.member_type === "human" &&
       member.principal_ref === principalRef &&
-      textOrNull(member.id),
+      nonEmptyTextOrNull(member.id),
   );
   const memberId = match
     ? String(match.id)
@@ -269,11 +274,11 @@ async function claimTask(
   if (moved.status !== 200) throw refusal("transition", moved);
   const { decision_id, policy_name, rule_id, rationale, event_id, allowed } = moved.data ?? {};
   return {
-    decisionId: textOrNull(decision_id),
-    policyName: textOrNull(policy_name),
-    ruleId: textOrNull(rule_id),
-    rationale: textOrNull(rationale),
-    eventId: textOrNull(event_id),
+    decisionId: nonEmptyTextOrNull(decision_id),
+    policyName: nonEmptyTextOrNull(policy_name),
+    ruleId: nonEmptyTextOrNull(rule_id),
+    rationale: nonEmptyTextOrNull(rationale),
+    eventId: nonEmptyTextOrNull(event_id),
     allowed: allowed === true,
   };
 }
@@ -315,7 +320,8 @@ function openLedger({ apiBase, fetch }: HostedDependencies, token: string): Ledg
       try {
         const address = `${apiBase}/v1/tavrin${path}`;
         const { status, data } = await fetchAccountJson(address, request, bounds);
-        const detail = textOrNull(data?.detail) ?? textOrNull(membersOf(data?.detail).message);
+        const detail =
+          nonEmptyTextOrNull(data?.detail) ?? nonEmptyTextOrNull(membersOf(data?.detail).message);
         return { status, data, detail: detail && serviceWords(detail, secrets) };
       } catch (error) {
         throw new StepFailure(`${step}-network`, `${step}: ${errorMessageOf(error)}`);
@@ -329,7 +335,7 @@ function createdId(
   answer: LedgerAnswer,
 ): string {
   if (answer.status !== 201) throw refusal(step, answer);
-  const id = textOrNull(answer.data?.id);
+  const id = nonEmptyTextOrNull(answer.data?.id);
   if (id) return id;
   const what = step.replace("-", " ");
   throw new StepFailure(`${step}-malformed`, `${what} succeeded but the response carried no id`);

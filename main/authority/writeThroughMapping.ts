@@ -4,7 +4,13 @@
  */
 import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { isJsonObject, type JsonObject, parseJsonOrThrow } from "../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  nonEmptyTextOrNull,
+  parseJsonOrThrow,
+  prettyJson,
+} from "../../common/lib/json.js";
 import { decodeJwtClaims } from "../account/sessionTokens.js";
 import { readBytes, writeFileAtomic } from "../platform/wholeFiles.js";
 
@@ -27,8 +33,8 @@ export type LedgerOwner = Pick<WriteThroughEntry, "principalRef" | "tenantId">;
 export function ownerOf(token: string): LedgerOwner {
   const { sub, user_id, tenant_id } = decodeJwtClaims(token) ?? {};
   return {
-    principalRef: textOrNull(sub) ?? textOrNull(user_id),
-    tenantId: textOrNull(tenant_id),
+    principalRef: nonEmptyTextOrNull(sub) ?? nonEmptyTextOrNull(user_id),
+    tenantId: nonEmptyTextOrNull(tenant_id),
   };
 }
 
@@ -97,14 +103,14 @@ function entryOf({
   principalRef,
   tenantId,
 }: JsonObject): WriteThroughEntry | undefined {
-  const [project, name, member] = [tavrinProjectId, projectName, memberId].map(textOrNull);
+  const [project, name, member] = [tavrinProjectId, projectName, memberId].map(nonEmptyTextOrNull);
   if (!project || !name || (!member && memberId !== null)) return undefined;
   return {
     tavrinProjectId: project,
     memberId: member ?? null,
     projectName: name,
-    principalRef: textOrNull(principalRef),
-    tenantId: textOrNull(tenantId),
+    principalRef: nonEmptyTextOrNull(principalRef),
+    tenantId: nonEmptyTextOrNull(tenantId),
   };
 }
 
@@ -115,7 +121,7 @@ export async function saveWriteThroughMapping(
   const file = tavrinWriteThroughPath(dataFolder);
   const document = { version: 1, byCvProjectId: Object.fromEntries(mapping) };
   try {
-    await writeFileAtomic(file, `${JSON.stringify(document, null, 2)}\n`);
+    await writeFileAtomic(file, prettyJson(document));
   } catch (error) {
     const reason = errorMessageOf(error);
     console.warn(`[tavrin-write-through] mapping save failed (${file}): ${reason}`);
@@ -124,8 +130,4 @@ export async function saveWriteThroughMapping(
 
 export function tavrinWriteThroughPath(dataFolder: string): string {
   return path.join(dataFolder, TAVRIN_WRITE_THROUGH_FILENAME);
-}
-
-export function textOrNull(value: unknown): string | null {
-  return typeof value === "string" && value !== "" ? value : null;
 }

@@ -5,6 +5,7 @@ import {
   type JsonObject,
   type JsonValue,
   parseJson,
+  prettyJson,
   textOrAbsent,
 } from "../../common/lib/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
@@ -79,7 +80,7 @@ export async function changeProjectTruth(
       const entry = { truth: changed, at: updated, chainPrev, chainPosition: log.lines.length + 1 };
       const chainHash = computeChainHash(entry, chainPrev);
       await appendDurableLine(logFile, JSON.stringify({ ...entry, chainHash }), effects);
-      const text = `${JSON.stringify(changed, null, 2)}\n`;
+      const text = prettyJson(changed);
       await writeFileAtomic(path.join(recordFolder, RECORD_FILE), text, { effects });
     },
     { effects },

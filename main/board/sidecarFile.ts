@@ -2,7 +2,12 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { SidecarSaveResult } from "../../common/board/boardRecord.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { isJsonObject, type JsonObject, parseJsonOrThrow } from "../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  parseJsonOrThrow,
+  prettyJson,
+} from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
@@ -107,7 +112,7 @@ export async function saveSidecar(
     await saves.run(file, async () => {
       const document = await documentFor(boardFolderPath);
       await mkdir(path.dirname(file), { recursive: true });
-      await writeFileAtomic(file, `${JSON.stringify(document, null, 2)}\n`);
+      await writeFileAtomic(file, prettyJson(document));
     });
     return { ok: true };
   } catch (error) {

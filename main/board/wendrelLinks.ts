@@ -7,7 +7,7 @@ import {
   type WendrelLinksDocument,
   type WendrelSignalLink,
 } from "../../common/board/evidenceLinks.js";
-import { isJsonObject, type JsonValue } from "../../common/lib/json.js";
+import { isJsonObject, isNonEmptyText, type JsonValue } from "../../common/lib/json.js";
 import {
   loadSidecar,
   logDroppedEntries,
@@ -67,8 +67,8 @@ function dispatchLinkOf(stored: JsonValue): WendrelDispatchLink | undefined {
   if (!isJsonObject(stored)) return undefined;
   const { injectionId, bundleHash, recordCount, assembledAt } = stored;
   const scope = BUNDLE_SCOPES.find((known) => known === stored.scope);
-  if (!isFilledText(injectionId) || !isFilledText(bundleHash) || !scope) return undefined;
-  if (!isFiniteNumber(recordCount) || !isFilledText(assembledAt)) return undefined;
+  if (!isNonEmptyText(injectionId) || !isNonEmptyText(bundleHash) || !scope) return undefined;
+  if (!isFiniteNumber(recordCount) || !isNonEmptyText(assembledAt)) return undefined;
   return { injectionId, bundleHash, scope, recordCount, assembledAt };
 }
 
@@ -90,7 +90,7 @@ const SIGNAL_LINK_FIELDS = [
 function signalLinkOf(stored: JsonValue): WendrelSignalLink | undefined {
   if (!isJsonObject(stored)) return undefined;
   const fields = SIGNAL_LINK_FIELDS.map((name) => [name, stored[name]] as const);
-  if (!fields.every(([, value]) => isFilledText(value))) return undefined;
+  if (!fields.every(([, value]) => isNonEmptyText(value))) return undefined;
   // The check above has shown that every field is a string.
   return Object.fromEntries(fields) as unknown as WendrelSignalLink;
 }
@@ -109,7 +109,7 @@ function verdictOf(stored: JsonValue): DispatchVerdict | undefined {
     !isTextOrNull(trustReasoning) ||
     allModules.length < modules.length ||
     typeof requestId !== "string" ||
-    !isFilledText(checkedAt) ||
+    !isNonEmptyText(checkedAt) ||
     typeof truncated !== "boolean"
   ) {
     return undefined;
@@ -130,14 +130,10 @@ function verdictOf(stored: JsonValue): DispatchVerdict | undefined {
 function moduleOf(stored: JsonValue): DispatchVerdict["modules"][number] | undefined {
   if (!isJsonObject(stored)) return undefined;
   const { module, status, riskScore } = stored;
-  if (!isFilledText(module) || typeof status !== "string" || !isFiniteNumber(riskScore)) {
+  if (!isNonEmptyText(module) || typeof status !== "string" || !isFiniteNumber(riskScore)) {
     return undefined;
   }
   return { module, status, riskScore };
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
 }
 
 function isTextOrNull(value: unknown): value is string | null {

@@ -28,10 +28,10 @@ import type {
 } from "../../common/hosted/referee.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import {
-  filledText,
   isJsonObject,
   type JsonObject,
   type JsonValue,
+  trimmedText,
 } from "../../common/lib/json.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import { plainLine } from "../../common/lib/serviceWords.js";
@@ -185,7 +185,7 @@ function contradictionOf(item: JsonValue): Contradiction | undefined {
 }
 
 function boundedText(value: unknown, maxLength: number): string | undefined {
-  const text = filledText(value);
+  const text = trimmedText(value);
   return text && text.length <= maxLength ? plainLine(text) : undefined;
 }
 

@@ -17,7 +17,13 @@ import type {
   ReconcileResponse,
 } from "../../common/hosted/reconcile.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { filledText, isJsonObject, type JsonValue, textOrAbsent } from "../../common/lib/json.js";
+import {
+  isJsonObject,
+  isNonEmptyText,
+  type JsonValue,
+  textOrAbsent,
+  trimmedText,
+} from "../../common/lib/json.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import { serviceWords } from "../../common/lib/serviceWords.js";
 import type { LaneCopyRequest, LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
@@ -83,14 +89,13 @@ const REQUIRED_FIELDS = ["boardFolderPath", "taskId", "agentId", "workspacePath"
 function validateReconcileInput(input: unknown): ReconcileRequest | string {
   if (!isJsonObject(input)) return "input must be an object";
   const { boardFolderPath, taskId, agentId, workspacePath } = input;
-  const isFilled = (value: unknown): value is string => typeof value === "string" && value !== "";
   if (
-    !isFilled(boardFolderPath) ||
-    !isFilled(taskId) ||
-    !isFilled(agentId) ||
-    !isFilled(workspacePath)
+    !isNonEmptyText(boardFolderPath) ||
+    !isNonEmptyText(taskId) ||
+    !isNonEmptyText(agentId) ||
+    !isNonEmptyText(workspacePath)
   ) {
-    const field = REQUIRED_FIELDS.find((name) => !isFilled(input[name]));
+    const field = REQUIRED_FIELDS.find((name) => !isNonEmptyText(input[name]));
     return `${field} must be a non-empty string`;
   }
   const reportPath = textOrAbsent(input.reportPath);
@@ -192,7 +197,7 @@ function judgementOf(json: JsonValue): Judgement {
 function divergenceOf(item: JsonValue): Divergence | undefined {
   if (!isJsonObject(item)) return undefined;
   const { label, rationale } = item;
-  const claim = filledText(item.claim);
+  const claim = trimmedText(item.claim);
   if (!claim || (label !== "neutral" && label !== "contradicts")) return undefined;
   return {
     claim: serviceWords(claim),

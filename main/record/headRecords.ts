@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { BoardEventRecord, EventChainCheck } from "../../common/board/boardRecord.js";
-import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, parseJson, prettyJson } from "../../common/lib/json.js";
 import { errorCodeOf, isHeldHandleCode, retryWhileHeld } from "../platform/heldFiles.js";
 import { readsAsDate } from "../platform/times.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
@@ -148,7 +148,7 @@ export async function writeEventChainHeadAnchor(
   { onLocalWritten, effects }: { onLocalWritten?: () => void; effects?: BoardEffects } = {},
 ): Promise<void> {
   await ensureEventChainEraMarker(eventPath, effects);
-  const text = jsonFileText({ version: 1, chainHash, chainPosition, at, mirrorVersion: 1 });
+  const text = prettyJson({ version: 1, chainHash, chainPosition, at, mirrorVersion: 1 });
   await writeFileAtomic(eventChainHeadAnchorPath(eventPath), text, { effects });
   onLocalWritten?.();
   await writeFileAtomic(eventChainHeadGuardPath(eventPath), text, { effects });
@@ -199,7 +199,7 @@ async function ensureEventChainEraMarker(eventPath: string, effects?: BoardEffec
       `event chain era marker is invalid at ${markerPath}; refusing to replace tamper evidence`,
     );
   }
-  const text = jsonFileText({ version: 1, requiresMirroredAnchors: true });
+  const text = prettyJson({ version: 1, requiresMirroredAnchors: true });
   if (await createWholeFile(markerPath, text, { effects })) return;
 
   const made = await readEventChainEraMarkerWithCode(eventPath, effects);
@@ -210,9 +210,4 @@ async function ensureEventChainEraMarker(eventPath: string, effects?: BoardEffec
   throw new Error(
     `event chain era marker appeared but is invalid at ${markerPath}; refusing to return a verified chain`,
   );
-}
-
-/** All programs write these files in this layout. */
-function jsonFileText(value: JsonObject): string {
-  return `${JSON.stringify(value, null, 2)}\n`;
 }

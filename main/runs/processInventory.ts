@@ -1,6 +1,6 @@
 import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, nonEmptyTextOrNull, parseJson } from "../../common/lib/json.js";
 import type { ProcessSample } from "../../common/runs/leftovers.js";
 import { type ProgramResult, runProgram } from "../platform/processes.js";
 import { isProcessAlive, windowsFolder } from "../platform/processFacts.js";
@@ -150,11 +150,11 @@ export function parseWindowsInventory(text: string): ParsedTable {
       pid,
       ppid: numberOrNull(entry.ppid),
       name: typeof name === "string" ? name : "",
-      startedAt: textOrNull(startedAt),
+      startedAt: nonEmptyTextOrNull(startedAt),
       cpuSeconds: numberOrNull(entry.cpuSeconds),
       handles: numberOrNull(entry.handles),
       rssBytes: numberOrNull(entry.rssBytes),
-      commandLine: textOrNull(cmd),
+      commandLine: nonEmptyTextOrNull(cmd),
     });
   }
   return tableOf(samples);
@@ -204,10 +204,6 @@ function tableOf(samples: ProcessSample[]): ParsedTable {
 
 function numberOrNull(value: unknown): number | null {
   return typeof value === "number" ? value : null;
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === "string" && value !== "" ? value : null;
 }
 
 async function runProbe(program: string, args: readonly string[]): Promise<string> {

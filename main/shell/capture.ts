@@ -2,9 +2,11 @@
  * A development tool that takes screenshots of a page in both themes, on a real board. It is
  * configured by environment variables, which an installed build ignores.
  */
+
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { prettyJson } from "../../common/lib/json.js";
 import type { ThemeName } from "../../common/lib/theme.js";
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { surfaceKey } from "../../common/shell/navigation.js";
@@ -136,7 +138,7 @@ async function photograph(
   await delay(900);
   if (domJs) {
     const found = await window.evaluate(domJs);
-    await writeFile(`${file}.json`, `${JSON.stringify(found, null, 2)}\n`);
+    await writeFile(`${file}.json`, prettyJson(found));
     console.log(`[capture] wrote ${file}.json`);
   }
   await evaluateAnyway(window, STOP_MOTION);

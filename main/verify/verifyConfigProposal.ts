@@ -1,5 +1,6 @@
 import { lstat, mkdir, realpath, stat } from "node:fs/promises";
 import path from "node:path";
+import { prettyJson } from "../../common/lib/json.js";
 import type {
   ProposedCheck,
   ProposedConfigWritten,
@@ -185,7 +186,7 @@ export async function writeVerifyConfig(
   const file = examFilePath(workspacePath, "verify.json");
   await assertContainedWrite(workspacePath, file);
   await mkdir(path.dirname(file), { recursive: true });
-  const text = `${JSON.stringify(config, null, 2)}\n`;
+  const text = prettyJson(config);
   if (overwrite) {
     await writeFileAtomic(file, text);
     return { written: true, path: file };

@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, isNonEmptyText, parseJson } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isPathInside } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
@@ -119,20 +119,16 @@ function isMarker(value: unknown): value is WorktreeOwnershipMarker {
   return (
     isJsonObject(value) &&
     value.v === 1 &&
-    isFilledText(value.workspace) &&
-    isFilledText(value.branch) &&
+    isNonEmptyText(value.workspace) &&
+    isNonEmptyText(value.branch) &&
     typeof value.repo === "string" &&
     Number.isInteger(value.ownerPid) &&
     Number(value.ownerPid) > 0 &&
     Number.isFinite(value.ownerBootedAtMs) &&
     Number.isFinite(value.createdAtMs) &&
-    (value.startCommit === undefined || isFilledText(value.startCommit)) &&
+    (value.startCommit === undefined || isNonEmptyText(value.startCommit)) &&
     (value.startedAtMs === undefined || Number.isFinite(value.startedAtMs)) &&
     (value.board === undefined || typeof value.board === "string") &&
     typeof value.createdAt === "string"
   );
-}
-
-function isFilledText(value: unknown): boolean {
-  return typeof value === "string" && value !== "";
 }

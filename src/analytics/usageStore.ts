@@ -1,5 +1,5 @@
 import type { AnalyticsWireEvent } from "../../common/hosted/usageEvents.js";
-import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, isText, parseJson } from "../../common/lib/json.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import type { AnalyticsEvent } from "./analyticsEvents.js";
 import {
@@ -133,10 +133,6 @@ function readEvents(key: string): RecordedEvent[] {
 function readList<Entry>(key: string, isEntry: (value: unknown) => value is Entry): Entry[] {
   const stored: unknown = parseJson(readStored(key) ?? "");
   return Array.isArray(stored) ? stored.filter(isEntry) : [];
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === "string";
 }
 
 function isRecordedEvent(value: unknown): value is RecordedEvent {

@@ -5,7 +5,7 @@
 
 import type { CanonDecision, ContinuityCanon } from "../../common/board/canon.js";
 import { contentTokens } from "../../common/lib/contentTokens.js";
-import { isJsonObject } from "../../common/lib/json.js";
+import { isJsonObject, isNonBlankText } from "../../common/lib/json.js";
 import type { DriftFlag } from "./textCheck/decisionDrift.js";
 import { DRIFT_FLAG_LIMIT } from "./textCheck/driftFlags.js";
 import { clipQuote, isPhrase, normalizeForMatch } from "./textCheck/matchText.js";
@@ -84,7 +84,7 @@ function checkedFlag(
   returnQuote: unknown,
   returnBody: string,
 ): DriftFlag | undefined {
-  if (!isFilled(decisionQuote)) return drop("missing decisionQuote");
+  if (!isNonBlankText(decisionQuote)) return drop("missing decisionQuote");
   if (isTrivialQuote(decisionQuote)) {
     return drop("decisionQuote is too trivial to evidence a contradiction");
   }
@@ -94,7 +94,7 @@ function checkedFlag(
   if (!isChosen && alternative === undefined) {
     return drop("decisionQuote is not a verbatim quote of the recorded decision");
   }
-  if (!isFilled(returnQuote) || !returnBody.includes(returnQuote)) {
+  if (!isNonBlankText(returnQuote) || !returnBody.includes(returnQuote)) {
     return drop("returnQuote is not a verbatim quote of the return");
   }
   if (isTrivialQuote(returnQuote)) {
@@ -113,10 +113,6 @@ function checkedFlag(
     explanation: `Automated comparison (advisory): this return appears to contradict recorded decision '${clipQuote(decisionText)}' (recorded ${decidedAt}) — it proposes '${clipQuote(returnQuote)}' against '${clipQuote(decisionQuote)}'.`,
     source: "automated-comparison",
   };
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === "string" && value.trim() !== "";
 }
 
 function isTrivialQuote(text: string): boolean {

@@ -1,4 +1,4 @@
-import { isJsonObject, isText, isTextList } from "../../common/lib/json.js";
+import { isJsonObject, isText, isTextList, trimmedText } from "../../common/lib/json.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 import type {
   GeneratedRoadmap,
@@ -53,13 +53,13 @@ export function ownPlan({
 
 export function planFromRoadmap(roadmap: GeneratedRoadmap): ProjectPlan {
   const { ideaSummary, product, mvp, nextAction } = roadmap;
-  const idea = filled(ideaSummary);
-  const scope = filled(mvp.scope);
-  const criterion = filled(product.successCriteria);
-  const firstSlice = filled(mvp.firstSlice.title);
+  const idea = trimmedText(ideaSummary);
+  const scope = trimmedText(mvp.scope);
+  const criterion = trimmedText(product.successCriteria);
+  const firstSlice = trimmedText(mvp.firstSlice.title);
   const tasks = mvp.firstSlice.tasks.join("; ");
   return {
-    headline: filled(product.goal) ?? idea ?? "Review the generated project roadmap",
+    headline: trimmedText(product.goal) ?? idea ?? "Review the generated project roadmap",
     summary:
       sentences(
         idea,
@@ -74,10 +74,10 @@ export function planFromRoadmap(roadmap: GeneratedRoadmap): ProjectPlan {
     nextMove:
       sentences(
         firstSlice && `First slice — ${firstSlice}${tasks && `: ${tasks}`}.`,
-        filled(nextAction),
+        trimmedText(nextAction),
       ) || "Review the generated roadmap before dispatching work.",
     clarifyingQuestions: roadmap.clarifyingQuestions
-      .map(filled)
+      .map(trimmedText)
       .filter((text) => text !== undefined),
   };
 }
@@ -95,8 +95,8 @@ function planStepOf(milestone: unknown): PlanStep | undefined {
     milestone.title,
     milestone.detail,
     milestone.owner,
-  ].map(filled);
-  const state = STEP_STATES.get(filled(milestone.state));
+  ].map(trimmedText);
+  const state = STEP_STATES.get(trimmedText(milestone.state));
   if (!id || !title || !detail || !state) return undefined;
   return { id, title, detail, owner: ownerName(owner), state };
 }
@@ -114,7 +114,7 @@ export function riskProofGate(risk: unknown): ProofGate | undefined {
     risk.title,
     risk.mitigation,
     risk.severity,
-  ].map(filled);
+  ].map(trimmedText);
   if (!id || !title || !mitigation || !severity) return undefined;
   return {
     id: `roadmap-risk-${id}`,
@@ -123,10 +123,6 @@ export function riskProofGate(risk: unknown): ProofGate | undefined {
     detail: `Planned mitigation: ${mitigation}. No chain evidence is linked to this risk yet.`,
     state: "pending",
   };
-}
-
-function filled(value: unknown): string | undefined {
-  return typeof value === "string" ? value.trim() || undefined : undefined;
 }
 
 function sentences(...parts: (string | undefined)[]): string {

@@ -1,4 +1,9 @@
-import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
+import {
+  isJsonObject,
+  isNonEmptyText,
+  type JsonObject,
+  nonEmptyTextOrNull,
+} from "../../common/lib/json.js";
 
 /**
  * Reads which processes are still running from an earlier start of the app, and the result of
@@ -17,9 +22,9 @@ export function parseOrphanRuns(survey: unknown): OrphanRun[] {
   const orphans = isJsonObject(survey) ? survey.corvaneOrphans : undefined;
   return processesIn(orphans).map(({ pid, name, startedAt, summary }) => ({
     pid,
-    name: filledText(name) ?? "unknown process",
+    name: nonEmptyTextOrNull(name) ?? "unknown process",
     startedAt: typeof startedAt === "string" ? startedAt : null,
-    summary: filledText(summary) ?? `pid ${pid}`,
+    summary: nonEmptyTextOrNull(summary) ?? `pid ${pid}`,
   }));
 }
 
@@ -32,21 +37,19 @@ export interface StopOutcome {
 export function stopOutcomeText(answer: unknown, submitted: readonly OrphanRun[]): StopOutcome {
   const { notActed, ownProcessesKilled, approvedForeignOutcomes, resultNotRecorded, warning } =
     isJsonObject(answer) ? answer : {};
-  if (filledText(notActed)) return { text: String(notActed), stoppedPids: [] };
+  if (isNonEmptyText(notActed)) return { text: notActed, stoppedPids: [] };
   const outcomes = [...processesIn(ownProcessesKilled), ...processesIn(approvedForeignOutcomes)];
   const stopped = new Set(outcomes.filter(({ killed }) => killed === true).map(({ pid }) => pid));
   const stoppedPids = submitted.map(({ pid }) => pid).filter((pid) => stopped.has(pid));
   const notes = submitted
     .filter(({ pid }) => !stopped.has(pid))
     .map(({ pid }) => {
-      const refusal = outcomes.find((one) => one.pid === pid && filledText(one.refusedReason));
+      const refusal = outcomes.find((one) => one.pid === pid && isNonEmptyText(one.refusedReason));
       return `pid ${pid}: ${refusal?.refusedReason ?? "no outcome was reported for it"}`;
     });
   const sentences = [`Stopped ${stoppedPids.length} of ${submitted.length}.`, ...notes];
   return {
-    text: [...sentences, filledText(resultNotRecorded), filledText(warning)]
-      .filter((sentence) => sentence !== undefined)
-      .join(" "),
+    text: [...sentences, resultNotRecorded, warning].filter(isNonEmptyText).join(" "),
     stoppedPids,
   };
 }
@@ -57,8 +60,4 @@ function processesIn(list: unknown): (JsonObject & { pid: number })[] {
     (entry): entry is JsonObject & { pid: number } =>
       isJsonObject(entry) && Number.isInteger(entry.pid) && Number(entry.pid) > 0,
   );
-}
-
-function filledText(value: unknown): string | undefined {
-  return typeof value === "string" && value !== "" ? value : undefined;
 }

@@ -1,5 +1,5 @@
 import { nominationStatuses, uuidPattern } from "../../common/hosted/workspaces.js";
-import { type JsonObject, objectsIn } from "../../common/lib/json.js";
+import { type JsonObject, objectsIn, textOrNull } from "../../common/lib/json.js";
 import type { TeamWorkspace } from "./teamTexts.js";
 
 /** Parses the team service's answers. Incomplete entries are left out, and the rest is used. */
@@ -148,8 +148,4 @@ function isPosition(value: unknown): value is number {
 
 function isUuidText(value: unknown): value is string {
   return typeof value === "string" && uuidPattern.test(value);
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === "string" ? value : null;
 }

@@ -1,6 +1,6 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
-import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import {
   noChecksReason,
   sameWorkspacePath,
@@ -89,8 +89,8 @@ export async function resolveChainAcceptGate(
     return {
       green: true,
       reason: "",
-      recordId: textOf(verify.id),
-      recordAt: textOf(verify.at),
+      recordId: textOrAbsent(verify.id),
+      recordAt: textOrAbsent(verify.at),
       workspace: dispatch.workspace,
       verifiedHead: gradedHead(verify, merged, reviewed),
       verifiedMerge: mergeNoteOf(verify.merge),
@@ -194,7 +194,7 @@ function passingVerify(
     (record) =>
       record.type === "verify" &&
       record.taskId === taskId &&
-      sameWorkspacePath(textOf(record.workspace) ?? "", workspace),
+      sameWorkspacePath(textOrAbsent(record.workspace) ?? "", workspace),
   );
   const verify = chained[newest];
   if (!verify) refuse("no verification has been recorded for the dispatched sandbox");
@@ -301,11 +301,11 @@ async function commitToMerge(
   { workspace, pin }: CurrentDispatch,
   { offBranch }: BoardEventRecord,
 ): Promise<string | undefined> {
-  const branch = textOf(pin.sandboxBranch);
+  const branch = textOrAbsent(pin.sandboxBranch);
   if (branch === undefined || !(await pathPresent(workspace))) return undefined;
   const head = await commitAt(await repositoryOfCopy(workspace), `refs/heads/${branch}`);
   if (!head.ok && head.code === 1) {
-    refuse(textOf(offBranch) ?? `the lane's branch ${branch} is gone — re-run the checks`);
+    refuse(textOrAbsent(offBranch) ?? `the lane's branch ${branch} is gone — re-run the checks`);
   }
   if (!head.ok) refuse(`git could not tell which commit a merge would take: ${head.detail}`);
   return head.value;
@@ -317,7 +317,7 @@ function gradedHead(
   laneHead: string | undefined,
   reviewed: string | undefined,
 ): string {
-  const verified = workspaceClean === true ? textOf(workspaceHead) : undefined;
+  const verified = workspaceClean === true ? textOrAbsent(workspaceHead) : undefined;
   if (verified === undefined) {
     refuse(
       "the passing verify record does not pin the lane commit it graded (dirty workspace at verify time, or a record predating head pinning) — commit the work and re-run the checks",
@@ -326,7 +326,7 @@ function gradedHead(
   const merged = laneHead ?? verified;
   if (verified !== merged) {
     refuse(
-      textOf(offBranch) ??
+      textOrAbsent(offBranch) ??
         `the lane advanced after verification (verified ${short(verified)}, now ${short(merged)}) — the checks never saw the newer commits; re-run the checks`,
     );
   }
@@ -340,8 +340,4 @@ function gradedHead(
 
 function short(commit: string): string {
   return commit.slice(0, 8);
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === "string" ? value : undefined;
 }

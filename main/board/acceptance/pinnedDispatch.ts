@@ -1,7 +1,12 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
 import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
-import { isJsonObject, type JsonObject, type JsonValue } from "../../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  type JsonValue,
+  textOrNull,
+} from "../../../common/lib/json.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
 import { pinnedCheckout } from "../../verify/checkoutSettings.js";
@@ -89,10 +94,6 @@ export async function findPinnedDispatch(
       checkout: pinnedCheckout(match.pin.checkout),
     },
   };
-}
-
-function textOrNull(value: JsonValue | undefined): string | null {
-  return typeof value === "string" ? value : null;
 }
 
 /** Null when the record doesn't name the copy or can't be trusted. */

@@ -2,7 +2,7 @@ import { CONTINUITY_CANON_MAX_CHARS } from "../../../common/board/canon.js";
 import type { DispatchCanon } from "../../../common/board/dispatch.js";
 import type { WendrelBundle, WendrelBundleRecord } from "../../../common/board/evidenceLinks.js";
 import { singleLine } from "../../../common/board/signalText.js";
-import { isJsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, textOrNull } from "../../../common/lib/json.js";
 
 /**
  * Validates two optional parts of the brief that come from the page. An invalid one is logged and
@@ -95,10 +95,6 @@ function withoutBadInput<Input>(label: string, raw: unknown, read: () => Input):
     console.warn(`${label}: ${error.message}`);
     return undefined;
   }
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === "string" ? value : null;
 }
 
 function lineOrNothing(value: unknown): string | undefined {

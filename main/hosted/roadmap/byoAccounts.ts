@@ -11,7 +11,7 @@ import {
 } from "../../../common/hosted/routing.js";
 import { isAmount } from "../../../common/hosted/routingAnswers.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, isNonEmptyText, type JsonObject } from "../../../common/lib/json.js";
 
 export interface ByoDependencies extends RoutingDependencies {
   /** Renews a refused token, even when one is stored. */
@@ -69,7 +69,7 @@ export function parseByoSpec(value: unknown): ByoExecutionSpec | undefined {
   const { promptTemplateVersion, systemPrompt, roadmapJsonSchema, specHash } = value;
   const isWhole =
     typeof promptTemplateVersion === "string" &&
-    isFilled(systemPrompt) &&
+    isNonEmptyText(systemPrompt) &&
     isJsonObject(roadmapJsonSchema) &&
     typeof specHash === "string" &&
     /^[0-9a-f]{64}$/.test(specHash);
@@ -83,9 +83,9 @@ export function parseByoClaim(value: unknown): ByoClaim | undefined {
   const provider = byoProviderOf(value.provider);
   const isWhole =
     provider !== undefined &&
-    isFilled(executionId) &&
-    isFilled(outcomeToken) &&
-    isFilled(model) &&
+    isNonEmptyText(executionId) &&
+    isNonEmptyText(outcomeToken) &&
+    isNonEmptyText(model) &&
     isAmount(maxOutputTokens) &&
     isAmount(maxCostUsd) &&
     isAmount(inputPerMtokUsd) &&
@@ -101,10 +101,6 @@ export function parseByoClaim(value: unknown): ByoClaim | undefined {
     inputPerMtokUsd,
     outputPerMtokUsd,
   };
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
 }
 
 const MAX_REPORTED_MODEL_CHARS = 128;

@@ -7,11 +7,11 @@ import type { GenerateRequest } from "../../../common/hosted/roadmapRouting.js";
 import { WORKFLOWS, type Workflow } from "../../../common/hosted/workflows.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import {
-  filledText,
   isJsonObject,
   type JsonObject,
   type JsonValue,
   parseJson,
+  trimmedText,
 } from "../../../common/lib/json.js";
 
 /** The service names the version that it expects. A run with another one is stopped. */
@@ -233,7 +233,7 @@ function riskOf(risk: JsonValue, index: number): JsonObject {
   const at = `roadmap.risks[${index}]`;
   if (!isJsonObject(risk)) throw new Error(`${at} is not an object`);
   const { id, title, mitigation, severity } = risk;
-  if (![id, title, mitigation].every(filledText)) {
+  if (![id, title, mitigation].every(trimmedText)) {
     throw new Error(`${at} missing id/title/mitigation`);
   }
   const known = oneOf(String(severity).trim().toUpperCase(), RISK_SEVERITIES, `${at}.severity`);
@@ -244,7 +244,7 @@ function milestoneOf(milestone: JsonValue, index: number): JsonObject {
   const at = `roadmap.milestones[${index}]`;
   if (!isJsonObject(milestone)) throw new Error(`${at} is not an object`);
   const { id, title, detail } = milestone;
-  if (![id, title, detail].every(filledText)) throw new Error(`${at} missing id/title/detail`);
+  if (![id, title, detail].every(trimmedText)) throw new Error(`${at} missing id/title/detail`);
   const owner = oneOf(word(String(milestone.owner)), MILESTONE_OWNERS, `${at}.owner`);
   const state = oneOf(word(String(milestone.state)), MILESTONE_STATES, `${at}.state`);
   const dependsOn = texts(milestone.dependsOn, `${at}.dependsOn must be string[]`);

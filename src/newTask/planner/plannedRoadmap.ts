@@ -7,6 +7,7 @@ import {
 } from "../../../common/hosted/routingAnswers.js";
 import {
   isJsonObject,
+  isNonEmptyText,
   isTextList,
   type JsonObject,
   type JsonValue,
@@ -128,7 +129,7 @@ function risksOf(risks: JsonValue | undefined): PlannedRisk[] {
     check(isJsonObject(risk), `${at} is not an object`);
     const { id, title, mitigation } = risk;
     check(
-      isFilled(id) && isFilled(title) && isFilled(mitigation),
+      isNonEmptyText(id) && isNonEmptyText(title) && isNonEmptyText(mitigation),
       `${at} missing id/title/mitigation`,
     );
     return {
@@ -150,7 +151,10 @@ function milestonesOf(milestones: JsonValue | undefined): Milestone[] {
     check(isJsonObject(milestone), `${at} is not an object`);
     const { id, title, detail, owner, dependsOn } = milestone;
     check(
-      isFilled(id) && isFilled(title) && isFilled(detail) && isFilled(owner),
+      isNonEmptyText(id) &&
+        isNonEmptyText(title) &&
+        isNonEmptyText(detail) &&
+        isNonEmptyText(owner),
       `${at} missing id/title/detail/owner`,
     );
     const state = oneOf(MILESTONE_STATES, milestone.state, `${at}.state`);
@@ -165,10 +169,13 @@ function milestonesOf(milestones: JsonValue | undefined): Milestone[] {
 function mvpOf(mvp: JsonValue | undefined): PlannedRoadmap["mvp"] {
   check(isJsonObject(mvp), "roadmap.mvp missing");
   const { scope, firstSlice } = mvp;
-  check(isFilled(scope), "roadmap.mvp.scope missing");
+  check(isNonEmptyText(scope), "roadmap.mvp.scope missing");
   check(isJsonObject(firstSlice), "roadmap.mvp.firstSlice missing");
   const { title, tasks, owner } = firstSlice;
-  check(isFilled(title) && isFilled(owner), "roadmap.mvp.firstSlice missing title/owner");
+  check(
+    isNonEmptyText(title) && isNonEmptyText(owner),
+    "roadmap.mvp.firstSlice missing title/owner",
+  );
   check(
     isTextList(tasks) && tasks.length > 0,
     "roadmap.mvp.firstSlice.tasks must be a non-empty string[]",
@@ -183,7 +190,7 @@ function filledTexts<Name extends string>(
 ): Record<Name, string> {
   const texts = names.map((name) => {
     const text = parent[name];
-    check(isFilled(text), `${at}.${name} missing`);
+    check(isNonEmptyText(text), `${at}.${name} missing`);
     return [name, text] as const;
   });
   return Object.fromEntries(texts) as Record<Name, string>;
@@ -202,10 +209,6 @@ function oneOf<Known extends string>(
   const found = known.find((entry) => entry === value);
   check(found, `${at} must be one of ${known.join("/")}`);
   return found;
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
 }
 
 /** Undefined if the receipt is incomplete. The plan can be used without it. */
@@ -256,9 +259,9 @@ function parseContextProof(value: unknown): ContextProof | undefined {
   if (!isJsonObject(value)) return undefined;
   const { bundleHash, injectionId, verifyUrl, recordCount } = value;
   const isWhole =
-    isFilled(bundleHash) &&
-    isFilled(injectionId) &&
-    isFilled(verifyUrl) &&
+    isNonEmptyText(bundleHash) &&
+    isNonEmptyText(injectionId) &&
+    isNonEmptyText(verifyUrl) &&
     typeof recordCount === "number";
   return isWhole ? { bundleHash, injectionId, verifyUrl, recordCount } : undefined;
 }

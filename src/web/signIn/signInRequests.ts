@@ -4,7 +4,7 @@ import {
   jsonPost,
 } from "../../../common/account/accountFetch.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { filledText, type JsonObject, membersOf } from "../../../common/lib/json.js";
+import { type JsonObject, membersOf, trimmedText } from "../../../common/lib/json.js";
 import { hasWebSession, storeWebSession } from "../../account/webSession.js";
 import { webApiBase } from "../webBuild.js";
 
@@ -31,7 +31,7 @@ export async function webSignIn(email: string, password: string): Promise<WebSig
       return failed("invalid_credentials", "Incorrect email or password.");
     }
     if (!answer.ok) {
-      const detail = filledText(answer.data?.detail);
+      const detail = trimmedText(answer.data?.detail);
       const message = detail ? `Sign-in failed: ${detail}` : `Sign-in failed (${status}).`;
       return failed("backend_error", message);
     }
@@ -81,11 +81,11 @@ function enter(
   if (!data) {
     return failed("backend_error", "Sign-in succeeded but the response could not be read.");
   }
-  const token = filledText(data.access_token);
+  const token = trimmedText(data.access_token);
   if (!token) return failed("backend_error", withoutToken);
   // The operator signed in another way, or in another tab, while this request was running.
   if (hasWebSession()) return failed("cancelled", "Somebody else has signed in meanwhile.");
-  const email = filledText(membersOf(data.user).email) ?? filledText(data.email) ?? known.trim();
+  const email = trimmedText(membersOf(data.user).email) ?? trimmedText(data.email) ?? known.trim();
   storeWebSession(token, email);
   return { ok: true, email };
 }
