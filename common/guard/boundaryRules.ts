@@ -3,17 +3,17 @@ import { errorMessageOf } from "../lib/errorMessage.js";
 import { isJsonObject, parseJsonOrThrow } from "../lib/json.js";
 
 /** The kinds of action that a boundary rule can cover. */
-export const LANE_KINDS = [
+export const ACTION_KINDS = [
   "local-dispatch",
   "supervised-run",
   "hosted-review",
   "fleet-call",
   "drift-compare",
 ] as const;
-export type LaneKind = (typeof LANE_KINDS)[number];
+export type ActionKind = (typeof ACTION_KINDS)[number];
 
 /** The names used in refusals and questions. */
-export const LANE_LABELS: Record<LaneKind, string> = {
+export const ACTION_LABELS: Record<ActionKind, string> = {
   "local-dispatch": "a local agent handoff",
   "supervised-run": "a supervised run start",
   "hosted-review": "a hosted review",
@@ -31,7 +31,7 @@ export interface BoundaryRule {
   id: string;
   /** An agent id, compared exactly. */
   agent: string;
-  kind: LaneKind | "*";
+  kind: ActionKind | "*";
   projectId: string;
   verb: BoundaryVerb;
   note?: string;
@@ -40,7 +40,7 @@ export interface BoundaryRule {
 
 /** The action to judge. Null matches only `*`. */
 export interface BoundaryInput {
-  kind: LaneKind;
+  kind: ActionKind;
   agent: string | null;
   projectId: string | null;
 }
@@ -130,7 +130,7 @@ export function hasBoundaryRuleShape(value: unknown): value is BoundaryRule {
   const { id, agent, kind, projectId, verb, note, createdAt } = value;
   return (
     [id, agent, projectId].every((field) => typeof field === "string" && field !== "") &&
-    (kind === "*" || LANE_KINDS.some((known) => known === kind)) &&
+    (kind === "*" || ACTION_KINDS.some((known) => known === kind)) &&
     typeof verb === "string" &&
     Object.hasOwn(VERB_RANK, verb) &&
     (note === undefined || typeof note === "string") &&

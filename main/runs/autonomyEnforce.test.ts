@@ -2,7 +2,7 @@ import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BoundaryRule, LaneKind } from "../../common/guard/boundaryRules.js";
+import type { ActionKind, BoundaryRule } from "../../common/guard/boundaryRules.js";
 import {
   boundaryStorePath,
   enforceDispatchBoundary,
@@ -29,13 +29,13 @@ const rule = (changes: Partial<BoundaryRule> = {}): BoundaryRule => ({
   ...changes,
 });
 
-const refusal = (kind: LaneKind, agent: string | null) =>
+const refusal = (kind: ActionKind, agent: string | null) =>
   enforceNeverOrThrow({ kind, agent, projectId: null }, folder).then(
     () => "passes",
     (error: Error) => error.message,
   );
 
-test.each<[string, BoundaryRule[], LaneKind, string | null, string]>([
+test.each<[string, BoundaryRule[], ActionKind, string | null, string]>([
   [
     "a label binds the rule of its agent",
     [rule({ agent: "claude", note: "on leave" })],

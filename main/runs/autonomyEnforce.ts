@@ -1,6 +1,7 @@
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import {
+  ACTION_LABELS,
   agentIdFromLabel,
   type BoundaryInput,
   type BoundaryRule,
@@ -9,7 +10,6 @@ import {
   describeRuleScope,
   evaluateBoundary,
   hasBoundaryRuleShape,
-  LANE_LABELS,
   parseBoundaryRules,
 } from "../../common/guard/boundaryRules.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -52,7 +52,7 @@ export async function enforceNeverOrThrow(
   if (verb !== "never" || !matchedRule) return;
   const target = input.agent ? ` to ${input.agent}` : "";
   throw new BoundaryDeniedError(
-    `Held by your boundary (main process): Ostrand refused ${LANE_LABELS[input.kind]}${target}. Rule: never — ${describeRuleScope(matchedRule)}.`,
+    `Held by your boundary (main process): Ostrand refused ${ACTION_LABELS[input.kind]}${target}. Rule: never — ${describeRuleScope(matchedRule)}.`,
     matchedRule,
   );
 }

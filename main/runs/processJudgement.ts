@@ -132,7 +132,7 @@ function leftover(
     class: "corvane-orphan",
     runId,
     evidence,
-    summary: `${shown} is a Ostrand run child (${runId}) whose owning instance ${ownerPid} is gone${ending}`,
+    summary: `${shown} is an Ostrand run child (${runId}) whose owning instance ${ownerPid} is gone${ending}`,
   };
 }
 

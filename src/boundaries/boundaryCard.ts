@@ -1,4 +1,4 @@
-import { type BoundaryRule, LANE_KINDS } from "../../common/guard/boundaryRules.js";
+import { ACTION_KINDS, type BoundaryRule } from "../../common/guard/boundaryRules.js";
 import { agentDisplayName, builtInAgentIds } from "../agents/agentNames.js";
 
 /** The options for a new rule. */
@@ -16,7 +16,7 @@ export const boundaryLaneLabels: Readonly<Record<BoundaryRule["kind"], string>> 
   "drift-compare": "decision comparison",
 };
 
-export const boundaryLaneChoices = ["*", ...LANE_KINDS] as const;
+export const boundaryLaneChoices = ["*", ...ACTION_KINDS] as const;
 
 export function boundaryAgentLabel(agent: string): string {
   return agent === "*" ? "any agent" : agentDisplayName(agent);

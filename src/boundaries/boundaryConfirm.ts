@@ -1,9 +1,9 @@
 /** The texts and questions for actions that a boundary rule covers. */
 import {
+  ACTION_LABELS,
+  type ActionKind,
   type BoundaryRule,
   describeRuleScope,
-  LANE_LABELS,
-  type LaneKind,
 } from "../../common/guard/boundaryRules.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 
@@ -22,28 +22,28 @@ interface BoundaryConsent {
 // Texts
 
 export function boundaryNeverText(
-  kind: LaneKind,
+  kind: ActionKind,
   agentLabel: string | null,
   rule: BoundaryRule,
 ): string {
   return `Held by your boundary: Ostrand did not dispatch ${actionText(kind, agentLabel)}. Rule: never — ${describeRuleScope(rule)}.`;
 }
 
-export function boundaryDeclinedText(kind: LaneKind, agentLabel: string | null): string {
+export function boundaryDeclinedText(kind: ActionKind, agentLabel: string | null): string {
   return `Not dispatched: you declined the ask-first boundary confirmation for ${actionText(kind, agentLabel)}.`;
 }
 
 export const boundaryUnreadableText =
   "Ostrand could not read your boundary rules, so it held this dispatch rather than guess. Proceed this once, or review your boundaries in the session panel.";
 
-function actionText(kind: LaneKind, agentLabel: string | null): string {
-  return agentLabel ? `${LANE_LABELS[kind]} to ${agentLabel}` : LANE_LABELS[kind];
+function actionText(kind: ActionKind, agentLabel: string | null): string {
+  return agentLabel ? `${ACTION_LABELS[kind]} to ${agentLabel}` : ACTION_LABELS[kind];
 }
 
 // The question to the operator
 
 export type BoundaryConfirmRequest = {
-  kind: LaneKind;
+  kind: ActionKind;
   laneLabel: string;
   agentLabel: string | null;
   /** Additional information from the caller. */
@@ -91,7 +91,7 @@ export async function askBoundaryConfirm(request: BoundaryConfirmRequest): Promi
 }
 
 export async function confirmUnreadableBoundary(
-  kind: LaneKind,
+  kind: ActionKind,
   agentLabel: string | null,
   error: string,
   advisory: string | null = null,
@@ -99,7 +99,7 @@ export async function confirmUnreadableBoundary(
   const isApproved = await askBoundaryConfirm({
     variant: "unreadable",
     kind,
-    laneLabel: LANE_LABELS[kind],
+    laneLabel: ACTION_LABELS[kind],
     agentLabel,
     error,
     advisory,

@@ -1,10 +1,10 @@
 import { isManagedRunAgent } from "../../common/agents/agentPrograms.js";
 import {
+  ACTION_LABELS,
+  type ActionKind,
   agentIdFromLabel,
   describeRuleScope,
   evaluateBoundary,
-  LANE_LABELS,
-  type LaneKind,
 } from "../../common/guard/boundaryRules.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 import {
@@ -19,7 +19,7 @@ import { readBoundaryRules } from "./boundaryStore.js";
 
 /** The action that is about to begin. */
 interface BoundaryRequest {
-  kind: LaneKind;
+  kind: ActionKind;
   /** The agent's id. */
   agent?: string | undefined;
   agentLabel?: string | undefined;
@@ -46,7 +46,7 @@ export async function checkBoundary(request: BoundaryRequest): Promise<BoundaryD
     return { allowed: false, reason: "never", rule, message };
   }
   const ruleText = `ask-first — ${describeRuleScope(rule)}`;
-  const laneLabel = LANE_LABELS[kind];
+  const laneLabel = ACTION_LABELS[kind];
   const question = { kind, laneLabel, agentLabel, projectLabel, ruleText, advisory: null };
   if (await askBoundaryConfirm({ variant: "ask-first", ...question })) {
     return { allowed: true, consent: { rule, ruleText, approvedAt: new Date().toISOString() } };

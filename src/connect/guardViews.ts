@@ -116,7 +116,7 @@ const VIEWS: ViewTable = {
     return unreachable
       ? {
           tone: "pending",
-          headline: "Your guard points at a Ostrand copy that can’t be reached right now.",
+          headline: "Your guard points at an Ostrand copy that can’t be reached right now.",
           body: `Claude Code’s settings start the guard from ${program}, which can’t be reached right now (its drive or network share isn’t there), so no guard checks Claude Code’s commands until it can be. Connect left it as it is. Nothing was changed. Once it can be reached again, choose Check again. ${useThisOne}`,
           details,
         }
@@ -132,7 +132,7 @@ const VIEWS: ViewTable = {
     return {
       tone: "pending",
       headline:
-        "Guard set up, but Claude Code’s settings also name a Ostrand copy that isn’t there.",
+        "Guard set up, but Claude Code’s settings also name an Ostrand copy that isn’t there.",
       body: `This app’s guard is set up for this record. Claude Code’s settings also start a guard from ${joinWithAnd(dead)}, ${several ? "which aren’t there, so those entries run nothing" : "which isn’t there, so that entry runs nothing"}. Nothing was changed. To remove ${several ? "them" : "it"}, ${RECONNECT}.`,
       details: `Program: ${program} · Not there: ${dead.join("; ")}`,
     };
@@ -160,7 +160,7 @@ const VIEWS: ViewTable = {
     if (elsewhere) {
       return {
         tone: "pending",
-        headline: "No guard runs: Claude Code’s guard points at a Ostrand copy that isn’t there.",
+        headline: "No guard runs: Claude Code’s guard points at an Ostrand copy that isn’t there.",
         body: `Claude Code’s settings start the guard from ${program}, which isn’t there, so no guard checks Claude Code’s commands. Nothing was changed. To put this app’s guard in its place, ${RECONNECT}.`,
         details,
       };

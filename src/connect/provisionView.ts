@@ -74,7 +74,7 @@ function unconnectedSentence(report: ProvisionReport): string {
     const { headline, restore } = connectorProblemTexts(connectorProblem);
     return `${headline}, so nothing was changed. ${restore}`;
   }
-  if (source === "no_board") return error ?? "Connect a Ostrand board folder first.";
+  if (source === "no_board") return error ?? "Connect an Ostrand board folder first.";
   const nothingRan = "Connecting didn’t run, so nothing was changed.";
   if (source === "refused") return sentences(nothingRan, sentenceText(error ?? ""));
   if (source === "unavailable") return error ?? nothingRan;
@@ -135,7 +135,7 @@ export function replaceOffer(
   return agents.length === 1
     ? {
         button: "Replace existing connection",
-        explain: `${names} already has a Ostrand connection that may point at a different record (an older install, or a board that moved). Replacing it points it at this record instead. Nothing else in its settings changes.`,
+        explain: `${names} already has an Ostrand connection that may point at a different record (an older install, or a board that moved). Replacing it points it at this record instead. Nothing else in its settings changes.`,
       }
     : {
         button: "Replace existing connections",

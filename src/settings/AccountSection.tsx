@@ -26,7 +26,7 @@ export function AccountSection({ account }: { account: Account }) {
       title="Account"
       status={<Chip tone={status.tone}>{status.label}</Chip>}
     >
-      <Banner title="Installed apps work without a Ostrand cloud sign-in">
+      <Banner title="Installed apps work without an Ostrand cloud sign-in">
         <p>
           Ostrand sits between your IDEs and agent apps as the review and proof layer. Signing in
           serves the hosted features alone: hosted briefs, account tracking, team sync and managed

@@ -3,7 +3,7 @@ import { Banner } from "../components/ui/Banner.js";
 import { SettingsSection } from "./SettingsSection.js";
 
 const CREDENTIAL_SOURCES = {
-  secure_store: "✓ A Ostrand cloud credential is stored in your OS secure store on this machine.",
+  secure_store: "✓ An Ostrand cloud credential is stored in your OS secure store on this machine.",
   env_var:
     "◐ Cloud access is loaded from a developer environment variable on this machine. Sign in above to use your own account instead.",
   none: null,

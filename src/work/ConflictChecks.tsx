@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { nameOnBoard } from "../agents/agentNames.js";
+import { declareModelPrompt } from "../agents/modelCompanies.js";
 import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
@@ -145,7 +146,7 @@ export function DeclareAgentLinks({ agents }: { agents: readonly string[] }) {
   const goTo = useGoTo();
   return agents.map((agent) => (
     <LinkButton key={agent} onClick={() => goTo("/agents", { state: { declareAgent: agent } })}>
-      Say whose model {nameOnBoard(agent, profiles)} runs on
+      {declareModelPrompt(nameOnBoard(agent, profiles))}
     </LinkButton>
   ));
 }

@@ -57,7 +57,7 @@ export function connectHandlers(shell: ConnectState) {
       const refusal = provisionRefusal(request, shell.provisionNeedingReplace);
       if (refusal) return refusal;
       const board = shell.lastConnectedBoardFolder;
-      if (!board) return provisionFailure("no_board", "Connect a Ostrand board folder first.");
+      if (!board) return provisionFailure("no_board", "Connect an Ostrand board folder first.");
       const source = shell.lastAttachedSourceTarget;
       const repo = source && nodeHookProbe.isDirectory(source) ? source : undefined;
       shell.firstConnectAt ??= Date.now();

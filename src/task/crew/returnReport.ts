@@ -24,7 +24,7 @@ export const noProjectFolder: Report = {
   role: "system",
   label: CHECK,
   pill: { variant: "alert", text: "No project folder" },
-  body: "Connect a Ostrand project folder before checking for agent returns.",
+  body: "Connect an Ostrand project folder before checking for agent returns.",
 };
 
 export function checkFailed(body: string): Report {

@@ -1,5 +1,5 @@
 /** Reports in a project's thread what the operator's rules decided about an action. */
-import { LANE_LABELS, type LaneKind } from "../../../common/guard/boundaryRules.js";
+import { ACTION_LABELS, type ActionKind } from "../../../common/guard/boundaryRules.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { EVIDENCE_SERVICE, isServiceConfigured } from "../../board/evidenceService.js";
 import type { BoundaryDecision } from "../../boundaries/boundaryConfirm.js";
@@ -81,7 +81,7 @@ async function writeThrough(project: Project, text: string, label: string): Prom
 /** Checks an action without an agent against the operator's rules, and reports the decision. */
 export async function isAllowedByBoundary(
   project: Project,
-  kind: LaneKind,
+  kind: ActionKind,
   whom: string,
 ): Promise<boolean> {
   const decision = await checkBoundary({
@@ -95,7 +95,7 @@ export async function isAllowedByBoundary(
 
 function tellDecision(
   project: Project,
-  kind: LaneKind,
+  kind: ActionKind,
   whom: string,
   decision: BoundaryDecision,
 ): void {
@@ -105,9 +105,9 @@ function tellDecision(
     return;
   }
   if (decision.consent) {
-    recordBoundaryConsent(project, `${LANE_LABELS[kind]} on this project`, decision.consent);
+    recordBoundaryConsent(project, `${ACTION_LABELS[kind]} on this project`, decision.consent);
   }
   if (decision.proceededUnreadable) {
-    recordBoundaryProceedOnce(project, `lane: ${LANE_LABELS[kind]}, agent: none (${whom})`);
+    recordBoundaryProceedOnce(project, `lane: ${ACTION_LABELS[kind]}, agent: none (${whom})`);
   }
 }

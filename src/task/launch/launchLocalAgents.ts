@@ -1,4 +1,4 @@
-import { LANE_LABELS } from "../../../common/guard/boundaryRules.js";
+import { ACTION_LABELS } from "../../../common/guard/boundaryRules.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { boardClient } from "../../board/useBoard.js";
 import { checkDispatchBoundaries } from "../../boundaries/checkBoundary.js";
@@ -118,12 +118,12 @@ function tellBoundaries(project: ProjectRecord, boundaries: Boundaries): void {
   }
   if (holdMessage !== null) postBoundaryHold(project, holdMessage);
   for (const consent of consents) {
-    const what = `${LANE_LABELS[consent.kind]} to ${agentDisplayName(consent.agentId)} on this project`;
+    const what = `${ACTION_LABELS[consent.kind]} to ${agentDisplayName(consent.agentId)} on this project`;
     recordBoundaryConsent(project, what, consent);
   }
   if (proceededUnreadable) {
     const names = allowedAgents.map((id) => agentDisplayName(id)).join(", ") || "none";
-    const what = `lane: ${LANE_LABELS["local-dispatch"]}, agents: ${names}`;
+    const what = `lane: ${ACTION_LABELS["local-dispatch"]}, agents: ${names}`;
     recordBoundaryProceedOnce(project, what);
   }
 }
