@@ -4,7 +4,7 @@ import { isPathInside } from "../../main/platform/paths.js";
 import { readRegularTextSync } from "../../main/platform/regularFiles.js";
 import { workTreeAround } from "../../main/repository/git/folders.js";
 import type { Call } from "./shellCalls.js";
-import { type ShellPlace, UNKNOWN } from "./shellText.js";
+import { type ShellPlace, UNKNOWN } from "./shellScope.js";
 
 /**
  * The guard's rules for commands. Each names the programs that it applies to, and when it matches.

@@ -10,7 +10,7 @@ import {
 } from "../../main/record/headRecords.js";
 import { isSecretFile } from "../../main/repository/firstCommitRules.js";
 import { type Call, INTERPRETERS } from "./shellCalls.js";
-import { UNKNOWN } from "./shellText.js";
+import { UNKNOWN } from "./shellScope.js";
 
 /** The guard's rules for files, for both file tools and shell commands. */
 

@@ -15,7 +15,8 @@ import {
   rulesTrippedByFile,
 } from "./fileRules.js";
 import { callsInText } from "./shellCalls.js";
-import type { Dialect, ShellPlace } from "./shellText.js";
+import type { ShellPlace } from "./shellScope.js";
+import type { Dialect } from "./shellWords.js";
 import { TooSlowError, withinTime } from "./withinTime.js";
 
 /** What an agent is about to do: run a command, or use a file tool. */

@@ -1,14 +1,7 @@
 import { resolve } from "node:path";
-import {
-  type Dialect,
-  PROCESS_OUTPUT,
-  readShellText,
-  type ShellPlace,
-  type SimpleCommand,
-  UNKNOWN,
-  type Unread,
-  withoutAssignments,
-} from "./shellText.js";
+import { type ShellPlace, type SimpleCommand, UNKNOWN, withoutAssignments } from "./shellScope.js";
+import { PROCESS_OUTPUT, readShellText } from "./shellText.js";
+import type { Dialect, Unread } from "./shellWords.js";
 
 /**
  * Finds the programs that a command text really starts. Many commands merely start another one or

@@ -1,0 +1,111 @@
+import { resolve } from "node:path";
+
+/** What a command changes for those that follow it: the folder, and the values of variables. */
+
+/**
+ * Replaces the parts of a word that are known only when the command runs. A real word can't contain
+ * this character.
+ */
+export const UNKNOWN = "\0";
+
+/** The state at the beginning of a command text. */
+export interface ShellPlace {
+  home: string;
+  /** Undefined when a `cd` led to an unknown folder. */
+  folder: string | undefined;
+}
+
+export interface Scope extends ShellPlace {
+  variables: Map<string, string>;
+}
+
+export interface SimpleCommand {
+  /** The program and its arguments, without quotes and escapes. */
+  words: string[];
+  /** Files of redirections. */
+  reads: string[];
+  writes: string[];
+  folder: string | undefined;
+  /** The text of its input, from a here-document or here-string. */
+  input?: string;
+  /** The command whose output it reads. */
+  before?: SimpleCommand;
+}
+
+export function newCommand({ folder }: Scope, before?: SimpleCommand): SimpleCommand {
+  return { words: [], reads: [], writes: [], folder, ...(before && { before }) };
+}
+
+/** The scope of commands that change nothing for those after them. */
+export function subshellOf(scope: Scope): Scope {
+  return { ...scope, variables: new Map(scope.variables) };
+}
+
+export function variableValue(name: string, { home, folder, variables }: Scope): string {
+  const known = variables.get(name);
+  if (known !== undefined) return known;
+  if (/^(?:HOME|env:HOME|env:USERPROFILE)$/i.test(name)) return home;
+  return name === "PWD" ? (folder ?? UNKNOWN) : UNKNOWN;
+}
+
+const ASSIGNMENT = /^([A-Za-z_]\w*)\+?=(.*)$/s;
+
+/** The program and its arguments, without preceding assignments. */
+export function withoutAssignments(words: readonly string[]): string[] {
+  const program = words.findIndex((word) => !ASSIGNMENT.test(word));
+  return program === -1 ? [] : words.slice(program);
+}
+
+/** Longer values aren't kept, since variables made of others can double in length each time. */
+const VALUE_MAX_LENGTH = 8000;
+
+export function takeEffect({ words }: SimpleCommand, scope: Scope): void {
+  const [program = "", ...args] = words;
+  const assigned = ["export", "declare", "local", "readonly"].includes(program) ? args : words;
+  if (withoutAssignments(assigned).length === 0) {
+    for (const word of assigned) {
+      const [, name = "", value = ""] = ASSIGNMENT.exec(word) ?? [];
+      scope.variables.set(name, value.length > VALUE_MAX_LENGTH ? UNKNOWN : value);
+    }
+  }
+  if (program === "for" && args[1] === "in")
+    scope.variables.set(args[0] ?? "", choiceOf(args.slice(2)));
+  if (/^(?:cd|pushd|chdir|set-location|sl)$/i.test(program)) {
+    const folder = args.find((arg) => !/^-[A-Za-z]*$/.test(arg)) ?? scope.home;
+    const isKnown =
+      !folder.includes(UNKNOWN) && !folder.includes(CHOICE.open) && !args.includes("-");
+    scope.folder = isKnown && scope.folder ? resolve(scope.folder, folder) : undefined;
+  }
+}
+
+// Loops
+
+/** These enclose and separate the possible values of a loop's variable inside a word. */
+const CHOICE = { open: "\uE000", or: "\uE001", close: "\uE002" } as const;
+const CHOICES = new RegExp(`${CHOICE.open}[^${CHOICE.close}]*${CHOICE.close}`, "g");
+const MAX_CHOICES = 50;
+
+function choiceOf(values: readonly string[]): string {
+  // Values that contain blanks or further choices can't be resolved in advance.
+  const plain = values.map((value) => (/[\s\uE000-\uE002]/.test(value) ? UNKNOWN : value));
+  const known = [...new Set(plain)].slice(0, MAX_CHOICES);
+  return known.length > 1 ? CHOICE.open + known.join(CHOICE.or) + CHOICE.close : (known[0] ?? "");
+}
+
+/** Turns a command in a loop into one for each value of the loop's variable. */
+export function forEachChoice(command: SimpleCommand): SimpleCommand[] {
+  const { words, reads, writes } = command;
+  const choices = [...words, ...reads, ...writes].flatMap((word) => word.match(CHOICES) ?? []);
+  if (choices.length === 0) return [command];
+  const most = Math.max(...choices.map((choice) => choice.split(CHOICE.or).length));
+  return Array.from({ length: most }, (_, turn) => {
+    const chosen = (list: readonly string[]) =>
+      list.map((word) =>
+        word.replace(CHOICES, (choice) => {
+          const values = choice.slice(1, -1).split(CHOICE.or);
+          return values[turn % values.length] ?? "";
+        }),
+      );
+    return { ...command, words: chosen(words), reads: chosen(reads), writes: chosen(writes) };
+  });
+}
