@@ -22,7 +22,13 @@ export const GUARD_RULE_GROUPS = [
 
 export type GuardRuleGroupId = (typeof GUARD_RULE_GROUPS)[number]["id"];
 
-export interface GuardRule {
+export type GuardRuleId = (typeof CATALOGUE)[number]["id"];
+
+export interface GuardRule extends CatalogueRule {
+  id: GuardRuleId;
+}
+
+interface CatalogueRule {
   id: string;
   group: GuardRuleGroupId;
   title: string;
@@ -78,7 +84,7 @@ export const GUARD_FIXED_SAYS =
   "When the guard itself fails on a command, or runs out of time on it, it asks you: that is the guard failing, not a rule about commands, so it stays on.";
 
 /** Group by group, in the order in which the page shows them. */
-export const GUARD_RULES: readonly GuardRule[] = [
+const CATALOGUE = [
   { id: "git.reset_hard", group: "git", title: "git reset --hard", default: "ask", choices: ALL },
   {
     id: "git.discard_worktree",
@@ -274,7 +280,9 @@ export const GUARD_RULES: readonly GuardRule[] = [
     offMeans:
       "A governed editor can then switch an agent into a mode where it stops asking, so what it runs no longer reaches the guard.",
   },
-];
+] as const satisfies readonly CatalogueRule[];
+
+export const GUARD_RULES: readonly GuardRule[] = CATALOGUE;
 
 const RULES_BY_ID: ReadonlyMap<string, GuardRule> = new Map(
   GUARD_RULES.map((rule) => [rule.id, rule]),

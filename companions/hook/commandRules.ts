@@ -1,16 +1,25 @@
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
+import type { GuardRuleId } from "../../common/guard/guardRuleControls.js";
 import { isPathInside } from "../../main/platform/paths.js";
 import { readRegularTextSync } from "../../main/platform/regularFiles.js";
 import { workTreeAround } from "../../main/repository/git/folders.js";
 import type { Call } from "./shellCalls.js";
 import { type ShellPlace, UNKNOWN } from "./shellScope.js";
 
+/** The rules that this program judges. Those for governed editors apply elsewhere. */
+export type JudgedRuleId = Exclude<GuardRuleId, `acp.${string}`>;
+
+/** The rule in a list, or an empty one if it doesn't apply. */
+export function ruleIf(applies: boolean, rule: JudgedRuleId): JudgedRuleId[] {
+  return applies ? [rule] : [];
+}
+
 /**
  * The guard's rules for commands. Each names the programs that it applies to, and when it matches.
  */
 interface CommandRule {
-  id: string;
+  id: JudgedRuleId;
   programs: readonly string[];
   trips?(call: Call, place: ShellPlace): boolean;
 }
@@ -156,7 +165,7 @@ for (const rule of RULES) {
 }
 
 /** The ids of the rules that a call matches. */
-export function rulesTrippedBy(call: Call, place: ShellPlace): string[] {
+export function rulesTrippedBy(call: Call, place: ShellPlace): JudgedRuleId[] {
   if (call.name === "") return ["exec.opaque"];
   return (RULES_BY_PROGRAM.get(call.name) ?? [])
     .filter(({ trips = () => true }) => trips(call, place))

@@ -9,6 +9,7 @@ import {
   eventPathOf,
 } from "../../main/record/headRecords.js";
 import { isSecretFile } from "../../main/repository/firstCommitRules.js";
+import { type JudgedRuleId, ruleIf } from "./commandRules.js";
 import { type Call, INTERPRETERS } from "./shellCalls.js";
 import { UNKNOWN } from "./shellScope.js";
 
@@ -32,22 +33,23 @@ export interface FileSearch {
 }
 
 /** The ids of the rules that this use of a file matches. */
-export function rulesTrippedByFile(use: FileUse, board: string): string[] {
+export function rulesTrippedByFile(use: FileUse, board: string): JudgedRuleId[] {
   const place = placeOf(use);
   const isSecret = isSecretFile(use.path) || (place !== undefined && isSecretFile(place));
-  if (use.how === "read") return isSecret ? ["secrets.read"] : [];
+  if (use.how === "read") return ruleIf(isSecret, "secrets.read");
   const isDevice = DEVICE_PATH.test(use.path);
   return [
-    ...(isSecret ? ["secrets.touch"] : []),
-    ...(isDisk(use.path) ? ["os.destructive"] : []),
+    ...ruleIf(isSecret, "secrets.touch"),
+    ...ruleIf(isDisk(use.path), "os.destructive"),
     ...(place ? rulesTrippedAt(place, use.how, board) : []),
-    ...(isDevice ? ["path.unresolvable"] : []),
-    ...(isDevice && basename(use.path).toLowerCase() === GUARD_SETTINGS_FILE
-      ? ["guard.controls"]
-      : []),
+    ...ruleIf(isDevice, "path.unresolvable"),
+    ...ruleIf(
+      isDevice && basename(use.path).toLowerCase() === GUARD_SETTINGS_FILE,
+      "guard.controls",
+    ),
     // If the path contains a variable, it isn't known to which board the record belongs.
-    ...(!place && !isDevice && RECORD_FOLDER.test(use.path) ? ["record.rewrite"] : []),
-    ...(!place && !isDevice && RECORD_SETTINGS.test(use.path) ? ["guard.controls"] : []),
+    ...ruleIf(!place && !isDevice && RECORD_FOLDER.test(use.path), "record.rewrite"),
+    ...ruleIf(!place && !isDevice && RECORD_SETTINGS.test(use.path), "guard.controls"),
   ];
 }
 
@@ -62,7 +64,7 @@ function isDisk(path: string): boolean {
 const RECORD_FOLDER = /(?:^|[\\/])\.tavrin(?:[\\/]|$)/i;
 const RECORD_SETTINGS = /(?:^|[\\/])\.tavrin[\\/]+guard\.json$/i;
 
-function rulesTrippedAt(place: string, how: "write" | "remove", board: string): string[] {
+function rulesTrippedAt(place: string, how: "write" | "remove", board: string): JudgedRuleId[] {
   const events = eventPathOf(board);
   const record = [
     dirname(events),
@@ -74,9 +76,9 @@ function rulesTrippedAt(place: string, how: "write" | "remove", board: string): 
   );
   const settings = realPathOfExistingPart(join(dirname(events), GUARD_SETTINGS_FILE));
   return [
-    ...(isRecord ? ["record.rewrite"] : []),
+    ...ruleIf(isRecord, "record.rewrite"),
     // Some disks ignore letter case.
-    ...(place.toLowerCase() === settings.toLowerCase() ? ["guard.controls"] : []),
+    ...ruleIf(place.toLowerCase() === settings.toLowerCase(), "guard.controls"),
   ];
 }
 

@@ -6,7 +6,7 @@ import {
 import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { readGuardSettings, readOwnGuardRules } from "../../main/guard/guardSettingsFile.js";
-import { rulesTrippedBy } from "./commandRules.js";
+import { type JudgedRuleId, ruleIf, rulesTrippedBy } from "./commandRules.js";
 import {
   type FileSearch,
   type FileUse,
@@ -91,7 +91,7 @@ function findingsOf(operation: Operation, board: string, bytes: Uint8Array | und
     ...[...ids].map((rule) => ({
       rule,
       title: guardRuleSpec(rule)?.title ?? rule,
-      why: WHY[rule] ?? "the board's rules cover it",
+      why: WHY[rule],
       // If the settings can't be read, the warning about that can't be switched off.
       choice:
         (rule === "custom.invalid" && state === "unreadable" ? "ask" : settings[rule]) ?? "ask",
@@ -104,7 +104,7 @@ function filesOf(operation: FileUse | FileSearch): FileUse[] {
   return "searched" in operation ? filesSearched(operation) : [operation];
 }
 
-function trippedByCommand({ command, dialect, place }: CommandRun, board: string): string[] {
+function trippedByCommand({ command, dialect, place }: CommandRun, board: string): JudgedRuleId[] {
   const isTooLong = command.length > COMMAND_MAX_LENGTH;
   const { calls, unread } = callsInText(command.slice(0, COMMAND_MAX_LENGTH), place, dialect);
   return [
@@ -112,13 +112,13 @@ function trippedByCommand({ command, dialect, place }: CommandRun, board: string
       ...rulesTrippedBy(call, place),
       ...filesUsedBy(call).flatMap((use) => rulesTrippedByFile(use, board)),
     ]),
-    ...(isTooLong || unread.has("depth") ? ["exec.too_long"] : []),
-    ...(!isTooLong && unread.has("unclosed") ? ["exec.opaque"] : []),
+    ...ruleIf(isTooLong || unread.has("depth"), "exec.too_long"),
+    ...ruleIf(!isTooLong && unread.has("unclosed"), "exec.opaque"),
   ];
 }
 
 /** The danger behind each rule, shown after its title. */
-const WHY: Readonly<Record<string, string>> = {
+const WHY: Readonly<Record<JudgedRuleId, string>> = {
   "git.reset_hard": "changes that were never committed would be gone",
   "git.discard_worktree": "changes that were never committed would be gone",
   "git.clean": "files that git never saved would be gone",
@@ -152,9 +152,9 @@ const WHY: Readonly<Record<string, string>> = {
 function ownFindings(
   operation: Operation,
   bytes: Uint8Array | undefined,
-): { findings: Finding[]; problems: string[] } {
+): { findings: Finding[]; problems: JudgedRuleId[] } {
   const { rules, broken } = readOwnGuardRules(bytes);
-  const problems = broken ? ["custom.invalid"] : [];
+  const problems = ruleIf(broken, "custom.invalid");
   const patterns = rules
     .filter(({ choice }) => choice !== "off")
     .map((rule) => ({ rule, expressions: rule.patterns.map(compiled) }));
