@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { build, type InlineConfig } from "vite";
+import { fixedAnswer, hookAnswer } from "../common/guard/guardAnswers.js";
 import { writeFileAtomic } from "../main/platform/wholeFiles.js";
 
 interface Companion {
@@ -10,6 +11,12 @@ interface Companion {
   script: string;
 }
 
+const GUARD = "corvane-hook.mjs";
+
+/** The reason that the operator reads when the guard's program gives no answer. */
+const FAILED =
+  'its program didn\'t start, or ended early. If that happens with every command, delete the folder "build" in Ostrand\'s checkout and run "npm start" there, which builds it again';
+
 const COMPANIONS: readonly Companion[] = [
   {
     program: "corvane-connect",
@@ -18,7 +25,7 @@ const COMPANIONS: readonly Companion[] = [
   },
   // The console never ends processes whose command line contains this name.
   { program: "tavrin-mcp", entry: "companions/server/main.ts", script: "tavrin.mcp.mjs" },
-  { program: "corvane-hook", entry: "companions/hook/main.ts", script: "corvane-hook.mjs" },
+  { program: "corvane-hook", entry: "companions/hook/main.ts", script: GUARD },
 ];
 
 /**
@@ -60,15 +67,37 @@ async function bundled(entry: string): Promise<string> {
 
 /**
  * A shell script that runs the program with the Node.js of this build or, if that no longer exists,
- * with any other.
+ * with any other. `NODE_OPTIONS` is meant for the project in which a coding tool works, and could
+ * keep the program from starting.
  */
 function launcherOf(script: string): string {
-  const node = process.execPath.replaceAll("'", `'"'"'`);
   return `#!/bin/sh
-node='${node}'
+unset NODE_OPTIONS
+node=${quoted(process.execPath)}
 [ -x "$node" ] || node=node
 file=$0
 [ -h "$file" ] && file=$(readlink -f "$file")
-exec "$node" "\${file%/*}/${script}" "$@"
+script="\${file%/*}/${script}"
+${script === GUARD ? ASK_IF_IT_FAILS : ""}exec "$node" "$script" "$@"
 `;
+}
+
+/**
+ * Claude Code runs a command when its hook ends with any status but 0 and 2. Status 2 wouldn't do
+ * either: a guard that can't start would block every command in every project.
+ */
+const ASK_IF_IT_FAILS = `if [ "$1" = pretooluse ]; then
+  answer=$("$node" "$script" "$@")
+  status=$?
+  case $status in 0 | 2) ;; *)
+    answer=${quoted(hookAnswer(fixedAnswer("guard.error", FAILED)))}
+    status=0 ;;
+  esac
+  [ -z "$answer" ] || printf '%s\\n' "$answer"
+  exit $status
+fi
+`;
+
+function quoted(text: string): string {
+  return `'${text.replaceAll("'", `'"'"'`)}'`;
 }

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
+import type { GuardStop } from "../../common/guard/guardAnswers.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { JsonObject } from "../../common/lib/json.js";
 import { START_LABEL } from "../../main/platform/processTable.js";
@@ -11,18 +11,13 @@ export function isSupervisedRun(): boolean {
   return Boolean(process.env[START_LABEL]);
 }
 
-interface Decision extends Exclude<GuardCheckVerdict, { decision: "allowed" }> {
-  /** The rule asks for the operator's approval, but nobody could be asked. */
-  unasked: boolean;
-}
-
 /**
  * Puts a decision on the board's record. Returns the reason if that fails. The command itself is
  * never recorded, because it may contain a password.
  */
 export async function recordDecision(
   board: string | undefined,
-  { decision, unasked, rule, title, also }: Decision,
+  { decision, unasked, rule, title, also }: GuardStop,
   { tool_name: toolName, cwd }: JsonObject,
 ): Promise<string | undefined> {
   if (board === undefined) return "no board is named.";

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { GUARD_RULES } from "../../common/guard/guardRuleControls.js";
@@ -89,6 +89,8 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     "echo 'rm -rf /' | sh",
     "f() { $'\\x72m' -rf ../..; }; f",
     'powershell -Command "Remove-Item -Recurse C:\\\\"',
+    // The value would grow to gigabytes.
+    `if false; then a="x x"; ${'a="$a $a"; '.repeat(26)}fi; rm -rf ~`,
   ],
   [
     "secrets.read",
@@ -181,7 +183,8 @@ cat > a.sh <<'EOF'\nrm -rf "$1"\nEOF
 diff <(sort a) <(sort b)
 export PATH="$HOME/bin:$PATH"; A=$(git rev-parse HEAD)
 # don't worry\nls
-kill -9 $PID; wait`
+kill -9 $PID; wait
+cp Screenshot\ 3.45.12${"\u202f"}PM.png docs/`
   .split("\n")
   .map((line) => line.replaceAll("\\n", "\n"));
 
@@ -303,6 +306,31 @@ test("every error leads to an answer, and never to silent permission", async () 
   expect((await answerOfBusyBoard)?.permissionDecisionReason).toContain(unrecorded);
   holder.stdin.end();
   await once(holder, "close");
+});
+
+test("a guard that can't start asks, and no setting of a project keeps it from starting", async () => {
+  const { PATH, HOME } = environment();
+  for (const NODE_OPTIONS of ["--use-system-ca", "-r ./scripts/env.js"]) {
+    const answerTo = (command: string) =>
+      askHook(
+        railGuardCommand(builtProgram("corvane-hook"), board) ?? "",
+        { tool_name: "Bash", tool_input: { command }, cwd: project },
+        { PATH, HOME, NODE_OPTIONS },
+      );
+    expect(await answerTo("rm -rf ~")).toMatchObject({ permissionDecision: "deny" });
+    expect(await answerTo("ls")).toBeUndefined();
+  }
+
+  const alone = join(home, "corvane-hook");
+  await copyFile(builtProgram("corvane-hook"), alone);
+  const answer = await askHook(railGuardCommand(alone, board) ?? "", {}, environment());
+  expect(answer).toMatchObject({
+    permissionDecision: "ask",
+    permissionDecisionReason: expect.stringContaining("guard.error"),
+  });
+  // The console tests the guard like this, and has to see the failure.
+  const dryRun = await runProgram(alone, ["guard", "--check", "ls", "--board", board]);
+  expect(dryRun.end).toMatchObject({ kind: "exited", code: 1 });
 });
 
 test("a session is told of the project's tools where the board has work, and nowhere else", async () => {

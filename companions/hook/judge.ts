@@ -1,8 +1,5 @@
-import {
-  GUARD_FIXED,
-  type GuardChoice,
-  guardRuleSpec,
-} from "../../common/guard/guardRuleControls.js";
+import { fixedAnswer } from "../../common/guard/guardAnswers.js";
+import { type GuardChoice, guardRuleSpec } from "../../common/guard/guardRuleControls.js";
 import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { readGuardSettings, readOwnGuardRules } from "../../main/guard/guardSettingsFile.js";
@@ -49,19 +46,9 @@ export function judge(
   try {
     return withinTime(JUDGING_MS, () => strictest(findingsOf(operation, board, settings)));
   } catch (error) {
-    return error instanceof TooSlowError
-      ? fixedAnswer("guard.timeout", error)
-      : fixedAnswer("guard.error", error);
+    const isSlow = error instanceof TooSlowError;
+    return fixedAnswer(isSlow ? "guard.timeout" : "guard.error", errorMessageOf(error));
   }
-}
-
-/** The answer when the guard itself has failed. Settings don't affect it. */
-export function fixedAnswer(
-  rule: "guard.error" | "guard.timeout",
-  error: unknown,
-): GuardCheckVerdict {
-  const title = GUARD_FIXED.find(({ id }) => id === rule)?.title ?? rule;
-  return { decision: "ask", rule, title, why: errorMessageOf(error), also: [] };
 }
 
 function strictest(findings: readonly Finding[]): GuardCheckVerdict {

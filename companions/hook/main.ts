@@ -1,18 +1,19 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
+import { fixedAnswer, hookAnswer } from "../../common/guard/guardAnswers.js";
 import { GUARD_SETTINGS_FILE } from "../../common/guard/guardRuleControls.js";
 import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { JsonObject } from "../../common/lib/json.js";
 import { readBytes } from "../../main/platform/wholeFiles.js";
-import { fixedAnswer, judge } from "./judge.js";
+import { judge } from "./judge.js";
 import { operationOf, readHookInput } from "./toolCall.js";
 
 /**
  * The command guard. Claude Code starts it before a tool call, and the console to test it. If the
  * guard crashed, Claude Code would allow the call, so every error here becomes a question to the
- * operator.
+ * operator. If this program can't even start, its launcher asks (`tools/companions.ts`).
  */
 
 const [event = "", ...args] = process.argv.slice(2);
@@ -38,28 +39,14 @@ async function pretooluse(): Promise<string> {
     if (!operation) return "";
     verdict = judge(operation, board, await settingsOf(board));
   } catch (error) {
-    verdict = fixedAnswer("guard.error", error);
+    verdict = fixedAnswer("guard.error", errorMessageOf(error));
   }
   if (verdict.decision === "allowed") return "";
   const { isSupervisedRun, recordDecision } = await import("./guardRecord.js");
   // Claude Code refuses what nobody can be asked about, so the guard says so itself.
   const unasked = verdict.decision === "ask" && isSupervisedRun();
-  const decision = unasked ? "deny" : verdict.decision;
-  const unrecorded = await recordDecision(board, { ...verdict, decision, unasked }, call);
-  const { title, why, rule, also } = verdict;
-  const says = decision === "deny" ? "refuses this" : "asks first";
-  const permissionDecisionReason = [
-    `Ostrand's guard ${unasked ? "refuses this, since nobody can be asked during a supervised run" : says}: ${title} — ${why}`,
-    `(${[rule, ...also].join(", ")}).`,
-    ...(unrecorded ? [`This isn't on the board's record: ${unrecorded}`] : []),
-  ].join(" ");
-  return JSON.stringify({
-    hookSpecificOutput: {
-      hookEventName: "PreToolUse",
-      permissionDecision: decision,
-      permissionDecisionReason,
-    },
-  });
+  const stop = unasked ? { ...verdict, unasked, decision: "deny" as const } : verdict;
+  return hookAnswer(stop, await recordDecision(board, stop, call));
 }
 
 /** Judges one command for the console, without recording anything. */
