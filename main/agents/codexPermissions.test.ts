@@ -17,7 +17,8 @@ afterEach(() => root.remove());
 
 /** What Codex may do at a path: the entry of the nearest folder decides. */
 async function rightsIn(copy: string): Promise<(place: string) => string> {
-  const [, chosen = "", , profile = ""] = await codexPermissions(copy, "Codex");
+  const [, older = "", , chosen = "", , profile = ""] = await codexPermissions(copy, "Codex");
+  expect(parse(older)).toEqual({ sandbox_mode: "workspace-write" });
   expect(parse(chosen)).toEqual({ default_permissions: "lane" });
   expect(parse(profile)).toMatchObject({ permissions: { lane: { extends: ":workspace" } } });
   const entries = /filesystem=(\{.*\})\}$/.exec(profile)?.[1];

@@ -39,6 +39,8 @@ export async function codexPermissions(workFolder: string, agentId: string): Pro
   ];
   const filesystem = access.map(([place, right]) => `${tomlText(place)}=${tomlText(right)}`);
   return [
+    // For versions that don't know profiles. Their own settings might allow everything.
+    ...["-c", `sandbox_mode=${tomlText("workspace-write")}`],
     ...["-c", `default_permissions=${tomlText("lane")}`],
     "-c",
     `permissions.lane={extends=${tomlText(":workspace")},filesystem={${filesystem.join(",")}}}`,
