@@ -128,6 +128,10 @@ describe("a built-in agent", () => {
     expect(env.CORVANE_LAUNCH_FALLBACK).toBe(path.join(board, "handoffs", "FOR-CLAUDE-NOW.md"));
     expect(args.slice(0, 4)).toEqual(["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command"]);
     expect(args).toHaveLength(5);
+    // Codex knows the option in the boards' stored text only for runs without a window.
+    expect(args[4]).not.toContain("--skip-git-repo-check");
+    expect(args[4]).toContain("codex @permissions --ask-for-approval never --cd");
+    expect(env.CORVANE_LAUNCH_PERMISSIONS).toBe("--sandbox\nworkspace-write");
   });
 
   it("is refused on a machine without PowerShell", async () => {

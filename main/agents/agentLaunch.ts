@@ -47,7 +47,12 @@ export async function launchConfiguredAgent(
     ? (context: LaunchContext) => builtinWake(kind, context)
     : await approvedWake(entry, consentStoreFolder);
   const cwd = await launchFolderFor(entry, board, request);
-  const wake = wakeFor({ ...request, agentId, boardFolderPath: board, workingDirectory: cwd });
+  const wake = await wakeFor({
+    ...request,
+    agentId,
+    boardFolderPath: board,
+    workingDirectory: cwd,
+  });
   const start = await orSayWhyNot(name, wake, () => prepareStart(wake, cwd));
 
   const eventPath = eventPathOf(board);

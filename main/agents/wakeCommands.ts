@@ -4,6 +4,7 @@ import type { AgentEntry, AgentKind, LaunchAgentRequest } from "../../common/age
 import type { ProgramCommand } from "../platform/commandLaunch.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { windowsFolder } from "../platform/processFacts.js";
+import { codexPermissions } from "./codexPermissions.js";
 
 /** The values for a launch command. */
 export type LaunchContext = Partial<LaunchAgentRequest> & { workingDirectory?: string };
@@ -18,7 +19,8 @@ type BuiltinLaunchEnv = Record<
   | "CORVANE_LAUNCH_INBOX"
   | "CORVANE_LAUNCH_HANDOFF"
   | "CORVANE_LAUNCH_FALLBACK"
-  | "CORVANE_LAUNCH_PROMPT",
+  | "CORVANE_LAUNCH_PROMPT"
+  | "CORVANE_LAUNCH_PERMISSIONS",
   string
 >;
 
@@ -54,11 +56,11 @@ export function canWake(
 }
 
 /** These commands are written for PowerShell only. */
-export function builtinWake(
+export async function builtinWake(
   kind: KnownAgent,
   context: LaunchContext,
   platform: NodeJS.Platform = process.platform,
-): Wake {
+): Promise<Wake> {
   return {
     // On Windows a bare name is also searched for in the work folder, where an agent could place a
     // file.
@@ -66,19 +68,19 @@ export function builtinWake(
       platform === "win32"
         ? path.win32.join(windowsFolder(), "System32\\WindowsPowerShell\\v1.0\\powershell.exe")
         : "powershell",
-    args: [...POWERSHELL_OPTIONS, WAKE_STATEMENTS[kind]],
-    environment: builtinLaunchEnv(kind, context, platform),
+    args: [...POWERSHELL_OPTIONS, corrected(WAKE_STATEMENTS[kind])],
+    environment: await builtinLaunchEnv(kind, context, platform),
   };
 }
 
 const POWERSHELL_OPTIONS = ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command"] as const;
 
-function builtinLaunchEnv(
+async function builtinLaunchEnv(
   kind: KnownAgent,
   context: LaunchContext,
   platform: NodeJS.Platform,
-): BuiltinLaunchEnv {
-  const { workingDirectory = "", boardFolderPath = "" } = context;
+): Promise<BuiltinLaunchEnv> {
+  const { agentId = kind, workingDirectory = "", boardFolderPath = "" } = context;
   const { inboxPath = "", packetPath = "", handoffPath = "" } = context;
   return {
     CORVANE_LAUNCH_WD: workingDirectory,
@@ -88,6 +90,9 @@ function builtinLaunchEnv(
     CORVANE_LAUNCH_FALLBACK: boardFolderPath
       ? pathSyntaxOf(platform).join(boardFolderPath, "handoffs", "FOR-CLAUDE-NOW.md")
       : workingDirectory,
+    // One argument a line.
+    CORVANE_LAUNCH_PERMISSIONS:
+      kind === "codex" ? (await codexPermissions(workingDirectory, agentId)).join("\n") : "",
     // One line, with two blanks after each path.
     CORVANE_LAUNCH_PROMPT: [
       `Ostrand packet ready for ${agentPrograms[kind].shortName}.`,
@@ -154,6 +159,21 @@ const WAKE_STATEMENTS: Record<KnownAgent, string> = {
     "}",
   ]),
 };
+
+/** The faults of the stored texts, each with what is run in its place. */
+const CORRECTIONS: readonly (readonly [stored: string, run: string])[] = [
+  [
+    "codex --skip-git-repo-check --sandbox workspace-write",
+    "$permissions = $env:CORVANE_LAUNCH_PERMISSIONS.Split([char]10); codex @permissions",
+  ],
+];
+
+function corrected(statements: string): string {
+  return CORRECTIONS.reduce(
+    (text, [stored, run]) => text.replaceAll(stored, () => run),
+    statements,
+  );
+}
 
 /** The window stays open after the commands. */
 function inNewWindow(statements: readonly string[]): string {
