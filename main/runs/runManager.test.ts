@@ -243,6 +243,18 @@ test("an agent that reports usage past the brake is warned and goes on; the next
   nothingHeld(board);
 });
 
+test("a warning in the middle of a printed return doesn't damage it", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  const begin = "printf '```text\\nTAVRIN_SIGNAL:\\ntask=TASK-0007\\nsta'; sleep 0.2";
+  await agent(
+    "kimi",
+    `${begin}; echo warning >&2; sleep 0.2; printf 'te=RETURNED\\nverdict=Done\\n\`\`\`\\n'`,
+  );
+  expect(await ended(await startRun(await dispatch("kimi")))).toMatchObject({
+    returnLane: "log-fallback",
+  });
+});
+
 test("Claude Code's messages are shown as they come; an early return and its usage count", async () => {
   const { board, agent, dispatch } = await makeRunBoard();
   vi.stubEnv("CORVANE_BUDGET_CEILING", "1000");

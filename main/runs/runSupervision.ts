@@ -1,3 +1,4 @@
+import type { Readable } from "node:stream";
 import { RUN_TAIL_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
@@ -51,9 +52,7 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
   const { record, child, log } = run;
   let exitSeen = false;
 
-  // The return is read from the output itself, so it doesn't depend on the log.
-  const printed = new PrintedReturn(printedReturnReader(record, means.packetAtStart));
-  const stopListening = takeOutput(run, means, printed);
+  const stopListening = takeOutput(run, means);
   handOverAtExit(child);
   const outputEnded = new Promise<true>((resolve) => child.on("close", () => resolve(true)));
 
@@ -68,9 +67,9 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
     closingLogs.add(record.runId);
     emitRun(record);
     const outputWasHeld = !(await outputEndsSoon(run, outputEnded));
-    stopListening();
+    const printedReturn = stopListening();
     if (outputWasHeld) addToTail(record, HELD_OUTPUT_NOTE);
-    await finishRun(run, means, printed.end(), outputWasHeld ? HELD_OUTPUT_NOTE : "");
+    await finishRun(run, means, printedReturn, outputWasHeld ? HELD_OUTPUT_NOTE : "");
   });
   child.on("error", (error) => {
     log.write(supervisorNote(`[process error] ${error}`));
@@ -113,24 +112,23 @@ async function outputEndsSoon(
 }
 
 /**
- * Reads both outputs until the returned function is called. After that they are still emptied, so
- * that programs which write to them aren't blocked.
+ * Reads both outputs until the returned function is called, which answers with the agent's return.
+ * After that they are still emptied, so that programs which write to them aren't blocked.
  */
 function takeOutput(
   { record, child, log }: ActiveRun,
-  { brake, output }: RunMeans,
-  printed: PrintedReturn,
-): () => void {
-  const readers = new Map([
-    [child.stdout, output],
-    [child.stderr, plainOutput],
-  ]);
-  const take = ({ text, words }: Printed) => {
+  { brake, output, packetAtStart }: RunMeans,
+): () => string | undefined {
+  const outputs = [child.stdout, child.stderr];
+  // The return is read from the output itself, so it doesn't depend on the log. Each output has its
+  // own reader, because a warning may come in the middle of a return.
+  const readReturn = printedReturnReader(record, packetAtStart);
+  const take = ({ text, words }: Printed, printed: PrintedReturn) => {
     if (text === "") return;
     if (!log.write(text)) {
-      for (const stream of readers.keys()) stream.pause();
+      for (const stream of outputs) stream.pause();
       void log.whenReady().then(() => {
-        for (const stream of readers.keys()) stream.resume();
+        for (const stream of outputs) stream.resume();
       });
     }
     record.childBytes = (record.childBytes ?? 0) + Buffer.byteLength(text);
@@ -141,15 +139,18 @@ function takeOutput(
     printed.push(words);
     emitRun(record);
   };
-  const listening = [...readers].map(([stream, reader]) => {
-    const onPiece = (piece: string) => take(reader.push(piece));
+  const listen = (stream: Readable, reader: OutputReader) => {
+    const printed = new PrintedReturn(readReturn);
+    const onPiece = (piece: string) => take(reader.push(piece), printed);
     stream.setEncoding("utf8").on("data", onPiece);
-    return () => stream.off("data", onPiece).resume();
-  });
-  return () => {
-    for (const stop of listening) stop();
-    take(output.end());
+    return () => {
+      stream.off("data", onPiece).resume();
+      take(reader.end(), printed);
+      return printed.end();
+    };
   };
+  const endings = [listen(child.stdout, output), listen(child.stderr, plainOutput)];
+  return () => endings.map((end) => end()).find((returned) => returned !== undefined);
 }
 
 function addToTail(record: RunRecord, text: string): void {
