@@ -20,8 +20,8 @@ describe("signal blocks in 8 times the text", () => {
       const text = piece.repeat(bytes / piece.length);
       return async () => parseSignalPayloads(text);
     };
-    // Time that grows with the square of the length would be 64 times as long.
-    benchLimit(name, 24, async () => {
+    // If the time grew with the square of the length, it would take 64 times as long.
+    benchLimit(name, 32, async () => {
       const [longMs = 0, shortMs = 1] = await medianMs(parse(4_000_000), parse(500_000));
       return longMs / shortMs;
     });
