@@ -7,6 +7,7 @@ import {
 } from "../../common/board/packet/queueScan.js";
 import { byCollation } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { fileVersion, isSettled } from "../platform/fileVersion.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { sha256 } from "../platform/sha256.js";
 
@@ -112,26 +113,22 @@ async function readPacket(
       return { filename, message: `file exceeds ${maxFileBytes} byte cap (${size} bytes)` };
     }
     const facts = { path: file, filename, mtimeMs: Number(status.mtimeNs) / 1e6, size };
-    const { mtimeNs, ctimeNs, ino } = status;
-    const version = [size, mtimeNs, ctimeNs, ino].join();
+    const version = fileVersion(status);
     const held = hashes.get(filename);
     if (held?.version === version && known?.get(filename) === held.sha256) {
       return { ...facts, sha256: held.sha256 };
     }
 
-    const isSettled = Date.now() - Number(ctimeNs) / 1e6 >= SETTLED_AFTER_MS;
+    const mayRemember = isSettled(status);
     const content = await readForeignText(file);
     const hash = sha256(content);
-    if (isSettled) hashes.set(filename, { version, sha256: hash });
+    if (mayRemember) hashes.set(filename, { version, sha256: hash });
     else hashes.delete(filename);
     return { ...facts, sha256: hash, ...(known?.get(filename) !== hash && { content }) };
   } catch (error) {
     return { filename, message: errorMessageOf(error) };
   }
 }
-
-/** A second change within this time may not show in the file's times. */
-const SETTLED_AFTER_MS = 2000;
 
 /** By file name: a file's hash, and the sizes and times that show whether it is still valid. */
 type HashMemory = Map<string, { version: string; sha256: string }>;

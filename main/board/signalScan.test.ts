@@ -1,9 +1,13 @@
 import { mkdir, symlink, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
 import { isExcludedSignalPath, reportTargetFromBoardMarkdown } from "./returns/signalRecord.js";
-import { type SignalScanLimits, scanAgentSignalSources } from "./signalScan.js";
+import {
+  type SignalScanLimits,
+  type SignalScanMemory,
+  scanAgentSignalSources,
+} from "./signalScan.js";
 
 let base: string;
 
@@ -20,8 +24,13 @@ async function put(file: string, text = "x", age = 0): Promise<string> {
   return full;
 }
 
-const scan = (limits: Partial<SignalScanLimits> = {}, registryRoots: string[] = []) =>
+const scan = (
+  limits: Partial<SignalScanLimits> = {},
+  registryRoots: string[] = [],
+  memory?: SignalScanMemory,
+) =>
   scanAgentSignalSources({
+    ...(memory && { memory }),
     boardRoots: [
       { root: path.join(base, "queue"), maxDepth: 1 },
       { root: path.join(base, "inbox"), maxDepth: 2 },
@@ -92,4 +101,29 @@ it("says what each limit left out", async () => {
   const few = await scan({ maxCandidates: 3, maxTotalBytes: 150 });
   expect(few.deferrals.map(({ axis }) => axis)).toContain("candidates");
   expect(few.candidatesFound).toBe(3);
+});
+
+it("reads a file again only when it has changed, or could have without a trace", async () => {
+  const repository = path.join(base, "Repo");
+  await put("Repo/docs/audits/r.md", "report", 7);
+  const packet = await put("queue/a.md", `Mission source: ${repository}`);
+  const memory: SignalScanMemory = { files: new Map(), knows: () => true };
+  const read = async () => {
+    const { sources } = await scan({}, [], memory);
+    return sources.map(({ content }) => content !== undefined);
+  };
+  expect([await read(), await read()]).toEqual([
+    [true, true],
+    [true, true],
+  ]);
+  const later = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 10_000);
+  expect([await read(), await read()]).toEqual([
+    [true, true],
+    [false, false],
+  ]);
+  await put("queue/a.md", `Mission source: ${repository.toUpperCase()}`);
+  expect(await read()).toEqual([true]);
+  later.mockRestore();
+  memory.knows = (file) => file !== packet;
+  expect(await read()).toEqual([true]);
 });

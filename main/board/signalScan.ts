@@ -1,11 +1,14 @@
+import type { BigIntStats } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import type { SignalDeferral } from "../../common/board/packet/returns.js";
 import { byCollation } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { fileVersion, isSettled } from "../platform/fileVersion.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
+import { sha256 } from "../platform/sha256.js";
 
 /**
  * Reads every Markdown file in which an agent may have left a return. Boards only grow, so each
@@ -39,8 +42,21 @@ export type SignalOrigin = "board" | "report";
 export interface ScannedSignalSource {
   path: string;
   mtimeMs: number;
-  content: string;
   origin: SignalOrigin;
+  /** Of its text. */
+  sha256: string;
+  /** The place for reports that it names. */
+  reportTarget: string | null;
+  /** Absent if the file is unchanged and the caller knows what it says. */
+  content?: string;
+}
+
+/** Saves reading unchanged files again. The caller keeps it for the next pass over the same board. */
+export interface SignalScanMemory {
+  /** By path. Written by the scan. */
+  files: Map<string, Pick<ScannedSignalSource, "sha256" | "reportTarget"> & { version: string }>;
+  /** Whether the caller still knows what a file with this text says. */
+  knows(file: string, sha256: string): boolean;
 }
 
 export interface SignalScanResult {
@@ -74,6 +90,7 @@ interface SignalScanOptions {
   /** Finds the place for reports that a board file names. */
   deriveReportTarget: (text: string) => string | null;
   excludePath?: (file: string) => boolean;
+  memory?: SignalScanMemory;
   limits?: Partial<SignalScanLimits>;
   listEntries?: ListEntries;
 }
@@ -87,6 +104,8 @@ export async function scanAgentSignalSources(
   const seen = new Set<string>();
   const deferred = { candidates: 0, files: 0, bytes: 0, reportRoots: 0 };
   const pass: BatchState = { limits, deferred, sources: [], bytesRead: 0, skipped: [] };
+  const memory = options.memory ?? { files: new Map(), knows: () => false };
+  const read = readerOf(memory, options.deriveReportTarget);
 
   const candidatesOf = async (roots: ScanRoot[]): Promise<string[]> => {
     const candidates: string[] = [];
@@ -108,11 +127,12 @@ export async function scanAgentSignalSources(
     return candidates;
   };
 
-  await readBatch(await candidatesOf(options.boardRoots), "board", pass);
-  const reports = await reportRootsOf(options, pass.sources, limits.maxReportRoots);
+  await readBatch(await candidatesOf(options.boardRoots), "board", pass, read);
+  const reports = await reportRootsOf(options.registryRoots, pass.sources, limits.maxReportRoots);
   deferred.reportRoots = reports.refused;
   const reportRoots = reports.roots.map((root) => ({ root, maxDepth: 1 }));
-  await readBatch(await candidatesOf(reportRoots), "report", pass);
+  await readBatch(await candidatesOf(reportRoots), "report", pass, read);
+  for (const file of memory.files.keys()) if (!seen.has(file)) memory.files.delete(file);
 
   return {
     sources: pass.sources,
@@ -174,7 +194,7 @@ export async function enumerateMarkdown(
  * case count as one folder, but the original spelling is used.
  */
 async function reportRootsOf(
-  { registryRoots, deriveReportTarget }: SignalScanOptions,
+  registryRoots: readonly string[],
   boardSources: ScannedSignalSource[],
   maxReportRoots: number,
 ): Promise<{ roots: string[]; refused: number }> {
@@ -187,7 +207,7 @@ async function reportRootsOf(
     else refused.add(key);
   };
   registryRoots.forEach(add);
-  const targets = new Set(boardSources.map(({ content }) => deriveReportTarget(content)));
+  const targets = new Set(boardSources.map(({ reportTarget }) => reportTarget));
   for (const target of targets) {
     if (target === null || !path.isAbsolute(target)) continue;
     // A packet may name a path that no longer exists or belongs to another machine.
@@ -212,18 +232,29 @@ interface DatedFile {
   mtimeMs: number;
 }
 
+interface FoundFile extends DatedFile {
+  size: number;
+  status: BigIntStats;
+}
+
 /** Newest first, so that a fresh return is read even when the limits are reached. */
 export function byFreshness(a: DatedFile, b: DatedFile): number {
   return b.mtimeMs - a.mtimeMs || byCollation(a.path, b.path);
 }
 
-async function readBatch(paths: string[], origin: SignalOrigin, pass: BatchState): Promise<void> {
+async function readBatch(
+  paths: string[],
+  origin: SignalOrigin,
+  pass: BatchState,
+  read: Reader,
+): Promise<void> {
   const { limits, deferred, skipped } = pass;
   const statuses = await mapWithConcurrency(paths, limits.concurrency, async (file) => {
-    const status = await stat(file).catch(() => undefined);
-    return status?.isFile() ? [{ path: file, mtimeMs: status.mtimeMs, size: status.size }] : [];
+    const status = await stat(file, { bigint: true }).catch(() => undefined);
+    if (!status?.isFile()) return [];
+    return [{ path: file, mtimeMs: modifiedAt(status), size: Number(status.size), status }];
   });
-  const admitted: DatedFile[] = [];
+  const admitted: FoundFile[] = [];
   for (const file of statuses.flat().sort(byFreshness)) {
     if (file.size > limits.maxFileBytes) {
       skipped.push({
@@ -239,14 +270,41 @@ async function readBatch(paths: string[], origin: SignalOrigin, pass: BatchState
       pass.bytesRead += file.size;
     }
   }
-  const read = await mapWithConcurrency(admitted, limits.concurrency, async (file) => {
-    // The file was removed meanwhile; the next pass reads the current state.
-    const content = await readForeignText(file.path).catch(() => undefined);
-    return content === undefined
-      ? []
-      : [{ path: file.path, mtimeMs: file.mtimeMs, content, origin }];
+  const sources = await mapWithConcurrency(admitted, limits.concurrency, async (file) => {
+    const facts = await read(file);
+    return facts ? [{ path: file.path, mtimeMs: file.mtimeMs, origin, ...facts }] : [];
   });
-  pass.sources.push(...read.flat());
+  pass.sources.push(...sources.flat());
+}
+
+type Facts = Pick<ScannedSignalSource, "sha256" | "reportTarget" | "content">;
+type Reader = (file: FoundFile) => Promise<Facts | undefined>;
+
+function readerOf(
+  { files, knows }: SignalScanMemory,
+  deriveReportTarget: SignalScanOptions["deriveReportTarget"],
+): Reader {
+  return async ({ path: file, status }) => {
+    const version = fileVersion(status);
+    const held = files.get(file);
+    if (held?.version === version && knows(file, held.sha256)) {
+      return { sha256: held.sha256, reportTarget: held.reportTarget };
+    }
+    const mayRemember = isSettled(status);
+    const content = await readForeignText(file).catch(() => undefined);
+    // The file was removed meanwhile; the next pass reads the current state.
+    if (content === undefined) return undefined;
+    const facts = { sha256: sha256(content), reportTarget: deriveReportTarget(content) };
+    if (mayRemember) files.set(file, { version, ...facts });
+    else files.delete(file);
+    return { ...facts, content };
+  };
+}
+
+/** The same number as `mtimeMs` of a status without `bigint`. */
+function modifiedAt({ mtimeNs }: BigIntStats): number {
+  const second = 1_000_000_000n;
+  return Number(mtimeNs / second) * 1000 + Number(mtimeNs % second) / 1e6;
 }
 
 function deferralsOf(

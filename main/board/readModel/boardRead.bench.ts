@@ -1,6 +1,8 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import files, { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { afterAll, describe } from "vitest";
 import { TASK_FILE_RE } from "../../../common/board/packet/packet.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
@@ -69,20 +71,41 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
 
 describe("a queue of 2,000 packets", async () => {
   const board = await makeBoard(0);
-  const files = Array.from({ length: 2000 }, (_, index) =>
+  const packets = Array.from({ length: 2000 }, (_, index) =>
     path.join(board, "queue", `TASK-${10_000 + index}-mend.md`),
   );
-  const block = signalBlock({ taskId: "TASK-10000", state: "READY" });
-  const text = `# TASK-10000 - Mend\n\n${"A sentence about the work.\n".repeat(50)}\n${block}\n`;
-  for (const file of files) await writeFile(file, text);
+  const text = `# TASK-10000 - Mend\n\n${"A sentence about the work.\n".repeat(60)}`;
+  for (const packet of packets) await writeFile(packet, text);
 
   benchLimit("its scan, against reading the files one by one", 2, async () => {
     const [scanMs = 0, readMs = 0] = await medianMs(
       () => scanQueueFolder(board, { taskFileRe: TASK_FILE_RE }),
       async () => {
-        for (const file of files) await readFile(file, "utf8");
+        for (const packet of packets) await readFile(packet, "utf8");
       },
     );
     return scanMs / readMs;
   });
+
+  benchLimit(
+    "another look at them unchanged",
+    0,
+    async () => {
+      // Files that were written very recently are always read again.
+      await setTimeout(2500);
+      await readOpsSnapshot(board);
+      const { open } = files;
+      const opened: string[] = [];
+      files.open = (...given) => {
+        opened.push(String(given[0]));
+        return open(...given);
+      };
+      syncBuiltinESMExports();
+      await readOpsSnapshot(board);
+      files.open = open;
+      syncBuiltinESMExports();
+      return opened.filter((file) => file.endsWith(".md")).length;
+    },
+    "files opened",
+  );
 });

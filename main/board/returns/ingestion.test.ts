@@ -4,6 +4,7 @@ import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { sha256 } from "../../platform/sha256.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
@@ -179,7 +180,8 @@ it("records a return although somebody inserted its id into the log", async () =
   await appendRecord(board, "e-1");
   appendFileSync(packet, returned());
   const content = await readFile(packet, "utf8");
-  const file = { path: packet, mtimeMs: 0, content, origin: "board" as const };
+  const facts = { sha256: sha256(content), reportTarget: null };
+  const file = { path: packet, mtimeMs: 0, content, origin: "board" as const, ...facts };
   const [found] = await returnsInSources(board, [file]);
   appendFileSync(eventPathOf(board), `${JSON.stringify({ id: found?.signal.id })}\n`);
   expect((await read()).report.signalsAppended).toBe(1);

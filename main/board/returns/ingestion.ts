@@ -31,7 +31,7 @@ import { scannedSignalRecord } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
 import { returningAgent } from "./laneReturn.js";
 import { isOnRecord, type RecordLines, recordLinesOf } from "./recordLines.js";
-import { returnsInSources } from "./scannedSignals.js";
+import { type BoardMemory, memoryOf, returnsInSources } from "./scannedSignals.js";
 import { OBSERVING_MS, scopeNoteOf } from "./scopeNote.js";
 import {
   type FoundReturn,
@@ -68,8 +68,9 @@ export async function readEventLinesWithIngestion(
   eventPath: string,
   { limits, clock = Date.now, effects }: IngestionOptions = {},
 ): Promise<IngestedBoard> {
-  const scan = await scanBoard(boardFolderPath, limits);
-  const found = await returnsInSources(boardFolderPath, scan.sources);
+  const memory = memoryOf(boardFolderPath);
+  const scan = await scanBoard(boardFolderPath, memory, limits);
+  const found = await returnsInSources(boardFolderPath, scan.sources, memory);
   const returns = await withScopeNotes(boardFolderPath, eventPath, found);
 
   let releaseWarning: string | undefined;
@@ -152,6 +153,7 @@ async function readRecord(eventPath: string): Promise<RecordAsRead> {
 
 async function scanBoard(
   boardFolderPath: string,
+  memory: BoardMemory,
   limits?: Partial<SignalScanLimits>,
 ): Promise<SignalScanResult> {
   const below = (name: string, maxDepth: number): ScanRoot => ({
@@ -170,6 +172,7 @@ async function scanBoard(
     ),
     deriveReportTarget: reportTargetFromBoardMarkdown,
     excludePath: isExcludedSignalPath,
+    memory,
     limits,
   });
 }

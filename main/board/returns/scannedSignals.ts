@@ -7,15 +7,24 @@ import {
   everySignalBlock,
   type SignalPayload,
 } from "../../../common/board/packet/signalPayloads.js";
-import { sha256 } from "../../platform/sha256.js";
-import type { ScannedSignalSource } from "../signalScan.js";
+import type { ScannedSignalSource, SignalScanMemory } from "../signalScan.js";
 import { type FoundReturn, returnFromPayload } from "./signalRecord.js";
 
-/**
- * The returns in each board's files when they were last read, by the file's path and the SHA-256 of
- * its text.
- */
-const readFiles = new Map<string, Map<string, FoundReturn[]>>();
+/** What the last look at a board's files found, so that unchanged files aren't read again. */
+export interface BoardMemory extends SignalScanMemory {
+  /** By the file's path and the SHA-256 of its text. */
+  returns: ReadonlyMap<string, FoundReturn[]>;
+}
+
+const memories = new Map<string, BoardMemory>();
+
+/** Fetch it once for each look, since another look may replace it meanwhile. */
+export function memoryOf(boardFolderPath: string): BoardMemory {
+  const { files = new Map(), returns = new Map() } = memories.get(boardFolderPath) ?? {};
+  return { files, returns, knows: (file, hash) => returns.has(keyOf(file, hash)) };
+}
+
+const keyOf = (file: string, hash: string) => `${hash} ${file}`;
 
 const TURN_MS = 10;
 
@@ -23,8 +32,8 @@ const TURN_MS = 10;
 export async function returnsInSources(
   boardFolderPath: string,
   sources: ScannedSignalSource[],
+  memory = memoryOf(boardFolderPath),
 ): Promise<FoundReturn[]> {
-  const before = readFiles.get(boardFolderPath);
   const now = new Map<string, FoundReturn[]>();
   let turnEnds = performance.now() + TURN_MS;
   const leaveATurn = async () => {
@@ -33,8 +42,8 @@ export async function returnsInSources(
     turnEnds = performance.now() + TURN_MS;
   };
   for (const source of sources) {
-    const key = `${sha256(source.content)} ${source.path}`;
-    const known = before?.get(key);
+    const key = keyOf(source.path, source.sha256);
+    const known = memory.returns.get(key);
     const returns = known ?? [];
     if (!known) {
       // A single file can contain tens of thousands of blocks.
@@ -46,13 +55,13 @@ export async function returnsInSources(
     now.set(key, returns);
     await leaveATurn();
   }
-  readFiles.set(boardFolderPath, now);
+  memories.set(boardFolderPath, { ...memory, returns: now });
   return [...now.values()].flat();
 }
 
 function* returnsIn(
   boardFolderPath: string,
-  { path: sourcePath, mtimeMs, content, origin }: ScannedSignalSource,
+  { path: sourcePath, mtimeMs, content = "", origin }: ScannedSignalSource,
 ): Generator<FoundReturn> {
   const taskId = packetTaskIdFromMarkdown(content);
   const fileDispatchId = packetFieldFromMarkdown(content, "Dispatch ID");
