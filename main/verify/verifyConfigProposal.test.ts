@@ -110,11 +110,19 @@ describe("other projects", () => {
     repositoryAt(top).write(files);
     const probe = async (program: string) => answers[program] ?? "failed";
     const { config, notes } = await proposeVerifyConfig(top, platform, probe);
-    return [config.checks.map(({ command }) => command.join(" ")), notes];
+    const commands = config.checks.map(({ command, env }) => {
+      const sources = env?.PYTHONPATH ? `PYTHONPATH=${env.PYTHONPATH} ` : "";
+      return sources + command.join(" ");
+    });
+    return [commands, notes];
   };
   const named = "python_named_for_platform";
+  const scripts = { "package.json": '{"scripts":{"test":"t","build":"b","lint":"l"}}' };
+  const sources = { "setup.py": "", "src/shop/__init__.py": "" };
 
   it.each<[object, NodeJS.Platform, Record<string, ProbeAnswer>, string[], string[]]>([
+    [scripts, "linux", {}, ["npm run build", "npm run lint", "npm run test"], []],
+    [sources, "linux", {}, ["PYTHONPATH=src python3 -m pytest"], [named, "python_path_to_src"]],
     [{ "pyproject.toml": "", "uv.lock": "" }, "linux", {}, ["uv run --frozen pytest"], []],
     [{ "setup.py": "" }, "linux", {}, ["python3 -m pytest"], [named]],
     [{ "setup.py": "" }, "win32", { py: "ran" }, ["py -3 -m pytest"], [named]],

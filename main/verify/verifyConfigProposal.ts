@@ -15,6 +15,7 @@ import { saysNoRepository } from "../repository/git/answers.js";
 import { topFolder } from "../repository/git/topFolder.js";
 import { examFilePath } from "./examFiles.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
+import { ownPythonSources } from "./pythonSources.js";
 import { readPackage, type SourcePackage } from "./sourceScanner.js";
 import { BRIEF_GIT, readVerifyCommitStatus } from "./verifyCommitStatus.js";
 import { VERIFY_CONFIG_SCHEMA_VERSION } from "./verifyConfig.js";
@@ -47,6 +48,7 @@ export async function proposeVerifyConfig(
       if (found === false) notes.push("python_not_found");
     }
     notes.push("python_named_for_platform");
+    if (project.pythonSrc) notes.push("python_path_to_src");
   }
   if (project.rust && !project.cargoLock) notes.push("cargo_writes_lock");
   const checks = [...checksOfScripts(sourcePackage), ...checksOfProject(project, python)];
@@ -78,11 +80,12 @@ async function resolveChecksRoot(folder: string): Promise<string> {
 
 // The checks
 
+/** The build comes first: in projects with several packages, the others need what it makes. */
 const VERIFY_SCRIPT_SPECS: readonly { aliases: readonly string[]; timeout_s: number }[] = [
+  { aliases: ["build"], timeout_s: 600 },
   { aliases: ["type-check", "typecheck", "tsc"], timeout_s: 300 },
   { aliases: ["lint"], timeout_s: 300 },
   { aliases: ["test"], timeout_s: 600 },
-  { aliases: ["build"], timeout_s: 600 },
 ];
 
 function checksOfScripts({ scripts, packageManager }: SourcePackage): ProposedCheck[] {
@@ -100,6 +103,8 @@ function checksOfScripts({ scripts, packageManager }: SourcePackage): ProposedCh
 interface ProjectMarkers {
   python: boolean;
   uvLock: boolean;
+  /** The project's own packages lie in `src`. */
+  pythonSrc: boolean;
   go: boolean;
   rust: boolean;
   cargoLock: boolean;
@@ -112,14 +117,18 @@ async function detectProjectMarkers(root: string): Promise<ProjectMarkers> {
     );
     return found.some((status) => status?.isFile() === true);
   };
-  const [python, uvLock, go, rust, cargoLock] = await Promise.all([
+  const [python, uvLock, go, rust, cargoLock, sources] = await Promise.all([
     has("pyproject.toml", "setup.py", "setup.cfg"),
     has("uv.lock"),
     has("go.mod"),
     has("Cargo.toml"),
     has("Cargo.lock"),
+    ownPythonSources(root),
   ]);
-  return { python, uvLock: python && uvLock, go, rust, cargoLock: rust && cargoLock };
+  return {
+    ...{ python, uvLock: python && uvLock, pythonSrc: python && sources?.folder === "src" },
+    ...{ go, rust, cargoLock: rust && cargoLock },
+  };
 }
 
 /**
@@ -131,7 +140,11 @@ function checksOfProject(project: ProjectMarkers, python: readonly string[]): Pr
     const command = project.uvLock
       ? ["uv", "run", "--frozen", "pytest"]
       : [...python, "-m", "pytest"];
-    const env = { PYTHONDONTWRITEBYTECODE: "1" };
+    const env = {
+      PYTHONDONTWRITEBYTECODE: "1",
+      // Uv installs the copy itself. Otherwise the tests could import the operator's own files.
+      ...(project.pythonSrc && !project.uvLock && { PYTHONPATH: "src" }),
+    };
     checks.push({ name: "pytest", command, timeout_s: 600, env });
   }
   if (project.go) {

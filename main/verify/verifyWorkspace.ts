@@ -29,6 +29,7 @@ import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner
 import { namesIgnoredAt } from "./commitRules.js";
 import type { Exam } from "./examFiles.js";
 import { npmSettingsKeys } from "./npmSettingsFiles.js";
+import { importedElsewhereNote } from "./pythonSources.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
 
 /** What the inputs of the checks are compared with. */
@@ -67,11 +68,11 @@ export async function verifyWorkspace(
 
   const checks: CheckResult[] = [];
   for (const check of configured) {
-    checks.push(
-      comparing
-        ? await runCheckAgainstInputs(runCopy, check, comparing)
-        : await runCheck(runCopy, check),
-    );
+    const result = comparing
+      ? await runCheckAgainstInputs(runCopy, check, comparing)
+      : await runCheck(runCopy, check);
+    const note = result.passed ? await importedElsewhereNote(runCopy, check) : null;
+    checks.push(note ? { ...result, inputNotes: [...(result.inputNotes ?? []), note] } : result);
   }
   throwIfChecksStopped();
   return {
