@@ -184,6 +184,7 @@ import type {
   SourceScanResult,
   SourceTarget,
 } from "./verify/sourceScan.js";
+import type { RunningCheck } from "./verify/verification.js";
 import type { ProposedConfigWritten, VerifyConfigPreview } from "./verify/verifyProposal.js";
 
 /** Carries the types of a request's arguments and answer. It does nothing when called. */
@@ -259,6 +260,8 @@ export const REQUESTS = {
     "board:verifyWorkspace",
     call<(input: PacketVerificationRequest) => PacketVerification>,
   ],
+  /** The check that runs in a copy now, or null. */
+  runningCheck: ["board:runningCheck", call<(workspacePath: string) => RunningCheck | null>],
   enforcePolicy: ["board:enforcePolicy", call<(input: LaneCopyRequest) => PolicyOutcome>],
   laneDiff: ["board:laneDiff", call<(input: LaneCopyRequest) => LaneDiff>],
   reconcileLane: ["board:reconcileLane", call<(input: ReconcileRequest) => ReconcileAnswer>],

@@ -67,3 +67,14 @@ export interface ForeignCommits {
   /** Other branches that a merge would bring in whole. */
   branches: string[];
 }
+
+/** For the operator, whose branch something else moved to the lane's work. Without a full stop. */
+export function movedBranchText(branch: string, before: string): string {
+  return `${branch} holds commits of this task that your folder lacks, so something else moved it there — “git reset --soft ${before.slice(0, 8)}” moves it back and leaves your files as they are`;
+}
+
+/** Without a full stop. */
+export function unpulledText({ name, count }: NonNullable<ForeignCommits["upstream"]>): string {
+  const [commits, them] = count === 1 ? ["1 commit", "it"] : [`${count} commits`, "them"];
+  return `the work also contains ${commits} of ${name}. Look at ${them} and pull first`;
+}

@@ -37,5 +37,14 @@ export interface CheckResult {
   inputNotes?: string[];
 }
 
+/** The check that runs now. */
+export interface RunningCheck {
+  name: string;
+  /** Its place among the checks of the copy, counted from 1, and how many there are. */
+  number: number;
+  count: number;
+  startedAt: string;
+}
+
 /** Only `pass` and `fail` judge the work. `timeout` and `infra` say nothing about it. */
 export type CheckKind = "pass" | "fail" | "timeout" | "infra";

@@ -33,8 +33,3 @@ export async function commitBeforeMove(
   }
   return null;
 }
-
-/** The way back for the operator, as a sentence without its full stop. */
-export function movedBranchText(branch: string, before: string): string {
-  return `${branch} holds commits of this task that your folder lacks, so something else moved it there — “git reset --soft ${before.slice(0, 8)}” moves it back and leaves your files as they are`;
-}

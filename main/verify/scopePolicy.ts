@@ -6,6 +6,7 @@ import {
   type JsonValue,
   parseJsonOrThrow,
 } from "../../common/lib/json.js";
+import { movedBranchText } from "../../common/verify/laneDiff.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import type { PolicyOutcome, PolicyViolation } from "../../common/verify/scopePolicy.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
@@ -17,7 +18,6 @@ import { requireWorkspace } from "./agentBridge.js";
 import type { CopyAtCommit, LaneOrigin } from "./copyView.js";
 import { type Exam, examFilePath, examOf } from "./examFiles.js";
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
-import { movedBranchText } from "./movedBranch.js";
 import { normalizeName, observeChanges } from "./worktreeChanges.js";
 
 /** The operator's rules for what an agent may change, from `.corvane/policy.json`. */

@@ -11,7 +11,7 @@ import {
 import { prepareWorkspace } from "./agentBridge.js";
 import { examOf } from "./examFiles.js";
 import { captureConfigPin } from "./examPin.js";
-import { type CheckInputsBasis, verifyWorkspace } from "./verifyWorkspace.js";
+import { type CheckInputsBasis, runningCheckIn, verifyWorkspace } from "./verifyWorkspace.js";
 
 let folder: TestFolder;
 let copy: TestRepository;
@@ -46,7 +46,11 @@ it("tells a pass, a failure, a time limit and a missing program apart", async ()
     { name: "wait", command: ["sleep", "60"], timeout_s: 1 },
     { name: "gone", command: ["no-such-program"] },
   ]);
-  const outcome = await verifyWorkspace(copy.top);
+  const ended = verifyWorkspace(copy.top);
+  const running = () => runningCheckIn(copy.top);
+  await expect.poll(running).toMatchObject({ name: "wait", number: 3, count: 4 });
+  const outcome = await ended;
+  expect(running()).toBeNull();
   expect(outcome.summary).toBe(
     "lint:pass, unit:fail, wait:timeout (processes it started may still be running), gone:infra",
   );

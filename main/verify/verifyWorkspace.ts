@@ -1,7 +1,8 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
 import type { CheckInputRecord, CheckInputsStatus } from "../../common/verify/checkInputs.js";
-import type { CheckResult, VerifyOutcome } from "../../common/verify/verification.js";
+import type { CheckResult, RunningCheck, VerifyOutcome } from "../../common/verify/verification.js";
+import { workspaceKey } from "../../common/verify/verifyPass.js";
 import { comparableName } from "../platform/paths.js";
 import { askGit } from "../repository/git/runner.js";
 import { requireWorkspace } from "./agentBridge.js";
@@ -50,6 +51,13 @@ export interface VerifyOptions {
   exam?: Exam;
 }
 
+/** By copy. A copy without an entry isn't being checked. */
+const runningChecks = new Map<string, RunningCheck>();
+
+export function runningCheckIn(workspacePath: string): RunningCheck | null {
+  return runningChecks.get(workspaceKey(workspacePath)) ?? null;
+}
+
 /**
  * Runs the checks of a folder's own verify file. They run one after another, since they often share
  * caches and ports. Writes nothing. If the application quits, it throws a `ChecksStoppedError`.
@@ -67,10 +75,14 @@ export async function verifyWorkspace(
     : workspacePath;
 
   const checks: CheckResult[] = [];
-  for (const check of configured) {
-    const result = comparing
-      ? await runCheckAgainstInputs(runCopy, check, comparing)
-      : await runCheck(runCopy, check);
+  const key = workspaceKey(workspacePath);
+  for (const [index, check] of configured.entries()) {
+    const place = { number: index + 1, count: configured.length };
+    runningChecks.set(key, { name: check.name, ...place, startedAt: new Date().toISOString() });
+    const running = comparing
+      ? runCheckAgainstInputs(runCopy, check, comparing)
+      : runCheck(runCopy, check);
+    const result = await running.finally(() => runningChecks.delete(key));
     const note = result.passed ? await importedElsewhereNote(runCopy, check) : null;
     checks.push(note ? { ...result, inputNotes: [...(result.inputNotes ?? []), note] } : result);
   }

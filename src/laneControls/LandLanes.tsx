@@ -14,6 +14,7 @@ import { readDefaultRepoPath } from "../lib/workSettings.js";
 import { type LanePlace, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
 import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
 import { isMergeConflict } from "./acts/promotion.js";
+import { HistoryNotes } from "./LaneChanges.js";
 import { PromoteLane } from "./PromoteLane.js";
 import { uncommittedNote } from "./UncommittedReturn.js";
 
@@ -74,7 +75,7 @@ function Merge({ ops, label, ...lane }: LaneProps) {
   const [promotion] = useLaneAct("promotion", place);
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
-  if (!promotion && diff?.files.length === 0) {
+  if (!promotion && diff?.files.length === 0 && diff.undone.length === 0) {
     return <p className="muted">Nothing to merge — your branch has all of this work.</p>;
   }
   // The default repository may have changed since the copy was made.
@@ -83,7 +84,8 @@ function Merge({ ops, label, ...lane }: LaneProps) {
     <div className="stack" data-testid="lane-merge">
       {label && <p className="measured muted">{label}</p>}
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
-      <PromoteLane {...lane} repoPath={repoPath} />
+      {!promotion && diff && <HistoryNotes diff={diff} />}
+      <PromoteLane {...lane} repoPath={repoPath} into={diff?.into ?? null} />
       <SendBackToMerge {...place} />
     </div>
   );

@@ -1,12 +1,20 @@
 import { useState } from "react";
 import { withoutOwnAgentId } from "../../common/agents/agents.js";
-import type { LaneDiff } from "../../common/verify/laneDiff.js";
+import {
+  isNewFile,
+  type LaneDiff,
+  type LaneDiffFile,
+  movedBranchText,
+  unpulledText,
+} from "../../common/verify/laneDiff.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { ChangedFiles } from "../components/ui/ChangedFiles.js";
 import { Chip } from "../components/ui/Chip.js";
 import { Diff } from "../components/ui/Diff.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
 import { escapedName } from "../lib/fileNames.js";
+import { groupedCountNoun } from "../lib/shortTexts.js";
 
 const SHOWN_FILES = 500;
 
@@ -20,13 +28,14 @@ export function ShowChanges({ diff }: { diff: LaneDiff }) {
   );
 }
 
+const named = (files: readonly string[]) => namesInWords(files.map(escapedName));
+
 /**
- * Explains conflicts that prevent a merge, and files where the agent's changes can't be told apart
- * from the operator's.
+ * Explains conflicts that prevent a merge, files where the agent's changes can't be told apart from
+ * the operator's, and what a merge does beyond the changes that are shown.
  */
 export function MergeNotes({ diff }: { diff: LaneDiff }) {
-  const { into, conflicts, differing } = diff;
-  const named = (files: readonly string[]) => namesInWords(files.map(escapedName));
+  const { into, conflicts, differing, movedFrom } = diff;
   return (
     <>
       {conflicts.length > 0 && (
@@ -34,11 +43,34 @@ export function MergeNotes({ diff }: { diff: LaneDiff }) {
           {named(conflicts)}: {into} changed the same lines. Send it back to have them merged.
         </p>
       )}
-      {differing.length > 0 && (
+      {differing.length > 0 && movedFrom === null && (
         <p className="pending">
           Your branch and your folder differ in {named(differing)}, so these changes may be your
           own. Commit or restore them to see.
         </p>
+      )}
+      <HistoryNotes diff={diff} />
+    </>
+  );
+}
+
+/** What the history of the two branches does to the merge. */
+export function HistoryNotes({ diff }: { diff: LaneDiff }) {
+  const { into, movedFrom, undone, foreign } = diff;
+  const { upstream, branches } = foreign;
+  return (
+    <>
+      {into && movedFrom && <p className="alarm">{movedBranchText(into, movedFrom)}.</p>}
+      {undone.length > 0 && (
+        <p className="pending">
+          {into} has undone {named(undone)}; a merge leaves {undone.length === 1 ? "it" : "them"}{" "}
+          out. To have {undone.length === 1 ? "it" : "them"} again, revert the commit that undid{" "}
+          {undone.length === 1 ? "it" : "them"}.
+        </p>
+      )}
+      {upstream && <p className="pending">Before you merge: {unpulledText(upstream)}.</p>}
+      {branches.length > 0 && (
+        <p className="muted">A merge also brings in the commits of {named(branches)}.</p>
       )}
     </>
   );
@@ -74,15 +106,61 @@ export function LaneChanges({ diff }: { diff: LaneDiff }) {
   );
 }
 
+/** The altered files first. Many new ones are grouped by folder, so that each can be found. */
 function ChangedFilesList({ files }: Pick<LaneDiff, "files">) {
-  const more = files.length - SHOWN_FILES;
+  const made = files.filter(isNewFile);
+  const isGrouped = files.length > SHOWN_FILES && made.length > 0;
   return (
     <>
-      <p>
-        {files.length} changed {files.length === 1 ? "file" : "files"}
-      </p>
-      <ChangedFiles files={files.slice(0, SHOWN_FILES).map(readableFile)} />
-      {more > 0 && <p className="muted">… and {more} more (the first 500 are shown)</p>}
+      <p>{groupedCountNoun(files.length, "changed file")}</p>
+      <Files files={isGrouped ? files.filter((file) => !isNewFile(file)) : files} />
+      {isGrouped &&
+        [...byFolder(made)].map(([folder, inside]) => (
+          <NewFiles key={folder} folder={folder} files={inside} />
+        ))}
+    </>
+  );
+}
+
+function byFolder(files: readonly LaneDiffFile[]): Map<string, LaneDiffFile[]> {
+  const folders = new Map<string, LaneDiffFile[]>();
+  for (const file of files) {
+    const end = file.path.indexOf("/");
+    const folder = end === -1 ? "" : file.path.slice(0, end);
+    const inside = folders.get(folder);
+    if (inside) inside.push(file);
+    else folders.set(folder, [file]);
+  }
+  return folders;
+}
+
+function NewFiles({ folder, files }: Pick<LaneDiff, "files"> & { folder: string }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const place = folder === "" ? "the top folder" : escapedName(folder);
+  return (
+    <Disclosure
+      summary={`${groupedCountNoun(files.length, "new file")} in ${place}`}
+      onToggle={setIsOpen}
+    >
+      {isOpen && <Files files={files} />}
+    </Disclosure>
+  );
+}
+
+/** A part of a long list at a time, because each name takes a moment to draw. */
+function Files({ files }: Pick<LaneDiff, "files">) {
+  const [shown, setShown] = useState(SHOWN_FILES);
+  const more = files.length - shown;
+  return (
+    <>
+      <ChangedFiles files={files.slice(0, shown).map(readableFile)} />
+      {more > 0 && (
+        <p>
+          <LinkButton onClick={() => setShown(shown + SHOWN_FILES)}>
+            Show {Math.min(more, SHOWN_FILES)} more of {more.toLocaleString()}
+          </LinkButton>
+        </p>
+      )}
     </>
   );
 }

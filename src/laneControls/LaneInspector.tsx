@@ -7,6 +7,7 @@ import { Drawer } from "../components/ui/Drawer.js";
 import { Measured } from "../components/ui/Measured.js";
 import { toneClass } from "../components/ui/tone.js";
 import type { LedgerRow, WhoseMove } from "../lanes/ledger/ledgerRow.js";
+import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { resumeRunChoice } from "./acts/resumeRun.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
@@ -64,6 +65,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
           taskId={taskId}
           packetPath={packetPath}
           reviewable={RETURN_ON_TABLE_STATES.has(state)}
+          verifyDisabled={isAtWork(card.run)}
           resumeRun={resume?.kind === "run" ? resume : undefined}
           onRefresh={onRefresh}
         />

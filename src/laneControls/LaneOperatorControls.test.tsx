@@ -9,6 +9,7 @@ import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { dispatchPacketToAgent } from "../../main/board/dispatch/dispatch.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { runningCheckIn } from "../../main/verify/verifyWorkspace.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 
 vi.setConfig({ testTimeout: 30_000 });
@@ -17,6 +18,7 @@ const bridge = {
   appendPacketEvent,
   readOpsSnapshot,
   verifyWorkspace: verifyReturnedPacket,
+  runningCheck: async (copy: string) => runningCheckIn(copy),
   dispatchPacket: dispatchPacketToAgent,
 };
 

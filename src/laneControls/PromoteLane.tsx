@@ -14,6 +14,8 @@ interface Props {
   agentId: string;
   /** The operator's own repository. */
   repoPath: string | null;
+  /** The branch that he has checked out there. Null while it isn't known. */
+  into?: string | null;
   disabled?: boolean;
   onPromoted: () => void;
 }
@@ -27,6 +29,7 @@ export function PromoteLane({ boardFolderPath, repoPath, ...props }: Props) {
 function Promotion({
   disabled,
   onPromoted,
+  into,
   ...lane
 }: Props & { boardFolderPath: string; repoPath: string }) {
   const { boardFolderPath, taskId, agentId, repoPath } = lane;
@@ -69,8 +72,8 @@ function Promotion({
   return (
     <div className="stack">
       <p>
-        Merge {branch} into the repo's current branch? The gate refuses unverified work; a
-        conflicted merge is aborted and your tree left untouched.
+        Merge {branch} into {into && into !== "HEAD" ? into : "the repo's current branch"}? The gate
+        refuses unverified work; a conflicted merge is aborted and your tree left untouched.
       </p>
       <p className="line">
         <Button small busy={isMerging} disabled={disabled} onClick={() => void merge()}>

@@ -8,6 +8,7 @@ import type { VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { runLaneChecks } from "./acts/verifyLane.js";
+import { useRunningCheck } from "./useRunningCheck.js";
 import { verifyStateBanner } from "./verifyBanner.js";
 
 interface Props {
@@ -35,6 +36,7 @@ export function WorkspaceVerifyStrip(props: Props) {
   const state: VerifyState = isRunning ? { kind: "running" } : props.state;
   // If the result couldn't be recorded, it is known only from this run.
   const judged = phase?.kind === "noted" ? phase : state;
+  const running = useRunningCheck(isRunning ? workspacePath : null);
   const outputs = useCheckOutputs(workspacePath, "summary" in judged ? judged.summary : undefined);
   if (isWebShell()) return null;
 
@@ -60,7 +62,7 @@ export function WorkspaceVerifyStrip(props: Props) {
           </Button>
         }
       >
-        <p>{detail}</p>
+        <p>{running === null ? detail : `Running ${running}.`}</p>
       </Banner>
       {phase?.kind === "failed" && (
         <p className="alarm" role="alert">

@@ -6,7 +6,11 @@
 
 import type { OpsSnapshot, RecentDispatch, RecentVerify } from "../../common/board/opsSnapshot.js";
 import { textOrAbsent } from "../../common/lib/json.js";
-import { sameWorkspacePath, VERIFY_FAULTS } from "../../common/verify/verifyPass.js";
+import {
+  noChecksReason,
+  sameWorkspacePath,
+  VERIFY_FAULTS,
+} from "../../common/verify/verifyPass.js";
 import {
   highestChainPositioned,
   laneDispatches,
@@ -26,7 +30,8 @@ export type VerifyState =
   | { kind: "stale" }
   /** The entry was written before the number of checks was recorded. */
   | { kind: "legacy_record" }
-  | { kind: "no_exam"; details: readonly string[] }
+  /** `reason` is set when the task was started without checks. */
+  | { kind: "no_exam"; details: readonly string[]; reason?: string }
   | { kind: "failed"; summary: string; failCount: number; checkCount: number }
   /** The checks couldn't give a result because of a problem with the environment. */
   | { kind: "infra_blocked"; summary: string; infraCount: number; checkCount: number }
@@ -120,7 +125,10 @@ function faultOf(verify: RecentVerify): VerifyState | undefined {
   const { checkCount = 0, failCount = 0, infraCount = 0, policyError = "" } = verify;
   if (pinStatus === "pin_unverifiable") return { kind: "untrusted", details };
   if (VERIFY_FAULTS.uncounted(verify)) return { kind: "legacy_record" };
-  if (VERIFY_FAULTS.noChecks(verify)) return { kind: "no_exam", details };
+  if (VERIFY_FAULTS.noChecks(verify)) {
+    const reason = verify.startedWithoutChecks && noChecksReason(verify);
+    return { kind: "no_exam", details, ...(reason && { reason }) };
+  }
   if (VERIFY_FAULTS.checksFailed(verify)) {
     return { kind: "failed", summary, failCount, checkCount };
   }

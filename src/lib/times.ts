@@ -17,6 +17,13 @@ export function compactAge(ms: number): string {
   return `${Math.round(ms / DAY_MS)}d`;
 }
 
+/** "89s", "1m 30s". */
+export function durationText(ms: number): string {
+  const seconds = Math.max(0, Math.round(ms / SECOND_MS));
+  if (Number.isNaN(seconds)) return "—";
+  return seconds < 90 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
+}
+
 export function timeAgo(isoTime: string, nowMs: number): string {
   const ms = nowMs - Date.parse(isoTime);
   if (Number.isNaN(ms)) return "—";

@@ -1,6 +1,7 @@
 /** Texts about a run that all pages use. */
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { countNoun } from "../lib/shortTexts.js";
+import { durationText } from "../lib/times.js";
 import { type RunState, runStates } from "./runStates.js";
 
 type ShownState = Pick<RunState, "label" | "mark" | "tone">;
@@ -30,7 +31,6 @@ export function neverStarted(
   return pid === null && exitCode === null && !tail?.trim() && !logBytes;
 }
 
-/** "89s", "1m 30s". */
 export function runDurationText(
   { status, startedAt, endedAt }: Pick<RunRecord, "status" | "startedAt" | "endedAt">,
   now: number,
@@ -38,9 +38,7 @@ export function runDurationText(
   // The app was killed during the run, so nobody knows when it ended.
   if (!endedAt && !isLiveStatus(status)) return "—";
   const end = endedAt ? Date.parse(endedAt) : now;
-  const seconds = Math.max(0, Math.round((end - Date.parse(startedAt)) / 1000));
-  if (Number.isNaN(seconds)) return "—";
-  return seconds < 90 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
+  return durationText(end - Date.parse(startedAt));
 }
 
 /** Shown after a request to stop was accepted, until the run's status changes. */

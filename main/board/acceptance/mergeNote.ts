@@ -1,4 +1,5 @@
 import { isTextList, type JsonValue, membersOf } from "../../../common/lib/json.js";
+import { unpulledText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import type { MergePlan } from "../../verify/laneMerge.js";
 import type { MergePreview } from "../../verify/mergePreview.js";
@@ -52,10 +53,7 @@ export function reasonAgainstOtherMerge(
  * After the merge, git would take them for merged, and his next push would remove them for everybody.
  */
 export function reasonToPull({ unpulled }: MergePlan): string | undefined {
-  if (!unpulled) return undefined;
-  const { name, count } = unpulled;
-  const [commits, them] = count === 1 ? ["1 commit", "it"] : [`${count} commits`, "them"];
-  return `the work also contains ${commits} of ${name}. Look at ${them} and pull first`;
+  return unpulled ? unpulledText(unpulled) : undefined;
 }
 
 function namesIn(changes: MergePreview["changes"]): string[] {

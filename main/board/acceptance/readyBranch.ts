@@ -1,8 +1,9 @@
+import { movedBranchText } from "../../../common/verify/laneDiff.js";
 import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
 import { endCommittedMerge, unfinishedOperation } from "../../repository/git/unfinished.js";
 import { hasTrackedChanges } from "../../verify/copyContent.js";
-import { commitBeforeMove, movedBranchText } from "../../verify/movedBranch.js";
+import { commitBeforeMove } from "../../verify/movedBranch.js";
 
 /** The lane's branch, and its last commit. */
 interface Lane {

@@ -24,6 +24,7 @@ import { repairCrashLeftovers } from "../../record/crashRepair.js";
 import { eventChainCheckFromWalk, eventPathOf } from "../../record/headRecords.js";
 import { resolveRepoIdentities } from "../../repository/repoIdentity.js";
 import { enforceDispatchBoundary, syncBoundaryRulesToStore } from "../../runs/autonomyEnforce.js";
+import { runningCheckIn } from "../../verify/verifyWorkspace.js";
 import { connectDefaultBoard, scanBoard } from "../boardFolder.js";
 import { openReference } from "../openReference.js";
 import type { Shell } from "../shell.js";
@@ -58,6 +59,7 @@ export function boardHandlers(
     },
     "boundary:sync": (_request, rules) => syncBoundaryRulesToStore(rules, shell.dataFolder),
     "board:verifyWorkspace": (_request, input) => verifyReturnedPacket(input),
+    "board:runningCheck": (_request, copy) => runningCheckIn(String(copy ?? "")),
     "board:enforcePolicy": (_request, input) => enforceReturnedPacketPolicy(input),
     "board:laneDiff": (_request, input) => diffReturnedCopy(input),
     "board:promoteLane": (_request, input) => promoteLaneBranch(input),

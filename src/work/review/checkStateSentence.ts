@@ -14,6 +14,10 @@ export function checkStateSentence(state: VerifyState): string {
       return `${state.failCount} of ${state.checkCount} checks failed.`;
     case "infra_blocked":
       return `${state.infraCount} of ${state.checkCount} checks could not run (environment, not a failing test).`;
+    case "no_exam":
+      return state.reason
+        ? `No checks ran: ${state.reason}.`
+        : "The exam ran but contained zero checks.";
     case "no_target":
       return state.reason === "no_dispatch"
         ? "No run to check yet."
@@ -23,7 +27,10 @@ export function checkStateSentence(state: VerifyState): string {
   }
 }
 
-type PlainKind = Exclude<VerifyState["kind"], "passed" | "failed" | "infra_blocked" | "no_target">;
+type PlainKind = Exclude<
+  VerifyState["kind"],
+  "passed" | "failed" | "infra_blocked" | "no_exam" | "no_target"
+>;
 
 /** Whether the sentence should be followed by a pointer to where the checks can be run. */
 export function wantsChecks({ kind }: VerifyState): boolean {
@@ -41,6 +48,5 @@ const SENTENCES: Readonly<Record<PlainKind, string>> = {
   pin_mismatch: "The verified workspace is not the dispatched one — the checks do not count.",
   pin_unanchored:
     "Checks ran, but nothing was anchored at dispatch — a qualified result, never a pass.",
-  no_exam: "The exam ran but contained zero checks.",
   legacy_record: "An older check record — its coverage is unknown.",
 };
