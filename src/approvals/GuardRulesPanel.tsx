@@ -39,7 +39,8 @@ export function GuardRulesPanel({ guard, boardReadFailed }: Props) {
       <h2>Guard rules</h2>
       <p className="hint">
         What the command guard does with each kind of command your agents run on this board. Refuse:
-        it doesn’t run. Ask me: you approve each one. You change these settings here.
+        it doesn’t run. Ask me: you approve each one; in a supervised run it doesn’t run either. You
+        change these settings here.
       </p>
       <Settings guard={guard} boardReadFailed={boardReadFailed} />
     </section>
