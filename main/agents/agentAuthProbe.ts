@@ -84,9 +84,14 @@ async function ask(
   question: readonly string[],
   { projectDir }: ProbeOptions,
 ): Promise<{ code: number; stdout: string; stderr: string } | undefined> {
-  const { program, args, ...options } = processOfAgent({ program: agent, args: question });
+  const { program, args, environment, ...options } = processOfAgent({
+    program: agent,
+    args: question,
+  });
   const { end, stdout, stderr } = await runProgram(program, args, {
     ...options,
+    // Otherwise Claude Code reports each question to its makers.
+    environment: { ...environment, CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1" },
     ...(projectDir && { folder: projectDir }),
     timeLimitMs: ANSWER_WITHIN_MS,
   });
