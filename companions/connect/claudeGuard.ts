@@ -8,7 +8,7 @@ import {
   railGuardCommand,
 } from "../../main/guard/guardHookCommand.js";
 import { GUARD_HOOK_TIMEOUT_SECONDS } from "../../main/guard/guardSetup.js";
-import { type Place, valueAt, withItem, without } from "./jsonText.js";
+import { type Place, valueAt, withItem, withoutItem } from "./jsonText.js";
 import { changeSettingsFile } from "./settingsFile.js";
 
 /**
@@ -97,7 +97,7 @@ function withoutHooks(
 ): string {
   // Removes one hook at a time, because each removal changes the places of those after it.
   const gone = hooksOf(text, event).find(({ command }) => isGone(command));
-  return gone ? withoutHooks(without(text, gone.place), event, isGone) : text;
+  return gone ? withoutHooks(withoutItem(text, gone.place), event, isGone) : text;
 }
 
 function withHook(text: string, event: HookEvent, command: string, group = {}): string {

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { AGENT_LINES } from "../agentLines.js";
-import { changeSettingsFile } from "./settingsFile.js";
+import { changeSettingsFile, tryChange } from "./settingsFile.js";
 import { tableIn, withTable } from "./tomlText.js";
 import {
   ALREADY_CONNECTED,
@@ -16,15 +16,20 @@ const BLOCK_START = "<!-- Ostrand -->";
 const BLOCK_END = "<!-- /Ostrand -->";
 const BLOCK = [BLOCK_START, ...AGENT_LINES, BLOCK_END].join("\n");
 
+/** Our block: an end mark, and the last start mark before it. The operator may have left others. */
+const OUR_BLOCK = new RegExp(`${BLOCK_START}(?:(?!${BLOCK_START}).)*?${BLOCK_END}`, "s");
+
 /**
  * Connects Codex, which keeps its servers in a TOML file and its general instructions in a Markdown
- * file.
+ * file. If either can't be changed, neither is.
  */
 export async function connectCodex(
   folder: string,
   server: ToolServer,
   force: boolean,
 ): Promise<string> {
+  const instructions = join(folder, "AGENTS.md");
+  await tryChange(instructions, withBlock);
   let status = ALREADY_CONNECTED;
   await changeSettingsFile(join(folder, "config.toml"), (text = "") => {
     status = statusOfEntry(tableIn(text, TABLE), server, force);
@@ -33,16 +38,11 @@ export async function connectCodex(
     return status === CONNECTED ? withTable(text, TABLE, { ...server, ...approval }) : undefined;
   });
   if (status === DIFFERS) return status;
-  const isTold = await changeSettingsFile(join(folder, "AGENTS.md"), withBlock);
-  return isTold ? CONNECTED : status;
+  return (await changeSettingsFile(instructions, withBlock)) ? CONNECTED : status;
 }
 
 function withBlock(text = ""): string {
-  const start = text.indexOf(BLOCK_START);
-  const end = text.indexOf(BLOCK_END, start);
-  if (start !== -1 && end !== -1) {
-    return text.slice(0, start) + BLOCK + text.slice(end + BLOCK_END.length);
-  }
+  if (OUR_BLOCK.test(text)) return text.replace(OUR_BLOCK, () => BLOCK);
   const gap = text === "" ? "" : text.endsWith("\n") ? "\n" : "\n\n";
   return `${text}${gap}${BLOCK}\n`;
 }

@@ -1,5 +1,14 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import {
+  appendFile,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rm,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -9,6 +18,7 @@ import { pause } from "../../main/platform/heldFiles.js";
 import { runProgram } from "../../main/platform/processes.js";
 import { openBoardFolder } from "../../main/record/boardPathSafety.js";
 import { builtProgram } from "../testing/hookCalls.js";
+import { valueAt } from "./jsonText.js";
 
 let folder: string;
 beforeAll(async () => {
@@ -107,12 +117,46 @@ test.concurrent("settings written by hand lose nothing, and what is connected re
     cursor: "connected",
     kimi: "connected",
   });
-  // Claude Code gets both the tools and the guard, or neither.
+  // Claude Code gets both the tools and the guard, or neither, and Codex the tools and their text.
   await expect(readFile(join(home, ".claude.json"))).rejects.toThrow("ENOENT");
+  await expect(readFile(join(home, ".codex", "config.toml"))).rejects.toThrow("ENOENT");
   expect(await readFile(join(home, ".codex", "AGENTS.md"), "latin1")).toBe("caf\xe9\n");
   const { mcpServers } = JSON.parse(await readFile(join(home, ".cursor", "mcp.json"), "utf8"));
   expect(Object.keys(mcpServers)).toEqual(["other", "corvane"]);
   expect(await readFile(join(home, "dotfiles", "kimi.json"), "utf8")).toContain("corvane");
+});
+
+test.concurrent("an entry never lands in a comment, and connecting again changes nothing", async () => {
+  const { home, board, connect, put } = await openHome();
+  const cursor =
+    '\ufeff{ "mcpServers": { "github": { "command": "gh-mcp" } // work account\r\n} }\n';
+  const rules = "Use tabs.\n<!-- Ostrand -->\nNever push.\n";
+  await put(".cursor/mcp.json", cursor);
+  await put(".codex/AGENTS.md", rules);
+  await put(".kimi-code/mcp.json", "");
+  const files = [
+    ".cursor/mcp.json",
+    ".codex/AGENTS.md",
+    ".codex/config.toml",
+    ".kimi-code/mcp.json",
+  ];
+  const read = () => Promise.all(files.map((name) => readFile(join(home, name), "utf8")));
+  const connectAgain = async () =>
+    (await connect("--board", board, "--targets", "codex,cursor,kimi")).results;
+
+  const all = (status: string) => ({ codex: status, cursor: status, kimi: status });
+  expect(await connectAgain()).toEqual(all("connected"));
+  const connected = await read();
+  const [changed = "", instructions = ""] = connected;
+  expect(changed.replace(/,( \/\/.*\r\n) {2}"corvane": .*?\r\n {2}\}\r\n/s, "$1")).toBe(cursor);
+  expect(valueAt(changed, ["mcpServers"])).toMatchObject({ github: {}, corvane: {} });
+  expect(instructions.startsWith(`${rules}\n<!-- Ostrand -->\n`)).toBe(true);
+  expect(await connectAgain()).toEqual(all("already-connected"));
+  expect(await read()).toEqual(connected);
+
+  // Codex doesn't start a server that is switched off.
+  await appendFile(join(home, ".codex", "config.toml"), "enabled = false\n");
+  expect(await connectAgain()).toMatchObject({ codex: "differs (use --force to replace)" });
 });
 
 test.concurrent.each([

@@ -5,12 +5,12 @@ import {
   parseTree,
   printParseErrorCode,
 } from "jsonc-parser";
-import type { JsonValue } from "../../common/lib/json.js";
+import { type JsonValue, membersOf } from "../../common/lib/json.js";
 import { UnusableSettingsError } from "./settingsFile.js";
 
 /**
  * Changes one place in a JSON text and leaves the rest exactly as written, including comments,
- * order, indentation and numbers.
+ * order, indentation and numbers. Each change is read back before it is returned.
  */
 
 /** The way to a value: names of members and indexes of items, from the outside in. */
@@ -24,6 +24,49 @@ export function valueAt(text: string, place: Place): unknown {
 
 /** Sets a member. Missing objects on the way are created, but nothing else is replaced by one. */
 export function withMember(text: string, place: Place, value: JsonValue): string {
+  return readBack(text, writeMember(text, place, value), place, value);
+}
+
+/** Appends an item to a list, which is created if necessary. */
+export function withItem(text: string, place: Place, value: JsonValue): string {
+  const items = itemsAt(text, place);
+  return readBack(text, writeItem(text, place, value), place, [...items, value]);
+}
+
+/** Removes the item at a place. */
+export function withoutItem(text: string, place: Place): string {
+  const [list, index] = [place.slice(0, -1), Number(place.at(-1))];
+  const items = itemsAt(text, list).toSpliced(index, 1);
+  return readBack(text, removeItem(text, list, index), list, items);
+}
+
+/** The changed text, if the value at this place has become the intended one and no other changed. */
+function readBack(text: string, changed: string, place: Place, value: unknown): string {
+  const intended = JSON.stringify(replacedIn(valueAt(text, []), place, value));
+  try {
+    if (JSON.stringify(valueAt(changed, [])) === intended) return changed;
+  } catch {
+    // The changed text can't even be parsed.
+  }
+  throw new UnusableSettingsError(
+    `failed (${place.join(".")} can't be changed alone: change it by hand)`,
+  );
+}
+
+function replacedIn(around: unknown, [step, ...rest]: Place, value: unknown): unknown {
+  if (step === undefined) return value;
+  if (Array.isArray(around))
+    return around.with(Number(step), replacedIn(around[Number(step)], rest, value));
+  const members = membersOf(around);
+  return { ...members, [step]: replacedIn(members[step], rest, value) };
+}
+
+function itemsAt(text: string, place: Place): unknown[] {
+  const items = valueAt(text, place);
+  return Array.isArray(items) ? items : [];
+}
+
+function writeMember(text: string, place: Place, value: JsonValue): string {
   const existing = nodeAt(text, place);
   if (existing) {
     const { offset, length } = existing;
@@ -33,38 +76,35 @@ export function withMember(text: string, place: Place, value: JsonValue): string
   const around = place.slice(0, -1);
   const name = String(place.at(-1));
   const container = nodeAt(text, around);
-  if (!container) return withMember(text, around, { [name]: value });
+  if (!container) return writeMember(text, around, { [name]: value });
   requireType(container, "object", around);
   const write = (indent: string) => `${JSON.stringify(name)}: ${writtenLike(text, value, indent)}`;
   return withLast(text, container, write);
 }
 
-/** Appends an item to a list, which is created if necessary. */
-export function withItem(text: string, place: Place, value: JsonValue): string {
+function writeItem(text: string, place: Place, value: JsonValue): string {
   const list = nodeAt(text, place);
-  if (!list) return withMember(text, place, [value]);
+  if (!list) return writeMember(text, place, [value]);
   requireType(list, "array", place);
   return withLast(text, list, (indent) => writtenLike(text, value, indent));
 }
 
-/** Removes a member or an item. */
-export function without(text: string, place: Place): string {
-  const value = nodeAt(text, place);
-  const entry = value?.parent?.type === "property" ? value.parent : value;
-  const container = entry?.parent;
-  if (!entry || !container) return text;
-  const siblings = container.children ?? [];
-  const index = siblings.indexOf(entry);
-  const before = siblings[index - 1];
-  const after = siblings[index + 1];
-  const start = before ? endOf(before) : after ? entry.offset : container.offset + 1;
-  const end = before ? endOf(entry) : after ? after.offset : endOf(container) - 1;
+function removeItem(text: string, place: Place, index: number): string {
+  const list = nodeAt(text, place);
+  const items = list?.children ?? [];
+  const item = items[index];
+  if (!list || !item) return text;
+  const before = items[index - 1];
+  const after = items[index + 1];
+  const start = before ? endOf(before) : after ? item.offset : list.offset + 1;
+  const end = before ? endOf(item) : after ? after.offset : endOf(list) - 1;
   return text.slice(0, start) + text.slice(end);
 }
 
 function nodeAt(text: string, place: Place): Node | undefined {
   const errors: ParseError[] = [];
-  const root = parseTree(text, errors, { allowTrailingComma: true });
+  // A byte-order mark counts as a blank, so that it stays where it is.
+  const root = parseTree(text.replace(/^\ufeff/, " "), errors, { allowTrailingComma: true });
   const [error] = errors;
   if (error || !root) {
     const line = text.slice(0, error?.offset).split("\n").length;
@@ -103,13 +143,15 @@ function withLast(text: string, container: Node, write: (indent: string) => stri
     const inner = indent + indentationOf(text);
     return `${text.slice(0, end)}${newLine}${inner}${write(inner)}${newLine}${indent}${text.slice(close)}`;
   }
-  // Ignores commas inside comments.
-  const rest = text.slice(endOf(last), close).replace(/\/\/[^\n]*|\/\*.*?\*\//gs, "");
-  const comma = rest.includes(",") ? "" : ",";
-  const indent = indentationAt(text, last.offset);
-  const isOnOwnLine = text.slice(0, last.offset).endsWith(newLine + indent);
-  const gap = isOnOwnLine ? newLine + indent : " ";
-  return `${text.slice(0, endOf(last))}${comma}${text.slice(endOf(last), end)}${gap}${write(indent)}${text.slice(end)}`;
+  const behind = text.slice(endOf(last), end);
+  const hasComma = behind.replace(/\/\/[^\n]*|\/\*.*?\*\//gs, "").includes(",");
+  const around = indentationAt(text, last.offset);
+  const isOnOwnLine = text.slice(0, last.offset).endsWith(`\n${around}`);
+  // What follows a line comment on its line would belong to it.
+  const isBehindComment = !isOnOwnLine && behind.includes("//");
+  const indent = isBehindComment ? around + indentationOf(text) : around;
+  const gap = isOnOwnLine || isBehindComment ? newLine + indent : " ";
+  return `${text.slice(0, endOf(last))}${hasComma ? "" : ","}${behind}${gap}${write(indent)}${text.slice(end)}`;
 }
 
 function endOf({ offset, length }: Node): number {

@@ -16,14 +16,14 @@ export class UnusableSettingsError extends Error {}
 const PATIENCE_MS = 3000;
 
 /**
- * `change` gets the file's text, or undefined when it doesn't exist, and returns the new text, or
- * undefined to leave it. It may be called several times with newer versions. Returns false when
- * nothing was written.
+ * Gets the file's text, or undefined when it doesn't exist, and returns the new text, or undefined to
+ * leave it. It may be called several times with newer versions. `isLate` means that nobody is still
+ * writing this version.
  */
-export async function changeSettingsFile(
-  file: string,
-  change: (text: string | undefined) => string | undefined,
-): Promise<boolean> {
+type Change = (text: string | undefined, isLate: boolean) => string | undefined;
+
+/** Returns false when nothing was written. */
+export async function changeSettingsFile(file: string, change: Change): Promise<boolean> {
   const target = await targetOf(file);
   const deadline = performance.now() + PATIENCE_MS;
   for (;;) {
@@ -31,7 +31,7 @@ export async function changeSettingsFile(
     const bytes = await readBytes(target);
     try {
       const text = bytes && textOf(bytes);
-      const changed = change(text);
+      const changed = change(text, isLate);
       if (changed === undefined || changed === text) return false;
       await mkdir(dirname(target), { recursive: true });
       if (await replaceUnlessChanged(target, bytes, changed, { mode: await modeOf(target) })) {
@@ -44,6 +44,14 @@ export async function changeSettingsFile(
     }
     await pause(30);
   }
+}
+
+/** Throws what `changeSettingsFile` would throw, and writes nothing. */
+export async function tryChange(file: string, change: Change): Promise<void> {
+  await changeSettingsFile(file, (text, isLate) => {
+    change(text, isLate);
+    return undefined;
+  });
 }
 
 /** Follows links, even if the target doesn't exist yet. */

@@ -24,7 +24,8 @@ export function statusOfEntry(
   force: boolean,
 ): string {
   const found = membersOf(entry);
-  if (isDeepStrictEqual([found.command, found.args], [command, args])) return ALREADY_CONNECTED;
+  const isSame = isDeepStrictEqual([found.command, found.args], [command, args]);
+  if (isSame && found.enabled !== false) return ALREADY_CONNECTED;
   return entry === undefined || force ? CONNECTED : DIFFERS;
 }
 
@@ -36,7 +37,10 @@ export async function connectInJson(
 ): Promise<string> {
   const place = ["mcpServers", SERVER_NAME];
   let status = ALREADY_CONNECTED;
-  await changeSettingsFile(file, (text = "{}\n") => {
+  await changeSettingsFile(file, (written, isLate) => {
+    // An empty file counts as a missing one, unless somebody is still writing it.
+    const isMissing = written === undefined || (isLate && written.trim() === "");
+    const text = isMissing ? `${written ?? ""}{}\n` : written;
     status = statusOfEntry(valueAt(text, place), server, force);
     if (status !== CONNECTED) return undefined;
     // Also done when only looking, because it throws if the entry can't be added.
