@@ -102,3 +102,19 @@ test("asks for a folder, with the reason, if none can be created", async () => {
   await app.page.getByText(/a file of that name is there\. Nothing was changed\./).waitFor();
   expect(address(app)).toBe("#/setup");
 });
+
+test("names the line for which Claude Code ignores its settings, and connects once it is gone", async () => {
+  await rm(board, { recursive: true, force: true });
+  await machine.installProgram("claude", "exit 0");
+  const settings = join(machine.home, ".claude", "settings.json");
+  await mkdir(join(settings, ".."));
+  await writeFile(settings, '{\n  // Mine\n  "model": "opus"\n}\n');
+  const app = await machine.running();
+  await openAgain(app);
+  await press(app, /^Connect/);
+  await app.page.getByText(`${settings}: not valid JSON in line 2`).first().waitFor();
+  await app.page.getByText(/ignores its whole settings file/).waitFor();
+  await writeFile(settings, '{\n  "model": "opus"\n}\n');
+  await press(app, "Connect my agents");
+  await app.page.getByText("Guard installed in Claude Code.").waitFor();
+});

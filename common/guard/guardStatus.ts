@@ -23,8 +23,11 @@ export type GuardSetup =
   /** The coding agent reads its settings from a different folder in each project. */
   | { state: "other-config"; configDir: string }
   | { state: "not-installed" }
-  /** The settings file can't be read. */
-  | { state: "unreadable"; detail: string }
+  /**
+   * The settings file can't be read. `ignored` means that it isn't valid JSON, so the coding agent
+   * ignores all of it.
+   */
+  | { state: "unreadable"; detail: string; ignored?: true }
   /** The settings switch off every hook. */
   | { state: "hooks-off"; settingsPath: string }
   /** Several guards watch the same tools. */

@@ -1,6 +1,7 @@
 import { guardedTools } from "../../common/guard/guardedTools.js";
 import type { GuardSetup } from "../../common/guard/guardStatus.js";
-import { membersOf, objectsIn } from "../../common/lib/json.js";
+import { brokenJsonLine } from "../../common/lib/brokenJsonLine.js";
+import { membersOf, objectsIn, parseJson } from "../../common/lib/json.js";
 import {
   greetingCommand,
   guardProgramName,
@@ -9,7 +10,7 @@ import {
 } from "../../main/guard/guardHookCommand.js";
 import { GUARD_HOOK_TIMEOUT_SECONDS } from "../../main/guard/guardSetup.js";
 import { type Place, valueAt, withItem, withoutItem } from "./jsonText.js";
-import { changeSettingsFile } from "./settingsFile.js";
+import { changeSettingsFile, UnreadableTextError } from "./settingsFile.js";
 
 /**
  * Manages the hooks in Claude Code's settings: the guard, which runs before tool calls, and the
@@ -56,6 +57,9 @@ export async function writeGuard(
   const greetsHere = (command: string) =>
     command.endsWith(greeting.slice(greeting.indexOf(GREETS)));
   return changeSettingsFile(settingsPath, (before = "{}\n") => {
+    // Claude Code ignores a file with comments, so a guard in it would never run.
+    if (parseJson(before) === undefined)
+      throw new UnreadableTextError(`not valid JSON in line ${brokenJsonLine(before)}`);
     let text = withoutHooks(before, "PreToolUse", (old) => isGuardCommand(old) && removes(old));
     if (adds) text = withHook(text, "PreToolUse", guard, { matcher: guardedTools.join("|") });
     text = withoutHooks(text, "SessionStart", (old) => isGreeting(old) && !greetsHere(old));

@@ -71,7 +71,7 @@ test.concurrent("each tool says what became of it, and a file that can't be chan
   await mkdir(join(home, ".kimi"));
   const { results } = await connect("--board", board, "--force");
   expect(results).toEqual({
-    claude: "unreadable config (the settings file is not valid JSON)",
+    claude: `unreadable config (${home}/.claude/settings.json: not valid JSON in line 1)`,
     codex: "failed (mcp_servers.corvane can't be changed alone: remove it by hand)",
     cursor: "mcpServers is not an object",
     kimi: "connected",
@@ -113,7 +113,7 @@ test.concurrent("settings written by hand lose nothing, and what is connected re
   const { results } = await connect("--board", board);
   expect(results).toEqual({
     claude: "hooks is not an object",
-    codex: "unreadable config (it isn't UTF-8 text)",
+    codex: `unreadable config (${home}/.codex/AGENTS.md: it isn't UTF-8 text)`,
     cursor: "connected",
     kimi: "connected",
   });

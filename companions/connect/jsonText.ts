@@ -1,12 +1,6 @@
-import {
-  getNodeValue,
-  type Node,
-  type ParseError,
-  parseTree,
-  printParseErrorCode,
-} from "jsonc-parser";
+import { getNodeValue, type Node, type ParseError, parseTree } from "jsonc-parser";
 import { type JsonValue, membersOf } from "../../common/lib/json.js";
-import { UnusableSettingsError } from "./settingsFile.js";
+import { UnreadableTextError, UnusableSettingsError } from "./settingsFile.js";
 
 /**
  * Changes one place in a JSON text and leaves the rest exactly as written, including comments,
@@ -108,8 +102,7 @@ function nodeAt(text: string, place: Place): Node | undefined {
   const [error] = errors;
   if (error || !root) {
     const line = text.slice(0, error?.offset).split("\n").length;
-    const why = error ? `${printParseErrorCode(error.error)} in line ${line}` : "it is empty";
-    throw new UnusableSettingsError(`unreadable config (${why})`);
+    throw new UnreadableTextError(error ? `not valid JSON in line ${line}` : "it is empty");
   }
   requireType(root, "object", []);
   return place.reduce<Node | undefined>(childAt, root);

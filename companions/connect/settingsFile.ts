@@ -12,6 +12,9 @@ import { readBytes, replaceUnlessChanged } from "../../main/platform/wholeFiles.
 /** The file can't be used. The console shows the message as the tool's status. */
 export class UnusableSettingsError extends Error {}
 
+/** The file's text can't be parsed. The message says why. */
+export class UnreadableTextError extends UnusableSettingsError {}
+
 /** How long to retry while others keep changing the file or have written only part of it. */
 const PATIENCE_MS = 3000;
 
@@ -40,10 +43,16 @@ export async function changeSettingsFile(file: string, change: Change): Promise<
       if (isLate) throw new Error("another program keeps changing its settings");
     } catch (error) {
       // Somebody may be writing the file at this moment.
-      if (isLate || !(error instanceof UnusableSettingsError)) throw error;
+      if (isLate || !(error instanceof UnusableSettingsError)) throw withFile(error, target);
     }
     await pause(30);
   }
+}
+
+function withFile(error: unknown, file: string): unknown {
+  return error instanceof UnreadableTextError
+    ? new UnusableSettingsError(`unreadable config (${file}: ${error.message})`)
+    : error;
 }
 
 /** Throws what `changeSettingsFile` would throw, and writes nothing. */
@@ -68,7 +77,7 @@ async function targetOf(file: string): Promise<string> {
 /** Refuses other encodings, because writing the file back would damage letters in it. */
 function textOf(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString();
-  throw new UnusableSettingsError("unreadable config (it isn't UTF-8 text)");
+  throw new UnreadableTextError("it isn't UTF-8 text");
 }
 
 async function modeOf(file: string): Promise<number> {

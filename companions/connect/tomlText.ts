@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
-import { parse, stringify, type TomlTable } from "smol-toml";
+import { parse, stringify, TomlError, type TomlTable } from "smol-toml";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { membersOf } from "../../common/lib/json.js";
-import { UnusableSettingsError } from "./settingsFile.js";
+import { UnreadableTextError, UnusableSettingsError } from "./settingsFile.js";
 
 /** The name of a table on the second level: `[group.name]`. */
 interface TableName {
@@ -65,6 +65,7 @@ function parsed(text: string): TomlTable {
     return parse(text, { integersAsBigInt: "asNeeded" });
   } catch (error) {
     const [why] = errorMessageOf(error).split("\n");
-    throw new UnusableSettingsError(`unreadable config (${why})`);
+    const place = error instanceof TomlError ? ` in line ${error.line}` : "";
+    throw new UnreadableTextError(`${why}${place}`);
   }
 }

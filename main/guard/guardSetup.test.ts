@@ -97,7 +97,7 @@ describe("before an entry is looked at", () => {
       "a byte-order mark",
       "\ufeff{}",
       {},
-      { state: "unreadable", detail: "the settings file is not valid JSON" },
+      { state: "unreadable", detail: `${SETTINGS}: not valid JSON in line 1`, ignored: true },
     ],
     ["a list", [], {}, { state: "unreadable", detail: "the settings file is not a JSON object" }],
     [

@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import path from "node:path";
 import type { GuardSetup } from "../../common/guard/guardStatus.js";
+import { brokenJsonLine } from "../../common/lib/brokenJsonLine.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonObject, parseJson, textOfJson } from "../../common/lib/json.js";
 import { settingsFolderOf } from "../agents/settingsFolders.js";
@@ -141,7 +142,8 @@ async function readSettings(
   }
   const content = parseJson(text);
   if (content === undefined) {
-    return { state: "unreadable", detail: "the settings file is not valid JSON" };
+    const detail = `${settingsPath}: not valid JSON in line ${brokenJsonLine(text)}`;
+    return { state: "unreadable", detail, ignored: true };
   }
   return isJsonObject(content)
     ? { content }

@@ -1,7 +1,12 @@
 import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import { Chip } from "../components/ui/Chip.js";
+import { Measured } from "../components/ui/Measured.js";
 import { GuardProofPanel } from "./GuardProofPanel.js";
-import { provisionReportSentence, provisionStatusChips } from "./provisionView.js";
+import {
+  provisionProblems,
+  provisionReportSentence,
+  provisionStatusChips,
+} from "./provisionView.js";
 import { ReplaceConnectionPanel } from "./ReplaceConnectionPanel.js";
 
 interface Props {
@@ -26,6 +31,11 @@ export function ConnectReport({ report, onReplaced }: Props) {
           ))}
         </div>
       )}
+      {provisionProblems(report).map(({ agent, label, why }) => (
+        <p key={agent}>
+          {label}: <Measured>{why}</Measured>
+        </p>
+      ))}
       <ReplaceConnectionPanel report={report} onReplaced={onReplaced} />
       <GuardProofPanel report={report} />
     </div>

@@ -243,12 +243,20 @@ const VIEWS: ViewTable = {
     } Nothing was changed. To update it, ${fix}.`,
     details: `Program: ${program} (${detail})`,
   }),
-  unreadable: ({ detail }) => ({
-    tone: "neutral",
-    headline: "Ostrand couldn’t read Claude Code’s settings file.",
-    body: "So it can’t tell whether the guard is installed. Nothing was changed. Choose Check again to look again.",
-    details: detail,
-  }),
+  unreadable: ({ detail, ignored }) =>
+    ignored
+      ? {
+          tone: "pending",
+          headline: "Claude Code ignores its whole settings file, so no guard can run.",
+          body: `One line that isn’t valid JSON is enough for that, even a comment. Nothing was changed. Correct the line, then choose ${CONNECT_AGENTS}.`,
+          details: detail,
+        }
+      : {
+          tone: "neutral",
+          headline: "Ostrand couldn’t read Claude Code’s settings file.",
+          body: "So it can’t tell whether the guard is installed. Nothing was changed. Choose Check again to look again.",
+          details: detail,
+        },
   "no-record": () => ({
     tone: "neutral",
     headline: "No record folder is connected yet.",

@@ -29,6 +29,9 @@ export interface ProvisionStatusChip {
   tone: Tone;
 }
 
+const FAILED = "Failed";
+const CONFIG_ERROR = "Config error";
+
 /** The first entry whose test matches is used. */
 const STATUS_LABELS: readonly (readonly [(status: string) => boolean, string, Tone])[] = [
   [(status) => status === "connected", "Connected", "verified"],
@@ -38,10 +41,10 @@ const STATUS_LABELS: readonly (readonly [(status: string) => boolean, string, To
   [(status) => status.startsWith("would-connect"), "Would connect", "neutral"],
   [(status) => status.startsWith("differs"), "Already set — needs replace", "pending"],
   [(status) => status.startsWith("present, not provisionable"), "Needs a project", "pending"],
-  [(status) => status.startsWith("failed"), "Failed", "pending"],
+  [(status) => status.startsWith("failed"), FAILED, "pending"],
   [
     (status) => /^(?:unreadable config|config is not|mcpServers is not)/.test(status),
-    "Config error",
+    CONFIG_ERROR,
     "pending",
   ],
   [(status) => status === "", "Unknown", "neutral"],
@@ -58,6 +61,24 @@ export function provisionStatusChips(report: ProvisionReport): ProvisionStatusCh
       tone: tone ?? "neutral",
     };
   });
+}
+
+/** Why a tool couldn't be connected, where its status says so. */
+export function provisionProblems(
+  report: ProvisionReport,
+): { agent: string; label: string; why: string }[] {
+  return provisionStatusChips(report)
+    .filter(({ statusLabel }) => statusLabel === FAILED || statusLabel === CONFIG_ERROR)
+    .map(({ agent, label, title }) => {
+      const [, why = title] = /^(?:failed|unreadable config) \((.*)\)$/s.exec(title) ?? [];
+      return { agent, label, why };
+    });
+}
+
+/** Whether connecting once more can do what this attempt didn't. */
+export function canConnectAgain(report: ProvisionReport): boolean {
+  const isAbsent = report.connectorProblem?.kind === "absent";
+  return provisionProblems(report).length > 0 || (report.perAgent.length === 0 && !isAbsent);
 }
 
 export function replaceableAgents({ perAgent }: Pick<ProvisionReport, "perAgent">): string[] {

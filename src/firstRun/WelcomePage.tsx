@@ -8,7 +8,9 @@ import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { PathText } from "../components/ui/PathText.js";
 import { ProductMark } from "../components/ui/ProductMark.js";
+import { CONNECT_AGENTS } from "../connect/antivirusAdvice.js";
 import { ConnectReport } from "../connect/ConnectReport.js";
+import { canConnectAgain } from "../connect/provisionView.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useFocusOnArrival } from "../lib/useFocusOnArrival.js";
 import { useWelcome, type Welcome } from "./useWelcome.js";
@@ -173,9 +175,12 @@ function Connected({ welcome, rows }: Pick<BeatProps, "welcome" | "rows">) {
             <LinkButton onClick={welcome.fixLogin}>Fix login</LinkButton>
           </p>
         ))}
-      <Button kind="primary" onClick={welcome.goOn}>
-        {report.ok ? "Continue" : "Continue anyway"}
-      </Button>
+      <div className="line">
+        <Button kind="primary" onClick={welcome.goOn}>
+          {report.ok ? "Continue" : "Continue anyway"}
+        </Button>
+        {canConnectAgain(report) && <Button onClick={welcome.connect}>{CONNECT_AGENTS}</Button>}
+      </div>
     </div>
   );
 }
