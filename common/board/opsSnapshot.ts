@@ -226,7 +226,8 @@ export interface RecentVerify extends TrustedPlace {
   checkCount?: number;
   failCount?: number;
   infraCount?: number;
-  /** The copy held nothing but committed work. */
+  /** The commit that the copy had, and whether it held nothing else. */
+  workspaceHead?: string;
   workspaceClean?: boolean;
   /** The copy had no checks when the task was started, and has none now. */
   startedWithoutChecks?: true;

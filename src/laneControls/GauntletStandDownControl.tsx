@@ -6,6 +6,7 @@ import { dropSentDraft, useDraft } from "../lib/drafts.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
 import { type StandDownOffer, standDown } from "./acts/standDown.js";
+import { LaneReviewStep } from "./LaneReviewStep.js";
 
 interface Props {
   offer: GauntletArmingView;
@@ -14,15 +15,30 @@ interface Props {
   onStoodDown: (recordId: string) => void;
 }
 
-/** Shows which adversarial review a lane has to pass, and lets the operator waive it. */
+/** Shows which adversarial review a lane has to pass, its next step, and lets him waive it. */
 export function GauntletStandDownControl({ offer, ...rest }: Props) {
   const { text, tone } = gauntletArmingText(offer);
+  const { onStoodDown: onRecorded } = rest;
   return (
-    <div className="stack" data-testid="stand-down">
+    <div
+      className="stack"
+      data-testid="stand-down"
+      data-lane={"laneId" in offer ? offer.laneId : ""}
+    >
       <p className={toneClass(tone)}>{text}</p>
+      {"step" in offer && (
+        <LaneReviewStep lane={offer} {...rest} onRecorded={() => onRecorded("")} />
+      )}
       {offer.kind === "offered" && <StandDownForm offer={offer} {...rest} />}
     </div>
   );
+}
+
+/** Focuses the next step of a lane's review. */
+export function showLaneReview(laneId: string): void {
+  document
+    .querySelector<HTMLElement>(`[data-testid=stand-down][data-lane="${laneId}"] button`)
+    ?.focus();
 }
 
 function StandDownForm({

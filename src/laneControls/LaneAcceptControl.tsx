@@ -2,12 +2,14 @@ import { useEffect } from "react";
 import { OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
 import { acceptedText, acceptLane, notVerified } from "./acts/acceptLane.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDrafts.js";
+import { showLaneReview } from "./GauntletStandDownControl.js";
 import { ReasonForm } from "./ReasonForm.js";
 
 interface Props {
@@ -18,6 +20,8 @@ interface Props {
   workspacePath: string | null;
   /** This is the next step for the work. */
   isNext: boolean;
+  /** It has to pass an adversarial review first. */
+  isUnderReview: boolean;
   disabled?: boolean | undefined;
   onAccepted: (withOverride: boolean) => void;
 }
@@ -97,7 +101,15 @@ export function LaneAcceptControl(props: Props) {
             </Button>
           }
         >
-          <p>{notVerified(phase)}</p>
+          <p>
+            {notVerified(phase)}
+            {props.isUnderReview && (
+              <>
+                {" "}
+                <LinkButton onClick={() => showLaneReview(laneId)}>Go to the review</LinkButton>
+              </>
+            )}
+          </p>
         </Banner>
       )}
       {phase?.kind === "draft" && (

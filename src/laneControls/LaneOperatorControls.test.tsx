@@ -1,3 +1,4 @@
+import { appendFile } from "node:fs/promises";
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { type ComponentProps, useCallback, useEffect, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -109,6 +110,31 @@ test("work that failed its checks is accepted only with a reason, and the receip
   expect(await work.packet()).toContain("\nState: AUDITED\n");
   const records = await work.records();
   expect(records.find(({ type }) => type === "accept_override")).toMatchObject({ reason });
+});
+
+test("a lane that an agent put under review is reviewed and accepted in the window", async () => {
+  const work = await makeReturnedWork();
+  await appendFile(work.request.filePath, "\nreview_policy: adversarial\nadversary: codex\n");
+  await work.dispatch();
+  const act = { ...work.request, verdict: "Done." };
+  await appendPacketEvent({ ...act, action: "submit_review", state: "REVIEW_READY" });
+  render(<Panel work={work} layout="review" />);
+  await screen.findByText("Run the checks first. Round 1 is about the commit that they saw.");
+  await press("Run checks");
+  await screen.findByText(/^1 check passed/, {}, SLOW);
+
+  await press("Accept");
+  await press("Go to the review");
+  expect(document.activeElement).toBe(await button("Open round"));
+  await press("Open round");
+  await press("Safe");
+  type("Number of findings", "0");
+  await press("Record verdict");
+  await press("Confirm verdict");
+  await screen.findByText(/^The review of commit \w{8} is passed and confirmed\.$/, {}, SLOW);
+  await press("Accept");
+  await screen.findByText(/^Accepted\. The task is AUDITED/, {}, SLOW);
+  expect((await work.records()).at(-1)).toMatchObject({ type: "accept" });
 });
 
 test("a change request whose instructions failed writes them again, and nothing twice", async () => {

@@ -5,7 +5,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { eventChainProblem, eventChainTexts } from "../board/eventChainProblem.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
-import { gauntletArming } from "../lanes/gauntletArming.js";
+import { gauntletArming, isReviewDue } from "../lanes/gauntletArming.js";
 import { lanesBefore } from "../lanes/laneAssignments.js";
 import { laneHoldState } from "../lanes/laneHold.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "../lanes/laneTarget.js";
@@ -187,7 +187,7 @@ function TaskControls(props: TaskProps) {
           ))}
         </>
       )}
-      <StandDown {...props} />
+      <Reviews {...props} />
     </div>
   );
 }
@@ -220,6 +220,7 @@ function ReviewLayout(props: LayoutProps) {
   return (
     <div className="stack">
       <DispatchScreenStrip verdict={props.screenVerdict} />
+      {reviewable && <Reviews {...props} areDue />}
       {verdicts.map((target) => (
         <div key={target.laneId} className="stack">
           {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
@@ -243,7 +244,7 @@ function ReviewLayout(props: LayoutProps) {
               {!areChecksInSight(target) && <Checks {...props} target={target} />}
             </div>
           ))}
-          <StandDown {...props} />
+          <Reviews {...props} {...(reviewable && { areDue: false })} />
         </div>
       </Disclosure>
     </div>
@@ -308,15 +309,21 @@ function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: Lane
   );
 }
 
-function StandDown({ ops, taskId, boardFolderPath, packetPath, onRefresh }: TaskProps) {
-  const offer = gauntletArming(ops, taskId);
-  if (offer.kind !== "offered" || !boardFolderPath) return null;
-  return (
-    <GauntletStandDownControl
-      offer={offer}
-      boardFolderPath={boardFolderPath}
-      packetPath={packetPath}
-      onStoodDown={onRefresh}
-    />
+/** The adversarial reviews that are due, or those that aren't. */
+function Reviews(props: TaskProps & { areDue?: boolean }) {
+  const { ops, taskId, boardFolderPath, packetPath, onRefresh, areDue } = props;
+  if (!boardFolderPath) return null;
+  return gauntletArming(ops, taskId).map(
+    (view) =>
+      "step" in view &&
+      (areDue === undefined || areDue === isReviewDue(ops, taskId, view.laneId)) && (
+        <GauntletStandDownControl
+          key={view.laneId}
+          offer={view}
+          boardFolderPath={boardFolderPath}
+          packetPath={packetPath}
+          onStoodDown={onRefresh}
+        />
+      ),
   );
 }

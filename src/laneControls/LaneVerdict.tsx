@@ -1,5 +1,6 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { nameOnBoard } from "../agents/agentNames.js";
+import { isReviewDue } from "../lanes/gauntletArming.js";
 import { laneHoldState } from "../lanes/laneHold.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { returnStep } from "../lanes/returnStep.js";
@@ -33,6 +34,7 @@ export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...pro
   const target = pin?.packetPath ? { ...props.target, packetPath: pin.packetPath } : props.target;
   const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null, disabled };
   const isHeld = laneHoldState(ops, taskId, agentId).kind === "held";
+  const isUnderReview = isReviewDue(ops, taskId, laneId);
   const nextStep = isHeld ? null : returnStep(state);
   const tell = (verdict: ReviewVerdict) => {
     props.onRefresh();
@@ -47,7 +49,8 @@ export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...pro
         <LaneAcceptControl
           {...lane}
           verifyState={state}
-          isNext={nextStep === "accept"}
+          isNext={nextStep === "accept" && !isUnderReview}
+          isUnderReview={isUnderReview}
           onAccepted={(withOverride) => tell(withOverride ? "accepted_with_override" : "accepted")}
         />
       )}

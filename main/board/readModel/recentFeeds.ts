@@ -167,6 +167,7 @@ export function verifyOf(line: JsonObject, place: TrustedPlace): RecentVerify | 
       checkCount: numericOrUndefined(line.checkCount),
       failCount: numericOrUndefined(line.failCount),
       infraCount: numericOrUndefined(line.infraCount),
+      workspaceHead: textOrAbsent(line.workspaceHead),
       workspaceClean: typeof line.workspaceClean === "boolean" ? line.workspaceClean : undefined,
       ...(line.startedWithoutChecks === true && { startedWithoutChecks: true }),
       ...place,

@@ -15,6 +15,7 @@ import type { HoldPhase } from "./holdLane.js";
 import type { LaneAct } from "./laneAct.js";
 import type { PromotionPhase } from "./promotion.js";
 import type { ChangesPhase } from "./requestChanges.js";
+import type { ReviewPhase } from "./reviewLane.js";
 import type { StandDownPhase } from "./standDown.js";
 import type { StartPhase } from "./startLane.js";
 import type { ChecksPhase } from "./verifyLane.js";
@@ -27,6 +28,7 @@ interface LaneActPhases {
   checks: ChecksPhase;
   accept: AcceptPhase;
   changes: ChangesPhase;
+  review: ReviewPhase;
   standDown: StandDownPhase;
   promotion: PromotionPhase;
 }
