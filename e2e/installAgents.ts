@@ -4,7 +4,9 @@ import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import { promisify } from "node:util";
 import type { TestProject } from "vitest/node";
+import { type ManagedRunAgent, managedRunAgents } from "../common/agents/agentPrograms.js";
 import { errorMessageOf } from "../common/lib/errorMessage.js";
+import { BROWSER, installSystemPackages, TEST_PACKAGES } from "../tools/systemPackages.js";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -15,35 +17,36 @@ declare module "vitest" {
   }
 }
 
-const PACKAGES = {
-  claude: ["@anthropic-ai/claude-code"],
-  codex: ["@openai/codex"],
-  // Kimi needs a newer Node.js than the console.
-  kimi: ["@moonshot-ai/kimi-code", "node@22"],
+const PACKAGES: Record<ManagedRunAgent, string> = {
+  claude: "@anthropic-ai/claude-code",
+  codex: "@openai/codex",
+  kimi: "@moonshot-ai/kimi-code",
 };
 
 /**
- * Installs the current agent programs. Their licences don't allow them in the repository, and Codex
- * neither accepts a home folder below the temporary one nor protects files there, so they and the
- * machines lie in a folder of their own.
+ * Installs the newest agent programs. Their licences don't allow them in the repository, and Codex
+ * neither accepts a home folder below the temporary one nor protects files there. So the programs
+ * and the machines lie in a folder of their own.
  */
 export default async function installAgents(project: TestProject): Promise<void> {
+  installSystemPackages([BROWSER, ...TEST_PACKAGES]);
   const folder = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "ostrand-agents");
-  const programs = Object.entries(PACKAGES).map(async ([name, packages]) => {
-    const prefix = join(folder, name);
-    const [main = ""] = packages;
+  const programs = managedRunAgents.map(async (agent) => {
+    const name = PACKAGES[agent];
+    // Kimi needs a newer Node.js than the console.
+    const packages = [`${name}@latest`, ...(agent === "kimi" ? ["node@22"] : [])];
+    const prefix = join(folder, agent);
     await mkdir(prefix, { recursive: true });
     try {
       await promisify(execFile)("npm", ["install", "--prefix", prefix, ...packages]);
-      const about = join(prefix, "node_modules", main, "package.json");
-      const { version } = JSON.parse(await readFile(about, "utf8"));
-      return [name, { version }];
+      const about = await readFile(join(prefix, "node_modules", name, "package.json"), "utf8");
+      return [agent, { version: JSON.parse(about).version }];
     } catch (error) {
-      return [name, { problem: errorMessageOf(error) }];
+      return [agent, { problem: errorMessageOf(error) }];
     }
   });
   project.provide("agentVersions", Object.fromEntries(await Promise.all(programs)));
-  const bins = Object.keys(PACKAGES).map((name) => join(folder, name, "node_modules", ".bin"));
+  const bins = managedRunAgents.map((agent) => join(folder, agent, "node_modules", ".bin"));
   project.provide("agentPath", bins.join(delimiter));
   process.env.TMPDIR = folder;
 }
