@@ -12,6 +12,7 @@ import { appendBoardEventLine, requireVerifiableRecord } from "../../main/record
 import { withEventLogLock } from "../../main/record/appendLock.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../../main/record/boardPathSafety.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
+import { endAfterWriting } from "../endAfterWriting.js";
 import { type ClaudeConnection, connectClaude } from "./claude.js";
 import { REPLACE_ALL, writeGuard } from "./claudeGuard.js";
 import { connectCodex } from "./codex.js";
@@ -22,6 +23,8 @@ import { CONNECTED, connectInJson, type ToolServer } from "./toolServer.js";
  * The connection helper. It adds a board's tool server and guard to the settings of the coding
  * tools on this machine, and prints the result for each.
  */
+
+endAfterWriting();
 
 const HERE = dirname(fileURLToPath(import.meta.url));
 const HOOK = join(HERE, "corvane-hook");

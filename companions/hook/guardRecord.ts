@@ -5,6 +5,7 @@ import type { JsonObject } from "../../common/lib/json.js";
 import { START_LABEL } from "../../main/platform/processTable.js";
 import { compactTimestamp } from "../../main/platform/times.js";
 import { appendBoardEventLine } from "../../main/record/appendEvent.js";
+import { endAfterWriting } from "../endAfterWriting.js";
 
 /** Every program that the console starts for a run inherits its label. */
 export function isSupervisedRun(): boolean {
@@ -21,6 +22,7 @@ export async function recordDecision(
   { tool_name: toolName, cwd }: JsonObject,
 ): Promise<string | undefined> {
   if (board === undefined) return "no board is named.";
+  endAfterWriting();
   const now = new Date();
   const stamp = compactTimestamp(now, { utc: true });
   try {

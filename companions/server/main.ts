@@ -9,6 +9,7 @@ import { createTaskPacket } from "../../main/board/packets/createTask.js";
 import { changeProjectTruth, readProjectTruth } from "../../main/board/projectTruth.js";
 import { requireStartedBoard } from "../../main/record/boardPathSafety.js";
 import { projectTruthText } from "../agentLines.js";
+import { endAfterWriting } from "../endAfterWriting.js";
 import { type Connection, requiredDispatch, shortened } from "./connection.js";
 import { getTask } from "./getTask.js";
 import { revisionContext } from "./revisionContext.js";
@@ -18,6 +19,8 @@ import { submitReturn } from "./submitReturn.js";
  * The tool server that coding agents use through the Model Context Protocol. It works on one board,
  * with the console's own modules and the same lock. Refusals are passed on to the agent unchanged.
  */
+
+endAfterWriting();
 
 const options = { board: { type: "string" }, agent: { type: "string" } } as const;
 const { board = "", agent = "agent" } = parseArgs({ options }).values;

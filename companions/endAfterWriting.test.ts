@@ -1,0 +1,56 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { watch } from "node:fs";
+import { basename, dirname } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { lockPathOf } from "../main/record/appendLock.js";
+import { eventPathOf } from "../main/record/headRecords.js";
+import { appendRecord, makeBoard } from "../main/record/testing/boards.js";
+import { builtProgram } from "./testing/hookCalls.js";
+
+const toServer = [
+  {
+    id: 1,
+    method: "initialize",
+    params: {
+      protocolVersion: "2025-06-18",
+      capabilities: {},
+      clientInfo: { name: "a", version: "1" },
+    },
+  },
+  { method: "notifications/initialized" },
+  {
+    id: 2,
+    method: "tools/call",
+    params: { name: "corvane_set_project_truth", arguments: { state: ["Begun"] } },
+  },
+].map((message) => JSON.stringify({ jsonrpc: "2.0", ...message }));
+
+const toHook = JSON.stringify({
+  tool_name: "Bash",
+  tool_input: { command: "git reset --hard" },
+  cwd: "/",
+});
+
+test.each([
+  { name: "corvane-hook.mjs", args: ["pretooluse"], input: [toHook] },
+  { name: "tavrin.mcp.mjs", args: [], input: toServer },
+  { name: "corvane-connect.mjs", args: [], input: [] },
+])("$name ends without leaving a lock on the board", async ({ name, args, input }) => {
+  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
+    const board = await makeBoard();
+    const lock = lockPathOf(eventPathOf(board));
+    const locked = new Promise((resolve) => {
+      const watcher = watch(dirname(lock), (_, name) => name === basename(lock) && resolve(name));
+      onTestFinished(() => watcher.close());
+    });
+    const program = spawn(process.execPath, [builtProgram(name), ...args, "--board", board]);
+    const ended = once(program, "exit");
+    program.stdin.write(input.map((line) => `${line}\n`).join(""));
+    if (name === "corvane-hook.mjs") program.stdin.end();
+    await locked;
+    program.kill(signal);
+    await ended;
+    await expect(appendRecord(board, "e-1")).resolves.toBeDefined();
+  }
+});
