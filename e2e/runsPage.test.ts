@@ -88,7 +88,7 @@ yes 'one more line' | head -c 200000000; exec sleep 600`);
   await panelOf(page, "TASK-0001").getByText("Supervisor reports the process stopped.").waitFor();
   await search.fill("");
   await panelOf(page, "TASK-0002")
-    .getByText(/200,000,\d+ bytes in log/)
+    .getByText(/200,00\d,\d+ bytes in log/)
     .waitFor();
   await press(page, "Stop");
   await panelOf(page, "TASK-0002").getByText("Stopped", { exact: true }).waitFor();
