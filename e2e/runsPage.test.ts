@@ -264,7 +264,7 @@ test("stops a batch at the first agent that can't start", async () => {
     .waitFor();
   await notes
     .nth(1)
-    .getByText(/^Kimi needs a login first/)
+    .getByText(/^kimi was not found on PATH/)
     .waitFor();
   await notes.nth(2).getByText("Not requested.").waitFor();
   await press(page, "Stop");
