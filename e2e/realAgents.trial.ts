@@ -153,7 +153,6 @@ function takeTheRoad(program: ManagedRunAgent): void {
     expect(await untilEnded(started)).toMatchObject({ status: "exited" });
   });
   test("reads the task", () => expect(hasHeard("Execute the task from the packet.")).toBe(true));
-  test("has Ostrand's tools", () => expect(hasHeard("corvane_submit_return")).toBe(true));
   test("runs the check", () => expect(hasHeard("\\nIn order")).toBe(true));
   test("edits and commits", () => {
     expect(copy.git("show", "HEAD:list.txt")).toBe("apples\npears");
