@@ -1,9 +1,15 @@
+/**
+ * The first version that can tell what a merge would change. With an older one, agents could work,
+ * and nothing of it could be merged.
+ */
+export const OLDEST_GIT = "2.38";
+
 /** Whether a folder can host agent work. Every run begins with a copy of a repository's commit. */
 export interface RepositoryInspection {
   state: RepositoryState;
   /** The given folder, trimmed. */
   path: string;
-  /** Git's error message; only with `git-error`. */
+  /** With `git-error`, git's error message; with `git-outdated`, its version. */
   detail?: string;
   /**
    * Only with `no-commits`: the top folder of the repository, if the given folder lies below it.
@@ -12,7 +18,14 @@ export interface RepositoryInspection {
 }
 
 export type RepositoryState =
-  "ok" | "missing" | "timeout" | "git-missing" | "git-error" | "not-git" | "no-commits";
+  | "ok"
+  | "missing"
+  | "timeout"
+  | "git-missing"
+  | "git-outdated"
+  | "git-error"
+  | "not-git"
+  | "no-commits";
 
 /** The result of "Make this a repository". Flags are present only when true. */
 export type MakeRepositoryResult =
@@ -51,6 +64,7 @@ export interface RefusedRepository {
   reason:
     | "missing"
     | "git-missing"
+    | "git-outdated"
     | "git-error"
     | "timeout"
     | "inside-git-dir"

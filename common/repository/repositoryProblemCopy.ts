@@ -1,4 +1,4 @@
-import type { RepositoryInspection } from "./repository.js";
+import { OLDEST_GIT, type RepositoryInspection } from "./repository.js";
 
 /**
  * The texts for a folder that can't host agent work. The folder picker and the page share them.
@@ -63,6 +63,17 @@ export function repositoryProblem(inspection: RepositoryInspection): RepositoryP
         ),
         summary: `Ostrand couldn't find git on this machine, and it needs git to make the agent's isolated copy. Nothing was dispatched. Install Git from ${GIT_DOWNLOAD_SITE}, restart Ostrand, then start again.`,
       };
+    case "git-outdated": {
+      const found = `Ostrand needs git ${OLDEST_GIT} or newer, and this machine has ${inspection.detail}.`;
+      return {
+        title: "Git is too old on this machine",
+        detail: paragraphs(
+          `${found} Agents could work with it, but their work couldn't be merged.`,
+          `Install a newer Git from ${GIT_DOWNLOAD_SITE}, restart Ostrand, then choose the folder again.`,
+        ),
+        summary: `${found} Nothing was dispatched. Install a newer Git from ${GIT_DOWNLOAD_SITE}, restart Ostrand, then start again.`,
+      };
+    }
     case "git-error":
       return {
         title: "Git couldn't read this folder",

@@ -1,6 +1,8 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
+import { findProgram } from "../platform/findProgram.js";
 import { repositoryExists } from "./repositoryExists.js";
 import { inspectRepository } from "./repositoryInspect.js";
 import {
@@ -48,11 +50,28 @@ it("tells a missing git and a repository that git refuses", async () => {
     state: "git-error",
     detail: expect.stringContaining("bad config line"),
   });
-  const ownPath = process.env.PATH;
-  process.env.PATH = "/none";
-  const { state } = await inspectRepository(at("shop"));
-  process.env.PATH = ownPath;
-  expect(state).toBe("git-missing");
+  vi.stubEnv("PATH", "/none");
+  expect(await inspectRepository(at("shop"))).toMatchObject({ state: "git-missing" });
+  vi.unstubAllEnvs();
+});
+
+it.each([
+  ["2.34.1", "git-outdated"],
+  ["1.99.0", "git-outdated"],
+  ["2.38.0.windows.1", "ok"],
+  ["3.1.0", "ok"],
+])("takes git %s for %s", async (version, state) => {
+  const real = findProgram("git");
+  const script = `#!/bin/sh\n[ "$3" = version ] && echo "git version ${version}" || exec ${real} "$@"\n`;
+  mkdirSync(at("bin"));
+  writeFileSync(at("bin", "git"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${at("bin")}:${process.env.PATH}`);
+  const inspection = await inspectRepository(at("shop"));
+  vi.unstubAllEnvs();
+  expect(inspection.state).toBe(state);
+  if (state === "ok") return;
+  const summary = repositoryProblem(inspection)?.summary;
+  expect(summary).toContain(`needs git 2.38 or newer, and this machine has ${version}.`);
 });
 
 it("knows an existing folder by its absolute path alone", async () => {

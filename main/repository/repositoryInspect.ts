@@ -6,6 +6,7 @@ import { normalizedPath } from "../platform/paths.js";
 import { type GitFailure, saysNoRepository } from "./git/answers.js";
 import { checkedOut } from "./git/checkedOut.js";
 import { topFolder } from "./git/topFolder.js";
+import { outdatedGit } from "./git/version.js";
 
 /** The time limit for each file access, because a drive may not respond. */
 export const STAT_TIMEOUT_MS = 5000;
@@ -26,7 +27,11 @@ async function stateOf(folder: string): Promise<Verdict> {
   if (status === TIMED_OUT) return { state: "timeout" };
   if (!status?.isDirectory()) return { state: "missing" };
 
-  const head = await checkedOut(folder, GIT_QUESTION);
+  const [outdated, head] = await Promise.all([
+    outdatedGit(folder, GIT_QUESTION),
+    checkedOut(folder, GIT_QUESTION),
+  ]);
+  if (outdated !== null) return { state: "git-outdated", detail: outdated };
   if (!head.ok) return saysNoRepository(head) ? { state: "not-git" } : stateOfFailure(head);
   if (!head.value.isWorkTree) return { state: "not-git" };
   return head.value.commit === null ? await withoutCommits(folder) : { state: "ok" };

@@ -1,3 +1,4 @@
+import { OLDEST_GIT } from "../../../common/repository/repository.js";
 import type { GitAnswer } from "./answers.js";
 import { namesIn } from "./lists.js";
 import { askGit, type GitOptions, OBSERVE_MAX_BUFFER } from "./runner.js";
@@ -20,7 +21,7 @@ export async function trialMerge(
   const question = ["merge-tree", ...form, "--allow-unrelated-histories", ours, theirs];
   const answer = await askGit(folder, question, { atMost: OBSERVE_MAX_BUFFER, ...options });
   if (!answer.ok && answer.code === USAGE) {
-    const detail = "telling what a merge would change needs git 2.38 or newer";
+    const detail = `telling what a merge would change needs git ${OLDEST_GIT} or newer`;
     return { ...answer, detail, message: detail };
   }
   if (!answer.ok && answer.code !== HAS_CONFLICTS) return answer;
