@@ -161,9 +161,12 @@ async function expectStillRunning(page: Page): Promise<void> {
   await panelOf(page, "TASK-0001").getByText("Still running from before").waitFor();
   await page.getByText("1 run process from a previous session may still be running.").waitFor();
   await press(page, "Start an agent");
-  await prepare(page, "TASK-0001", /^Codex/);
-  await press(page, "2. Run agent");
-  await page.getByText(/^Run start was not confirmed: .*is still running from before/).waitFor();
+  await chooseIn(page, "Task to run", /^TASK-0001 /);
+  await chooseIn(page, "Agent to run", /^Codex/);
+  await press(page, "1. Prepare handoff");
+  await page
+    .getByText("Nothing was started: Codex is already working on TASK-0001. Stop it, or wait")
+    .waitFor();
 }
 
 test("offers to stop what a crash left running, and records its end", async () => {
@@ -211,6 +214,7 @@ test("lists an agent that was left running, and frees its lane when it is stoppe
   const panel = panelOf(page, "TASK-0001");
   await panel.getByText("Stopped", { exact: true }).waitFor();
   await page.getByText(/from a previous session/).waitFor({ state: "detached" });
+  await press(page, "1. Prepare handoff");
   await press(page, "2. Run agent");
   await panel.getByText("again").waitFor();
   await press(page, "Stop");

@@ -34,7 +34,7 @@ it("stops a start only when a sign-in is known to be missing", () => {
   });
   for (const agent of ["kimi", "reviewer"]) {
     expect(checkRunSignIn(agent, PROBES)).toEqual({ allow: true });
-    expect(laneSignInGate(agent, PROBES)).toEqual({ agentId: agent, allow: true });
+    expect(laneSignInGate(agent, PROBES)).toEqual({ allow: true });
   }
 });
 

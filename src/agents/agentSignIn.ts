@@ -79,10 +79,10 @@ export function agentLoginInstructions(agent: string): LoginInstructions {
   };
 }
 
-type RunSignInGate = { allow: true; warning?: string } | { allow: false; refusal: string };
+type SignInGate = { allow: true; warning?: string } | { allow: false; refusal: string };
 
 /** Called before a supervised run. If an agent's sign-in can't be checked, it may start. */
-export function checkRunSignIn(agentId: string, probes: Probes): RunSignInGate {
+export function checkRunSignIn(agentId: string, probes: Probes): SignInGate {
   const account = findAgentAccount(probes, agentId);
   if (!account || account.state === "ready") return { allow: true };
   const name = agentDisplayName(account.id);
@@ -99,26 +99,20 @@ export function checkRunSignIn(agentId: string, probes: Probes): RunSignInGate {
   };
 }
 
-type LaneSignInGate = { agentId: string } & (
-  | { allow: true; warning?: string }
-  | { allow: false; refusalMessage: string }
-);
-
-/** Called before a dispatch that will be followed by a run. */
-export function laneSignInGate(agentId: string, probes: Probes): LaneSignInGate {
+/** The same before a dispatch that will be followed by a run. */
+export function laneSignInGate(agentId: string, probes: Probes): SignInGate {
   const state = findAgentAccount(probes, agentId)?.state ?? "ready";
   const name = agentDisplayName(agentId);
   if (state === "needs_login") {
-    return { agentId, allow: false, refusalMessage: needsLoginRefusal(name) };
+    return { allow: false, refusal: needsLoginRefusal(name) };
   }
-  if (state === "ready") return { agentId, allow: true };
+  if (state === "ready") return { allow: true };
   return {
-    agentId,
     allow: true,
     warning: `Ostrand couldn't confirm ${name} is signed in — if this lane returns nothing, check Settings → Connected apps.`,
   };
 }
 
-export function needsLoginRefusal(name: string): string {
+function needsLoginRefusal(name: string): string {
   return `${name} needs a login first — open Settings → Connected apps → Fix login.`;
 }

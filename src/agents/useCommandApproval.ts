@@ -101,6 +101,8 @@ export function useCommandApproval(
 
   useEffect(() => {
     shown.current = source;
+    setCommand(null);
+    setUnread(null);
     setRefusal(null);
     setChanging(null);
     return () => {
@@ -110,8 +112,7 @@ export function useCommandApproval(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: read again when the stored command may have changed
   useEffect(() => {
-    setCommand(null);
-    setUnread(null);
+    // The last answer stays until the next one is there, or a press in between would be lost.
     if (source) void read(source);
     return () => {
       look.current += 1;

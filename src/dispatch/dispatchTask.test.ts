@@ -1,9 +1,12 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { saveDefaultRepoPath } from "../lib/workSettings.js";
 import { newProjectRecord } from "../project/newProject.js";
 import { projectsStore } from "../project/projectsStore.js";
-import { type DispatchBridge, dispatchTask } from "./dispatchTask.js";
+import { attemptStart } from "./attemptStart.js";
+import { dispatchTask } from "./dispatchTask.js";
+import { startBridge } from "./testing/startBridge.js";
 
 test("sends a project's decisions and notes with each of its tasks", async () => {
   const { boardFolderPath, dispatch } = await makeActBoard();
@@ -17,19 +20,19 @@ test("sends a project's decisions and notes with each of its tasks", async () =>
   await dispatch("codex", { taskId: earlier, note: `Project ${project.id}: Sort the list` });
   await dispatch("codex", { taskId: "TASK-0051", note: "Project p-9: Something else" });
 
-  const dispatchPacket = vi.fn<DispatchBridge["dispatchPacket"]>();
-  const bridge: DispatchBridge = {
-    readOpsSnapshot,
-    inspectRepository: async ({ path }) => ({ state: "ok", path }),
-    dispatchPacket,
-  };
+  saveDefaultRepoPath("/shop");
+  const bridge = startBridge({ readOpsSnapshot });
   for (const taskId of [TASK, earlier, "TASK-0051"]) {
-    await dispatchTask(bridge, { boardFolderPath, filePath: "/p", taskId, agent: "Codex" });
+    const question = { steps: ["handOver"], boardFolderPath, taskId, agent: "codex" } as const;
+    await attemptStart(bridge, question, (permit) =>
+      dispatchTask(bridge, permit, { taskId, filePath: "/p" }),
+    );
   }
   const whole = {
     note: expect.stringMatching(/Sort the list[\s\S]*Downwards\./),
     continuityCanon: { decisionCount: 1 },
   };
-  expect(dispatchPacket.mock.calls).toMatchObject([[whole], [whole], [{ taskId: "TASK-0051" }]]);
-  expect(dispatchPacket.mock.calls[2]?.[0]).not.toHaveProperty("note");
+  const { calls } = bridge.dispatchPacket.mock;
+  expect(calls).toMatchObject([[whole], [whole], [{ taskId: "TASK-0051" }]]);
+  expect(calls[2]?.[0]).not.toHaveProperty("note");
 });

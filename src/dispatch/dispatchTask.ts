@@ -6,30 +6,21 @@ import type {
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { recordCanonSnapshot } from "../board/wendrelClient.js";
-import { readDefaultRepoPath } from "../lib/workSettings.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
-import { projectsStore } from "../project/projectsStore.js";
 import { dispatchCanonFor } from "./dispatchCanon.js";
 import { launchNote } from "./launchWords.js";
-import { projectOfTask } from "./projectTasks.js";
-import { type WorkPlace, workPlaceOf } from "./workPlace.js";
-
-export type DispatchBridge = Pick<
-  TavrinBridge,
-  "readOpsSnapshot" | "inspectRepository" | "dispatchPacket"
->;
+import type { StartPermit } from "./mayStart.js";
 
 export interface TaskDispatch
-  extends Omit<DispatchRequest, "note" | "continuityCanon" | "sandboxRepoPath" | "workFolder"> {
-  /** The project that sends the task. By default, the project that the task belongs to. */
-  project?: ProjectRecord | undefined;
+  extends Pick<
+    DispatchRequest,
+    "taskId" | "filePath" | "mode" | "expectedHash" | "revision" | "wendrelBundle"
+  > {
   /**
    * The packet was just made from the project, so it already contains everything that the operator
    * wrote.
    */
   isNewPacket?: boolean;
-  /** By default, the place where the project's agents work. */
-  place?: WorkPlace | undefined;
 }
 
 /**
@@ -37,28 +28,20 @@ export interface TaskDispatch
  * the operator's decisions and notes on the task's project.
  */
 export async function dispatchTask(
-  bridge: DispatchBridge,
-  { project: sender, isNewPacket = false, place, ...request }: TaskDispatch,
+  bridge: Pick<TavrinBridge, "dispatchPacket">,
+  { boardFolderPath, agentId, agentName, project, place }: StartPermit<"handOver">,
+  { isNewPacket = false, ...request }: TaskDispatch,
 ): Promise<DispatchResult> {
-  const project = sender ?? (await projectOf(request, bridge));
   const canon = project && (await canonOf(project, request.taskId));
   return await bridge.dispatchPacket({
     ...request,
-    ...(place ?? (await workPlaceOf(project, readDefaultRepoPath(), bridge))),
+    ...place,
+    boardFolderPath,
+    agent: agentName,
+    ...(agentId !== undefined && { agentId }),
     ...(project && { note: launchNote(project, !isNewPacket) }),
     ...(canon && { continuityCanon: canon }),
   });
-}
-
-async function projectOf(
-  { boardFolderPath, taskId }: TaskDispatch,
-  bridge: DispatchBridge,
-): Promise<ProjectRecord | undefined> {
-  const projects = projectsStore.getState().list();
-  if (projects.length === 0) return undefined;
-  // If the record can't be read, the dispatch itself will refuse.
-  const ops = await bridge.readOpsSnapshot(boardFolderPath).catch(() => null);
-  return projectOfTask(projects, { boardFolderPath, ops }, taskId);
 }
 
 /** If this fails, the task is sent without the decisions. */

@@ -7,7 +7,6 @@ import {
   batchEligibilityMessage,
   runIndependentBatch,
 } from "./independentBatch.js";
-import type { PreparedHandoff } from "./supervisedStart.js";
 
 const ready = (id: string, changes: Partial<PacketRecord> = {}): PacketRecord => ({
   ...testPacket(id, "READY"),
@@ -31,7 +30,7 @@ async function runBatch(
   await runIndependentBatch(selections, {
     async prepare({ packet }) {
       ask(`prepare ${packet.id}`);
-      return { taskId: packet.id } as PreparedHandoff;
+      return { taskId: packet.id };
     },
     async start({ taskId }) {
       ask(`start ${taskId}`);

@@ -4,7 +4,6 @@ import type { RunRecord } from "../../common/runs/runs.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { dependencyWaitingText } from "../runs/dependencyRelease.js";
-import type { PreparedHandoff } from "./supervisedStart.js";
 
 export const MAX_BATCH_TASKS = 8;
 
@@ -43,9 +42,10 @@ export interface BatchProgress {
   note: string;
 }
 
-interface BatchContext {
-  prepare(selection: BatchSelection): Promise<PreparedHandoff>;
-  start(handoff: PreparedHandoff): Promise<RunRecord>;
+/** `Prepared` is what the first step passes to the second. */
+interface BatchContext<Prepared> {
+  prepare(selection: BatchSelection): Promise<Prepared>;
+  start(handoff: Prepared): Promise<RunRecord>;
   /** Returns false when the operator doesn't want any more tasks to start. */
   continueScheduling(): boolean;
   progress(taskId: string, progress: BatchProgress): void;
@@ -58,9 +58,9 @@ interface BatchContext {
  * Starts the tasks one after another and stops at the first that fails. It throws only before
  * anything was started.
  */
-export async function runIndependentBatch(
+export async function runIndependentBatch<Prepared>(
   selections: readonly BatchSelection[],
-  context: BatchContext,
+  context: BatchContext<Prepared>,
 ): Promise<void> {
   refuseInvalidBatch(selections, context);
   for (const selection of selections) {
@@ -71,7 +71,7 @@ export async function runIndependentBatch(
 
 function refuseInvalidBatch(
   selections: readonly BatchSelection[],
-  { releases, checkRelease }: BatchContext,
+  { releases, checkRelease }: Pick<BatchContext<never>, "releases" | "checkRelease">,
 ): void {
   if (selections.length === 0 || selections.length > MAX_BATCH_TASKS) {
     throw new Error("Choose between one and eight tasks.");
@@ -92,7 +92,10 @@ function refuseInvalidBatch(
 }
 
 /** Returns whether the task was started. */
-async function startOne(selection: BatchSelection, context: BatchContext): Promise<boolean> {
+async function startOne<Prepared>(
+  selection: BatchSelection,
+  context: BatchContext<Prepared>,
+): Promise<boolean> {
   const { packet } = selection;
   const tell = (phase: BatchProgress["phase"], note: string) =>
     context.progress(packet.id, { phase, note });

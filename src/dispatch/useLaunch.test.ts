@@ -3,14 +3,17 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { RunRecord } from "../../common/runs/runs.js";
+import { createEvidenceKeeper } from "../board/evidenceLinks.js";
 import { testPacket } from "../board/testing/packets.js";
+import { boardClient } from "../board/useBoard.js";
 import { notify } from "../lib/notify.js";
+import { saveDefaultRepoPath } from "../lib/workSettings.js";
 import { runRecord } from "../runs/testing/runRecord.js";
+import { startBridge } from "./testing/startBridge.js";
 import { useLaunch } from "./useLaunch.js";
 
 const codex = { id: "codex", kind: "codex" } as AgentProfile;
 const packet = testPacket("TASK-0042", "READY");
-const sandbox = { workspace: "/copy", branch: "task" };
 
 afterEach(() => {
   cleanup();
@@ -24,15 +27,20 @@ test("reports the result of a start even if its form has been closed", async () 
     new Promise<RunRecord>((resolve) => {
       answer = resolve;
     });
-  const bridge = { probeAgentAuth: async () => [], startAgentRun } as unknown as TavrinBridge;
-  const dispatch = async () => ({ inboxPath: "/inbox", filePath: "/p", sandbox }) as never;
+  const bridge = { ...startBridge(), startAgentRun } as unknown as TavrinBridge;
   const board = { folderPath: "/board" };
-  const { result, unmount } = renderHook(() =>
-    useLaunch({ bridge, board, dispatch, onRefresh: () => {} }),
+  vi.spyOn(boardClient, "write").mockImplementation((send) =>
+    send(
+      bridge,
+      "/board",
+      createEvidenceKeeper(bridge, "/board", () => {}),
+    ),
   );
-  result.current.noteRef.current = document.createElement("p");
+  saveDefaultRepoPath("/shop");
+  const { result, unmount } = renderHook(() => useLaunch({ bridge, board, onRefresh: () => {} }));
+  result.current.noteRef.current = document.createElement("div");
 
-  await act(() => result.current.prepare(packet, codex, "/shop"));
+  await act(() => result.current.prepare(packet, codex));
   expect(result.current.phase.kind).toBe("prepared");
   expect(info).not.toHaveBeenCalled();
 

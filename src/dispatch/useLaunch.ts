@@ -4,20 +4,17 @@ import type { TavrinBridge } from "../../common/bridge.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { notify } from "../lib/notify.js";
-import { sendAct } from "../lib/sendAct.js";
 import { countStartedRun } from "../runs/startedRuns.js";
-import type { dispatchPacket } from "./guardedDispatch.js";
-import {
-  type PreparedHandoff,
-  prepareIsolatedHandoff,
-  startPreparedRun,
-} from "./supervisedStart.js";
+import { attemptStart, type StartOutcome } from "./attemptStart.js";
+import { prepareHandoff } from "./prepareHandoff.js";
+import { type Handoff, requireStarted, runAgent } from "./runAgent.js";
+import type { StartRefusal } from "./startRefusal.js";
 
 /** The progress of one start. If a step fails, the phase returns to the one before it. */
 type LaunchPhase =
   | { kind: "choosing" | "preparing" }
   /** `recorded`: the run was started and recorded. */
-  | { kind: "prepared" | "requesting" | "recorded"; handoff: PreparedHandoff };
+  | { kind: "prepared" | "requesting" | "recorded"; handoff: Handoff };
 
 export const isLaunchBusy = ({ kind }: LaunchPhase) =>
   kind === "preparing" || kind === "requesting";
@@ -25,14 +22,13 @@ export const isLaunchBusy = ({ kind }: LaunchPhase) =>
 interface LaunchNote {
   text: string;
   failed?: boolean;
-  /** The earlier run that occupies the lane. */
-  heldBy?: string | undefined;
+  /** What the operator can do about a failure. */
+  refusal?: StartRefusal | undefined;
 }
 
 interface LaunchContext {
   bridge: TavrinBridge | undefined;
   board: Pick<Board, "folderPath">;
-  dispatch: typeof dispatchPacket;
   onRefresh: () => void;
 }
 
@@ -40,19 +36,20 @@ export interface Launch {
   phase: LaunchPhase;
   note: LaunchNote | undefined;
   /** Attach this to the element that shows the note. */
-  noteRef: RefObject<HTMLParagraphElement | null>;
-  setNote(note: LaunchNote | undefined): void;
-  prepare(packet: PacketRecord, agent: AgentProfile, repoPath: string | null): Promise<void>;
+  noteRef: RefObject<HTMLDivElement | null>;
+  /** Shows another refusal instead, or none once the obstacle is gone. */
+  setRefusal(refusal: StartRefusal | null): void;
+  prepare(packet: PacketRecord, agent: AgentProfile): Promise<void>;
   run(agent: AgentProfile): Promise<void>;
   /** Starts over with another task. What was prepared remains recorded. */
   startOver(): void;
 }
 
 /** The two steps that give a task to an agent. Only one runs at a time. */
-export function useLaunch({ bridge, board, dispatch, onRefresh }: LaunchContext): Launch {
+export function useLaunch({ bridge, board, onRefresh }: LaunchContext): Launch {
   const [phase, setPhase] = useState<LaunchPhase>({ kind: "choosing" });
   const [note, setNote] = useState<LaunchNote>();
-  const noteRef = useRef<HTMLParagraphElement>(null);
+  const noteRef = useRef<HTMLDivElement>(null);
 
   /** If the note isn't visible, the result is shown as a toast. */
   function tell(taskId: string, outcome: LaunchNote): void {
@@ -63,50 +60,67 @@ export function useLaunch({ bridge, board, dispatch, onRefresh }: LaunchContext)
     else notify.info(text);
   }
 
+  function tellFailure(
+    taskId: string,
+    failure: Exclude<StartOutcome<never, never>, { kind: "done" }>,
+    texts: { uncertain: (why: string) => string },
+  ): void {
+    if (failure.kind === "uncertain") {
+      tell(taskId, { text: texts.uncertain(failure.message), failed: true });
+    } else if (failure.refusal) {
+      tell(taskId, { text: failure.refusal.message, failed: true, refusal: failure.refusal });
+    }
+  }
+
   return {
     phase,
     note,
     noteRef,
-    setNote,
-    async prepare(packet, agent, repoPath) {
+    setRefusal: (refusal) => setNote(refusal ? { text: refusal.message, refusal } : undefined),
+    async prepare(packet, agent) {
       const { folderPath: boardFolderPath } = board;
       if (!bridge || !boardFolderPath || phase.kind !== "choosing") return;
       setPhase({ kind: "preparing" });
       setNote(undefined);
-      const agentId = agent.id;
-      const request = { packet, agentId, boardFolderPath, repoPath, bridge, dispatch };
-      const outcome = await sendAct(() => prepareIsolatedHandoff(request));
+      const taskId = packet.id;
+      const question = { boardFolderPath, taskId, agent: agent.id, isRunLater: true };
+      const outcome = await attemptStart(bridge, { ...question, steps: ["handOver"] }, (permit) =>
+        prepareHandoff(permit, packet),
+      );
       if (outcome.kind !== "done") {
         setPhase({ kind: "choosing" });
-        const text = `${outcome.message} Check the task record before retrying; a partial dispatch may already exist.`;
-        tell(packet.id, { text, failed: true });
+        tellFailure(taskId, outcome, {
+          uncertain: (why) =>
+            `${why} Check the task record before retrying; a partial dispatch may already exist.`,
+        });
         return;
       }
       const handoff = outcome.answer;
       setPhase({ kind: "prepared", handoff });
       const text = "Handoff prepared in an isolated workspace. The agent has not run yet.";
-      const { warning } = handoff.result;
-      tell(packet.id, { text: warning ? `${text} ${warning}` : text });
+      tell(taskId, { text: outcome.warning ? `${text} ${outcome.warning}` : text });
       onRefresh();
     },
     async run(agent) {
-      if (!bridge || !board.folderPath || phase.kind !== "prepared") return;
+      const { folderPath: boardFolderPath } = board;
+      if (!bridge || !boardFolderPath || phase.kind !== "prepared") return;
       const { handoff } = phase;
-      const request = { boardFolderPath: board.folderPath, bridge };
+      const { taskId, workspace: copy } = handoff;
       setPhase({ kind: "requesting", handoff });
       setNote(undefined);
-      const outcome = await sendAct(() => startPreparedRun(handoff, request));
+      const question = { boardFolderPath, taskId, agent: agent.id, copy };
+      const outcome = await attemptStart(bridge, { ...question, steps: ["run"] }, async (permit) =>
+        requireStarted(await runAgent(bridge, permit, handoff)),
+      );
       if (outcome.kind !== "done") {
         setPhase({ kind: "prepared", handoff });
-        const text = `Run start was not confirmed: ${outcome.message}`;
-        const heldBy = outcome.code === "AGENT_STILL_RUNNING" ? outcome.detail : undefined;
-        tell(handoff.taskId, { text, failed: true, heldBy });
+        tellFailure(taskId, outcome, { uncertain: (why) => `Run start was not confirmed: ${why}` });
         return;
       }
       countStartedRun(agent, true);
       setPhase({ kind: "recorded", handoff });
       const text = `Supervisor recorded ${withoutOwnAgentId(outcome.answer.runId)}. Watch its status and output below.`;
-      tell(handoff.taskId, { text });
+      tell(taskId, { text });
       onRefresh();
     },
     startOver() {

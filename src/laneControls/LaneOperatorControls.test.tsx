@@ -10,12 +10,16 @@ import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { dispatchPacketToAgent } from "../../main/board/dispatch/dispatch.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { inspectRepository as inspectFolder } from "../../main/repository/repositoryInspect.js";
 import { runningCheckIn } from "../../main/verify/verifyWorkspace.js";
+import { startBridge } from "../dispatch/testing/startBridge.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 
 vi.setConfig({ testTimeout: 30_000 });
 
 const bridge = {
+  ...startBridge(),
+  inspectRepository: ({ path }: { path: string }) => inspectFolder(path),
   appendPacketEvent,
   readOpsSnapshot,
   verifyWorkspace: verifyReturnedPacket,
@@ -179,9 +183,14 @@ test("nothing runs on the old instructions while the new ones are written", asyn
   await press("Request changes");
   const resumeRun = {
     agentId: "claude",
-    handoffPath: "/old.md",
-    workspace: "/copy",
-    mode: "execute",
+    handoff: {
+      taskId: TASK,
+      packetPath: "",
+      handoffPath: "/old.md",
+      workspace: "/copy",
+      mode: "execute",
+    },
+    canRun: true,
     last: undefined,
   };
   rerender(<Panel work={work} reviewable={false} resumeRun={resumeRun} />);

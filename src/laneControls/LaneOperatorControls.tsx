@@ -112,7 +112,7 @@ function TaskControls(props: TaskProps) {
 
   const start = (agent: StartAgent, resume?: ResumableRun) => (
     <LaneStartControl
-      key={resume?.workspace ?? agent.agentId}
+      key={resume?.handoff.handoffPath ?? agent.agentId}
       boardFolderPath={boardFolderPath}
       packetPath={packetPath || null}
       taskId={taskId}

@@ -7,18 +7,17 @@ import { laneDrafts } from "./acts/laneDrafts.js";
 import {
   changesSentText,
   isUnderWay,
+  repeatInstructions,
   requestChanges,
-  writeInstructions,
 } from "./acts/requestChanges.js";
 import { ReasonForm } from "./ReasonForm.js";
+import { StartRefusalNote } from "./StartRefusalNote.js";
 
 interface Props {
   boardFolderPath: string | null;
   target: LaneTarget;
   /** The agent's isolated copy. */
   workspacePath: string | null;
-  /** The agent's name on the board. */
-  agent: string;
   /** This is the next step for the work. */
   isNext?: boolean | undefined;
   disabled?: boolean | undefined;
@@ -28,7 +27,7 @@ interface Props {
 
 /** Sends returned work back to its agent, with a reason. */
 export function LaneRequestChangesControl(props: Props) {
-  const { boardFolderPath, target, workspacePath, agent, disabled, onRequested } = props;
+  const { boardFolderPath, target, workspacePath, disabled, onRequested } = props;
   const { taskId, agentId, laneId, packetPath } = target;
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
   const [phase, act] = useLaneAct("changes", place);
@@ -44,7 +43,7 @@ export function LaneRequestChangesControl(props: Props) {
   }
 
   const request = boardFolderPath
-    ? { boardFolderPath, packetPath, taskId, agentId, agent, workspacePath }
+    ? { boardFolderPath, packetPath, taskId, agentId, workspacePath }
     : null;
   const isBusy = isUnderWay(phase);
   const send = async (reason: string) => {
@@ -55,7 +54,7 @@ export function LaneRequestChangesControl(props: Props) {
   };
   const press = () => {
     if (phase?.kind === "recorded_only") {
-      if (request) void writeInstructions(act, request, phase.reason, onRequested);
+      if (request) void repeatInstructions(act, request, phase.reason, onRequested);
     } else {
       act.set({ kind: "draft" });
     }
@@ -86,6 +85,13 @@ export function LaneRequestChangesControl(props: Props) {
             {labelOf(phase?.kind)}
           </Button>
         </div>
+      )}
+      {phase?.kind === "draft" && phase.refusal && boardFolderPath && (
+        <StartRefusalNote
+          refusal={phase.refusal}
+          {...{ boardFolderPath, agentId }}
+          onChange={(refusal) => act.set({ kind: "draft", ...(refusal && { refusal }) })}
+        />
       )}
       {phase?.kind === "recorded_only" && (
         <p className="pending" role="alert">

@@ -1,13 +1,15 @@
 import { Button } from "../components/ui/Button.js";
 import { Log } from "../components/ui/Log.js";
+import type { StartRefusal } from "../dispatch/startRefusal.js";
 import { pathName } from "../lib/pathName.js";
 import type { RunOutcome } from "../runs/runOutcome.js";
 import { lastRunText } from "../runs/runOutcome.js";
 import { runStates } from "../runs/runStates.js";
 import { useRuns } from "../runs/useRuns.js";
 import type { RunContext, StartAgent, StartPhase } from "./acts/startLane.js";
+import { HandoffInstructions } from "./HandoffInstructions.js";
 import { runAgainLabel, runAgainTitle } from "./RunAgain.js";
-import { StartRefusal } from "./StartRefusal.js";
+import { StartRefusalNote } from "./StartRefusalNote.js";
 
 type RunPhase = Extract<StartPhase, { run: RunContext }>;
 
@@ -16,12 +18,12 @@ interface Props {
   boardFolderPath: string | null;
   /** Undefined if the board or the task's file is missing. */
   onRun: ((run: RunContext) => void) | undefined;
-  /** Called when the obstacle to the start is gone. */
-  onFreed: (run: RunContext) => void;
+  /** Shows another refusal instead, or none once the obstacle is gone. */
+  onRefusal: (run: RunContext, refusal: StartRefusal | null) => void;
 }
 
 /** Shows a run from its start to its result. */
-export function LaneRunView({ phase, boardFolderPath, onRun, onFreed }: Props) {
+export function LaneRunView({ phase, boardFolderPath, onRun, onRefusal }: Props) {
   const { run, agent } = phase;
   if (phase.kind === "running") {
     return (
@@ -50,7 +52,16 @@ export function LaneRunView({ phase, boardFolderPath, onRun, onFreed }: Props) {
     return (
       <>
         <Outcome outcome={phase.outcome} />
-        {phase.outcome.kind !== "returned" && run.workspace && runButton(true)}
+        {phase.outcome.kind !== "returned" && run.handoff.workspace && runButton(true)}
+      </>
+    );
+  }
+  if (!run.canRun) {
+    return (
+      <>
+        {!run.resumed && <p role="status">{receiptText(run, agent)}</p>}
+        {run.warning && <p className="pending">{run.warning}</p>}
+        <HandoffInstructions {...run.handoff} />
       </>
     );
   }
@@ -58,21 +69,15 @@ export function LaneRunView({ phase, boardFolderPath, onRun, onFreed }: Props) {
     <>
       <p role="status">{receiptText(run, agent)}</p>
       {run.warning && <p className="pending">{run.warning}</p>}
-      {run.workspace ? (
-        runButton(run.resumed?.last !== undefined)
-      ) : (
-        <p>
-          This task was started without an isolated workspace, so it cannot be run from here. Choose
-          a repository, then start the task again.
-        </p>
-      )}
+      {runButton(run.resumed?.last !== undefined)}
       {phase.kind === "launching" && phase.waits && <p className="muted">{phase.waits}</p>}
       {phase.kind === "launch-error" && (
-        <StartRefusal
-          phase={phase}
-          boardFolderPath={boardFolderPath}
-          onApproved={onRun && (() => onRun(run))}
-          onFreed={() => onFreed(run)}
+        <StartRefusalNote
+          refusal={phase.refusal}
+          boardFolderPath={boardFolderPath ?? ""}
+          agentId={agent.agentId}
+          onChange={(refusal) => onRefusal(run, refusal)}
+          onRetry={onRun && (() => onRun(run))}
         />
       )}
     </>
@@ -121,11 +126,11 @@ function Outcome({ outcome }: { outcome: RunOutcome }) {
   );
 }
 
-function receiptText({ resumed, workspace, repo }: RunContext, agent: StartAgent): string {
+function receiptText({ resumed, handoff, repo }: RunContext, agent: StartAgent): string {
   if (resumed?.last)
     return `${lastRunText(resumed.last, agent.label)} Run it again in its isolated copy.`;
   if (resumed)
     return `${agent.label} has its instructions, and no run since then is known here. Run it in its isolated copy.`;
-  const copy = workspace ? ` in an isolated copy of ${pathName(repo ?? "")}` : "";
+  const copy = handoff.workspace ? ` in an isolated copy of ${pathName(repo ?? "")}` : "";
   return `Started — the handoff is written and the task is on the record${copy}. The agent hasn't run yet.`;
 }

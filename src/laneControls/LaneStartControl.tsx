@@ -1,27 +1,27 @@
 import { useState } from "react";
 import { laneControlId } from "../../common/board/lanes.js";
-import { MAKE_REPOSITORY_ACTION } from "../../common/repository/repositoryProblemCopy.js";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { Button } from "../components/ui/Button.js";
+import type { StartRefusal } from "../dispatch/startRefusal.js";
+import { useProjectFolder } from "../dispatch/useProjectFolder.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
-import { chooseDefaultRepository, readDefaultRepoPath } from "../lib/workSettings.js";
+import { readDefaultRepoPath } from "../lib/workSettings.js";
 import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { type ResumableRun, resumedContext } from "./acts/resumeRun.js";
 import { runLane } from "./acts/runLane.js";
 import {
   isStartBusy,
-  makeRepositoryForStart,
   type RunContext,
   type StartAgent,
   type StartPhase,
   startErrorText,
   startTask,
-  workspaceErrorText,
 } from "./acts/startLane.js";
 import { ChecksSetup } from "./ChecksSetup.js";
 import { LaneRunView } from "./LaneRunView.js";
+import { StartRefusalNote } from "./StartRefusalNote.js";
 
 interface Props {
   boardFolderPath: string | null;
@@ -61,7 +61,13 @@ export function LaneStartControl(props: Props) {
           phase={phase}
           boardFolderPath={boardFolderPath}
           onRun={request ? (run) => void runLane(act, request, run) : undefined}
-          onFreed={(run) => act.set({ agent, kind: "sent", run })}
+          onRefusal={(run, refusal) =>
+            act.set(
+              refusal
+                ? { agent, kind: "launch-error", run, refusal }
+                : { agent, kind: "sent", run },
+            )
+          }
         />
       ) : (
         <StartForm
@@ -72,8 +78,11 @@ export function LaneStartControl(props: Props) {
               ? () => void startTask(act, request, onDispatched)
               : undefined
           }
-          onMake={(make) => void makeRepositoryForStart(act, agent, make)}
-          onRepoChange={() => act.set(undefined)}
+          taskId={taskId}
+          boardFolderPath={boardFolderPath ?? ""}
+          onRefusal={(refusal) =>
+            act.set(refusal ? { agent, kind: "refused", refusal } : undefined)
+          }
         />
       )}
       {!boardFolderPath && (
@@ -93,29 +102,33 @@ export function LaneStartControl(props: Props) {
 interface FormProps {
   phase: Exclude<StartPhase, { run: RunContext }> | undefined;
   agent: StartAgent;
+  taskId: string;
+  boardFolderPath: string;
   onStart: (() => void) | undefined;
-  onMake: (offer: { repo: string; hint?: string | undefined }) => void;
-  onRepoChange: () => void;
+  onRefusal: (refusal: StartRefusal | null) => void;
 }
 
-function StartForm({ phase, agent, onStart, onMake, onRepoChange }: FormProps) {
+function StartForm({ phase, agent, taskId, boardFolderPath, onStart, onRefusal }: FormProps) {
   const [repo, setRepo] = useState(readDefaultRepoPath);
+  const own = useProjectFolder(taskId);
+  const used = own ?? repo;
   const isBusy = isStartBusy(phase);
   // Starting may have asked for a default repository, so it is read again.
-  useEffectOnTurn(phase?.kind === "checking", () => setRepo(readDefaultRepoPath()));
-  const change = (chosen: string) => {
-    setRepo(chosen);
-    onRepoChange();
-  };
-  const offer = phase && "make" in phase ? phase.make : undefined;
-  const isMaking = phase?.kind === "making-repo";
+  useEffectOnTurn(!isBusy, () => setRepo(readDefaultRepoPath()));
   return (
     <>
-      <RepositoryPicker repo={repo} onChange={change} />
-      {repo && <ChecksSetup key={repo} repo={repo} />}
+      <RepositoryPicker
+        repo={repo}
+        own={own}
+        onChange={(chosen) => {
+          setRepo(chosen);
+          onRefusal(null);
+        }}
+      />
+      {used && <ChecksSetup key={used} repo={used} />}
       <Button
         kind="primary"
-        busy={isBusy && phase?.kind !== "making-repo"}
+        busy={isBusy}
         disabled={isBusy || !onStart}
         title={`Write the handoff for ${agent.label} and put this task on the record. This does NOT run the agent (no tokens) — you launch it separately.`}
         onClick={onStart}
@@ -125,30 +138,22 @@ function StartForm({ phase, agent, onStart, onMake, onRepoChange }: FormProps) {
       <p className="hint">
         This writes the instructions for {agent.label}. Nothing runs until your next press.
       </p>
-      <StartNote phase={phase} />
-      {offer && (
-        <Button
-          small
-          busy={isMaking}
-          title={
-            offer.hint ??
-            "Saves this folder’s files as a first commit, setting up git there first if it isn’t yet. Your files aren’t changed or moved."
-          }
-          onClick={() => onMake(offer)}
-        >
-          {isMaking ? "Making the repository…" : offer.again ? "Try again" : MAKE_REPOSITORY_ACTION}
-        </Button>
+      {phase?.kind === "error" && (
+        <p className="alarm" role="alert">
+          {startErrorText(phase.message)}
+        </p>
       )}
-      {(phase?.kind === "refused" || phase?.kind === "workspace-error") && (
-        <Button
-          small
-          onClick={async () => {
-            const chosen = await chooseDefaultRepository().catch(() => null);
-            if (chosen) change(chosen);
+      {phase?.kind === "refused" && (
+        <StartRefusalNote
+          refusal={phase.refusal}
+          boardFolderPath={boardFolderPath}
+          agentId={agent.agentId}
+          onChange={(refusal) => {
+            setRepo(readDefaultRepoPath());
+            onRefusal(refusal);
           }}
-        >
-          Choose a repository
-        </Button>
+          onRetry={onStart}
+        />
       )}
     </>
   );
@@ -158,27 +163,4 @@ function startLabel(phase: StartPhase | undefined, { label, isDefault }: StartAg
   if (phase?.kind === "checking") return "Checking the repository…";
   if (phase?.kind === "dispatching") return "Starting…";
   return `Start this task → ${label}${isDefault ? " (default)" : ""}`;
-}
-
-function StartNote({ phase }: Pick<FormProps, "phase">) {
-  switch (phase?.kind) {
-    case "refused":
-      return <Failure text={phase.message} />;
-    case "workspace-error":
-      return <Failure text={workspaceErrorText(phase)} />;
-    case "error":
-      return <Failure text={startErrorText(phase.message)} />;
-    case "repo-made":
-      return <p role="status">{phase.note}</p>;
-    default:
-      return null;
-  }
-}
-
-function Failure({ text }: { text: string }) {
-  return (
-    <p className="alarm" role="alert">
-      {text}
-    </p>
-  );
 }

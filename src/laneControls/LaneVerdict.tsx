@@ -1,5 +1,4 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { nameOnBoard } from "../agents/agentNames.js";
 import { isReviewDue } from "../lanes/gauntletArming.js";
 import { laneHoldState } from "../lanes/laneHold.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
@@ -57,7 +56,6 @@ export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...pro
       {canSendBack && (
         <LaneRequestChangesControl
           {...lane}
-          agent={nameOnBoard(agentId, ops.agents)}
           isNext={nextStep === "changes"}
           onRequested={() => tell("changes_requested")}
         />

@@ -7,7 +7,8 @@ import { useBoardRuns } from "../runs/useRuns.js";
 import { type LanePlace, laneAct, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
 import { resumedContext, resumeRunChoice } from "./acts/resumeRun.js";
 import { runLane } from "./acts/runLane.js";
-import { StartRefusal } from "./StartRefusal.js";
+import { startTask } from "./acts/startLane.js";
+import { StartRefusalNote } from "./StartRefusalNote.js";
 
 export const runAgainLabel = "Run again";
 
@@ -44,16 +45,18 @@ export function RunAgainRefusal({ run }: Pick<Props, "run">) {
 }
 
 function Refusal({ again }: { again: RunOffer }) {
-  const { place, press } = again;
+  const { place, press, startAgain } = again;
   // While this component shows the action, its failure isn't also reported as a toast.
   const [phase, act] = useLaneAct("start", place);
-  if (phase?.kind !== "launch-error") return null;
+  if (phase?.kind !== "launch-error" && phase?.kind !== "refused") return null;
   return (
-    <StartRefusal
-      phase={phase}
+    <StartRefusalNote
+      refusal={phase.refusal}
       boardFolderPath={place.boardFolderPath}
-      onApproved={press}
-      onFreed={() => act.set(undefined)}
+      agentId={phase.agent.agentId}
+      onChange={(refusal) => act.set(refusal ? { ...phase, refusal } : undefined)}
+      onRetry={press}
+      onStartAgain={startAgain}
     />
   );
 }
@@ -64,6 +67,8 @@ interface RunOffer {
   place: LanePlace;
   isLaunching: boolean;
   press(): void;
+  /** Makes a new copy, if the one of this run is gone. */
+  startAgain(): void;
 }
 
 function useRunAgain(run: RunRecord): RunOffer | null {
@@ -71,12 +76,13 @@ function useRunAgain(run: RunRecord): RunOffer | null {
   const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
   const packet = useBoard(({ packetsById }) => packetsById.get(taskId));
   const boardFolderPath = useBoard(({ folderPath }) => folderPath) ?? "";
+  const refresh = useBoard((board) => board.refresh);
   const runs = useBoardRuns();
   const nameOf = useAgentNames();
   const acts = useLaneActsOfTask(boardFolderPath, taskId);
   if (packet?.state !== "IN_PROGRESS" || run.returnLane) return null;
   const choice = resumeRunChoice({ ops, taskId, state: packet.state, runs, agentId });
-  if (choice?.kind !== "run" || choice.last?.runId !== run.runId) return null;
+  if (choice?.kind !== "run" || !choice.canRun || choice.last?.runId !== run.runId) return null;
 
   const agent = nameOf(agentId);
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
@@ -93,5 +99,6 @@ function useRunAgain(run: RunRecord): RunOffer | null {
       (act) => act.place.lane === place.lane && act.phase.kind === "launching",
     ),
     press: () => void runLane(laneAct("start", place), request, resumedContext(choice)),
+    startAgain: () => void startTask(laneAct("start", place), request, () => void refresh()),
   };
 }

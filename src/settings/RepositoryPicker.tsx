@@ -7,12 +7,14 @@ interface Props {
   /** The default repository, or null if none is chosen. */
   repo: string | null;
   onChange: (repo: string) => void;
+  /** The repository of the task's project, which is used in place of the default one. */
+  own?: string | null;
   disabled?: boolean;
   testId?: string;
 }
 
 /** Shows the repository that agents get a copy of, and lets the operator choose another. */
-export function RepositoryPicker({ repo, onChange, disabled, testId }: Props) {
+export function RepositoryPicker({ repo, own, onChange, disabled, testId }: Props) {
   const [choosing, setChoosing] = useState(false);
   const [outcome, setOutcome] = useState("");
 
@@ -30,6 +32,16 @@ export function RepositoryPicker({ repo, onChange, disabled, testId }: Props) {
     }
   }
 
+  if (own) {
+    return (
+      <div className="stack" data-testid={testId}>
+        <p title={own}>
+          <b>Repository · {repoDisplayName(own)}</b> · of this task’s project
+        </p>
+        <p className="hint">{isolatedCopyNote}</p>
+      </div>
+    );
+  }
   return (
     <div className="stack" data-testid={testId}>
       <p title={repo ?? undefined}>

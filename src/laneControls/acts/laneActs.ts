@@ -118,10 +118,8 @@ type PhaseKind = LaneActPhases[LaneActName]["kind"];
 
 /** True for phases that are in progress or wait for the record. They are never removed. */
 const IS_UNDER_WAY: Readonly<Record<PhaseKind, boolean>> = {
-  choosing: true,
   checking: true,
   dispatching: true,
-  "making-repo": true,
   launching: true,
   running: true,
   submitting: true,
@@ -131,8 +129,6 @@ const IS_UNDER_WAY: Readonly<Record<PhaseKind, boolean>> = {
   draft: false,
   sent: false,
   refused: false,
-  "repo-made": false,
-  "workspace-error": false,
   "launch-error": false,
   "run-ended": false,
   error: false,

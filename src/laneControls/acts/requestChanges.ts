@@ -1,5 +1,7 @@
 import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
 import { dispatchTask } from "../../dispatch/dispatchTask.js";
+import { mayStart, type StartPermit } from "../../dispatch/mayStart.js";
+import type { StartRefusal } from "../../dispatch/startRefusal.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sentenceText } from "../../lib/errorTexts.js";
 import { sendAct } from "../../lib/sendAct.js";
@@ -7,7 +9,11 @@ import { type LaneAct, refusedText } from "./laneAct.js";
 
 /** Undefined if nothing was requested. */
 export type ChangesPhase =
-  | { kind: "draft" }
+  | {
+      kind: "draft";
+      /** Why nothing was requested yet. The reason is kept as a draft. */
+      refusal?: StartRefusal;
+    }
   /** The request is being recorded. */
   | { kind: "submitting" }
   /** The agent's new instructions are being written. */
@@ -23,8 +29,6 @@ interface ChangesRequest {
   taskId: string;
   /** The agent of the lane. */
   agentId: string;
-  /** The agent's name on the board. */
-  agent: string;
   workspacePath: string | null;
 }
 
@@ -32,8 +36,8 @@ export const changesSentText =
   "Changes requested. Your reason is saved to the record and written into the agent's new task instructions, for the same isolated copy. No run was started: the agent gets the new instructions the next time it runs this task. Checks from before this request no longer count toward accepting it.";
 
 /**
- * Sends returned work back: records the request, then writes new instructions for the agent.
- * Returns whether the request was recorded.
+ * Sends returned work back: records the request, then writes new instructions for the agent. Whether
+ * the agent may get them is asked first. Returns whether the request was recorded.
  */
 export async function requestChanges(
   act: LaneAct<ChangesPhase>,
@@ -44,6 +48,12 @@ export async function requestChanges(
   const bridge = getTavrinBridge();
   if (!bridge || isUnderWay(act.phase())) return false;
   act.set({ kind: "submitting" });
+  const may = await mayStart(bridge, questionOf(request, true));
+  if (!may.ok) {
+    const { refusal } = may;
+    act.finish({ kind: "draft", ...(refusal && { refusal }) }, refusal?.message ?? "Cancelled.");
+    return false;
+  }
   const event: PacketEventRequest = {
     boardFolderPath: request.boardFolderPath,
     filePath: request.packetPath,
@@ -64,28 +74,49 @@ export async function requestChanges(
     act.finish({ kind: "error", text }, text);
     return false;
   }
-  await writeInstructions(act, request, reason, onRequested, outcome.warning);
+  await writeInstructions(act, may.permit, request, reason, outcome.warning);
+  onRequested();
   return true;
 }
 
-/** Writes only the instructions, also to try again after a failure. */
-export async function writeInstructions(
+function questionOf(
+  { boardFolderPath, taskId, agentId: agent, workspacePath: copy }: ChangesRequest,
+  isRevision: boolean,
+) {
+  return { steps: ["handOver"], boardFolderPath, taskId, agent, copy, isRevision } as const;
+}
+
+/** Tries again after the request was recorded and the instructions weren't. */
+export async function repeatInstructions(
   act: LaneAct<ChangesPhase>,
-  { boardFolderPath, packetPath, taskId, agent, agentId }: ChangesRequest,
+  request: ChangesRequest,
   reason: string,
   onRequested: () => void,
+): Promise<void> {
+  const bridge = getTavrinBridge();
+  if (!bridge || isUnderWay(act.phase())) return;
+  act.set({ kind: "redispatching" });
+  // With the request on the record, the task can be started like any other.
+  const may = await mayStart(bridge, questionOf(request, false));
+  if (may.ok) await writeInstructions(act, may.permit, request, reason);
+  else act.set({ kind: "recorded_only", reason, text: notWrittenText(may.refusal?.message ?? "") });
+  onRequested();
+}
+
+async function writeInstructions(
+  act: LaneAct<ChangesPhase>,
+  permit: StartPermit<"handOver">,
+  { packetPath: filePath, taskId }: ChangesRequest,
+  reason: string,
   earlierWarning?: string,
 ): Promise<void> {
   const bridge = getTavrinBridge();
-  if (!bridge || act.phase()?.kind === "redispatching") return;
+  if (!bridge) return;
   act.set({ kind: "redispatching" });
   const outcome = await sendAct(() =>
-    dispatchTask(bridge, {
-      boardFolderPath,
-      filePath: packetPath,
+    dispatchTask(bridge, permit, {
       taskId,
-      agent,
-      agentId,
+      filePath,
       mode: "continue",
       revision: { reason, requestedAt: new Date().toISOString() },
     }),
@@ -94,10 +125,13 @@ export async function writeInstructions(
     const warning = [earlierWarning, outcome.warning].filter(Boolean).join(" ") || undefined;
     act.finish({ kind: "sent", warning }, changesSentText);
   } else {
-    const text = `Your reason is saved to the record and the task is back in progress, but writing the new task instructions failed: ${outcome.message} Start the task again by hand; the reason will not be added to a manual start automatically.`;
+    const text = notWrittenText(outcome.message);
     act.finish({ kind: "recorded_only", reason, text }, text);
   }
-  onRequested();
+}
+
+function notWrittenText(why: string): string {
+  return `Your reason is saved to the record and the task is back in progress, but writing the new task instructions failed: ${why} Start the task again by hand; the reason will not be added to a manual start automatically.`;
 }
 
 export function isUnderWay(phase: ChangesPhase | undefined): boolean {

@@ -19,7 +19,11 @@ test("continues a started task in its newest copy, or starts it again if there i
       ...changes,
     });
 
-  expect(await choose()).toMatchObject({ kind: "run", agentId: "claude", workspace: "/copy" });
+  expect(await choose()).toMatchObject({
+    kind: "run",
+    agentId: "claude",
+    handoff: { workspace: "/copy" },
+  });
   expect(await choose({ state: "RETURNED" })).toBeNull();
   const queued = runRecord("r", { taskId: TASK, status: "queued" });
   expect(await choose({ runs: [queued] })).toBeNull();

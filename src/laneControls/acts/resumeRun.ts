@@ -3,24 +3,23 @@ import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
+import type { Handoff } from "../../dispatch/runAgent.js";
 import { laneDispatches } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import type { RunContext } from "./startLane.js";
 
-/** A task that was started but has no active run, so that its agent can be run. */
+/** A task that was started but has no active run, so that its agent can get to work. */
 export interface ResumableRun {
   agentId: string;
-  /** The instructions written when the task was started. */
-  handoffPath: string;
-  workspace: string;
-  mode: string;
-  /** The last run since then. */
+  handoff: Handoff;
+  /** Otherwise the operator gives the agent its instructions himself. */
+  canRun: boolean;
+  /** The last run since the task was started. */
   last: RunRecord | undefined;
 }
 
-/** The data needed to run the agent. */
-export function resumedContext({ last, handoffPath, workspace, mode }: ResumableRun): RunContext {
-  return { handoffPath, workspace, mode, repo: null, resumed: { last } };
+export function resumedContext({ last, handoff, canRun }: ResumableRun): RunContext {
+  return { handoff, canRun, repo: null, resumed: { last } };
 }
 
 /**
@@ -59,11 +58,13 @@ export function resumeRunChoice(question: ResumeQuestion): ResumeChoice | null {
   );
   if (!newest) return null;
   const { agentId, dispatch } = newest;
-  const workspace = textOrAbsent(dispatch.pin?.sandboxWorkspace);
-  const { inboxPath: handoffPath, mode, at } = dispatch;
-  if (!workspace || !handoffPath) return { kind: "start-again", agentId };
+  const workspace = textOrAbsent(dispatch.pin?.sandboxWorkspace) || null;
+  const { inboxPath: handoffPath, packetPath, mode, at } = dispatch;
+  const canRun = ops.agents.find(({ id }) => id === agentId)?.hasManagedRun ?? true;
+  if (!handoffPath || (canRun && !workspace)) return { kind: "start-again", agentId };
   const last = runs.find(
     (run) => isOf(run, agentId) && Date.parse(run.startedAt) >= Date.parse(at),
   );
-  return { kind: "run", agentId, handoffPath, workspace, mode, last };
+  const handoff = { taskId: task, packetPath, handoffPath, mode, workspace };
+  return { kind: "run", agentId, handoff, canRun, last };
 }

@@ -1,7 +1,7 @@
 import type { RunRecord } from "../../../common/runs/runs.js";
-import { checkRunSignIn } from "../../agents/agentSignIn.js";
+import { attemptStart } from "../../dispatch/attemptStart.js";
+import { runAgent } from "../../dispatch/runAgent.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
-import { sendAct } from "../../lib/sendAct.js";
 import { queuedRunWait } from "../../runs/queuedRun.js";
 import { lastRunText, runOutcome } from "../../runs/runOutcome.js";
 import { countStartedRun } from "../../runs/startedRuns.js";
@@ -11,7 +11,7 @@ import type { RunContext, StartAct, StartRequest } from "./startLane.js";
 /** Runs the agent in its copy, and follows the run until it has ended and its return is known. */
 export async function runLane(
   act: StartAct,
-  { boardFolderPath, packetPath, taskId, agent }: StartRequest,
+  { boardFolderPath, taskId, agent }: Omit<StartRequest, "packetPath">,
   run: RunContext,
 ): Promise<void> {
   const bridge = getTavrinBridge();
@@ -36,34 +36,34 @@ export async function runLane(
   runStore.start();
   const unfollow = runStore.subscribe(look);
 
-  const folder = run.workspace ?? run.repo ?? undefined;
-  const probes = await bridge.probeAgentAuth(folder).catch(() => null);
-  const gate = probes ? checkRunSignIn(agent.agentId, probes) : null;
-  const warning = (gate?.allow && gate.warning) || null;
-  const outcome = await sendAct(() =>
-    bridge.startAgentRun({
-      ...lane,
-      packetPath,
-      mode: run.mode,
-      handoffPath: run.handoffPath,
-      workspace: run.workspace,
-    }),
+  const { handoff } = run;
+  const outcome = await attemptStart(
+    bridge,
+    { ...lane, steps: ["run"], copy: handoff.workspace },
+    (permit) => runAgent(bridge, permit, handoff),
   );
   if (outcome.kind !== "done") {
     unfollow();
-    const { message, code, detail } = outcome;
-    const refusal = code && { code, ...(detail !== undefined && { detail }) };
+    const refusal =
+      outcome.kind === "refused" ? outcome.refusal : { message: outcome.message, remedies: [] };
+    if (!refusal) {
+      act.set({ agent, kind: "sent", run });
+      return;
+    }
+    const isCopyGone = refusal.remedies.some(({ kind }) => kind === "startAgain");
     act.finish(
-      { agent, kind: "launch-error", run, message, ...(refusal && { refusal }) },
-      `The run did not start: ${message}`,
+      isCopyGone
+        ? { agent, kind: "refused", refusal }
+        : { agent, kind: "launch-error", run, refusal },
+      `The run did not start: ${refusal.message}`,
     );
     return;
   }
-  const { answer } = outcome;
+  const { answer, permit } = outcome;
   runId = answer.runId;
-  act.set({ agent, kind: "running", run, runId, warning });
+  act.set({ agent, kind: "running", run, runId, warning: permit.signInWarning });
   if (answer.status !== "killed" && answer.status !== "failed") {
-    countStartedRun({ id: agent.agentId }, run.workspace !== null);
+    countStartedRun({ id: agent.agentId }, handoff.workspace !== null);
   }
   // A short run may have ended before the call that started it returns.
   look();

@@ -4,7 +4,7 @@ import { isLiveStatus } from "../../../common/runs/runs.js";
 import { type BoardState, presentRecord } from "../../board/boardState.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
-import { nonHumanAgents } from "../../dispatch/supervisedStart.js";
+import { nonHumanAgents } from "../../dispatch/agentModes.js";
 import { overrideAcceptedTaskIds } from "../../lanes/ledger/overrides.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { useLaunchRequests } from "../../runs/useLaunchRequests.js";

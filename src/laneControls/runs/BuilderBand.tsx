@@ -2,7 +2,7 @@ import { memo } from "react";
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import { Button } from "../../components/ui/Button.js";
 import { PageLink } from "../../components/ui/PageLink.js";
-import { agentRunModeLabel } from "../../dispatch/supervisedStart.js";
+import { agentRunModeLabel } from "../../dispatch/agentModes.js";
 
 interface Props {
   /** Without human members. */

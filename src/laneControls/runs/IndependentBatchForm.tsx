@@ -1,15 +1,19 @@
 import { memo, useEffect, useMemo, useRef, useState } from "react";
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import type { DependencyRelease } from "../../../common/authority/signedAcceptance.js";
+import type { TavrinBridge } from "../../../common/bridge.js";
 import { SIGNED_ACCEPTANCE_ENABLED } from "../../../common/featureSwitches.js";
+import { joinWithAnd } from "../../../common/lib/joinWithAnd.js";
 import { nameOnBoard } from "../../agents/agentNames.js";
+import { CommandApproval, runCommandTexts } from "../../agents/CommandApproval.js";
+import { runCommandSource, useCommandApproval } from "../../agents/useCommandApproval.js";
 import type { Board } from "../../board/boardClient.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { Button } from "../../components/ui/Button.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { SearchField } from "../../components/ui/SearchField.js";
 import { SelectControl, type SelectOption } from "../../components/ui/SelectControl.js";
-import { dispatchPacket } from "../../dispatch/guardedDispatch.js";
+import { nonHumanAgents } from "../../dispatch/agentModes.js";
 import {
   type BatchProgress,
   batchEligibilityMessage,
@@ -17,11 +21,9 @@ import {
   MAX_BATCH_TASKS,
   runIndependentBatch,
 } from "../../dispatch/independentBatch.js";
-import {
-  nonHumanAgents,
-  prepareIsolatedHandoff,
-  startPreparedRun,
-} from "../../dispatch/supervisedStart.js";
+import { mayStart } from "../../dispatch/mayStart.js";
+import { prepareHandoff } from "../../dispatch/prepareHandoff.js";
+import { requireStarted, runAgent } from "../../dispatch/runAgent.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sentenceText } from "../../lib/errorTexts.js";
 import { notify } from "../../lib/notify.js";
@@ -66,7 +68,6 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
     board.error === null &&
     board.opsError === null &&
     opsSnapshot?.laneControlIntegrity === "verified" &&
-    repo !== null &&
     selected.length > 0;
 
   return (
@@ -110,10 +111,14 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
               isFull={selected.length >= MAX_BATCH_TASKS}
               onSelect={(taskId, agentId) => setSelection(new Map(selection).set(taskId, agentId))}
             />
+            {folderPath &&
+              [...new Set(selected.map(([, agentId]) => agentId))].map((agentId) => (
+                <AgentApproval key={agentId} {...{ folderPath, agentId }} />
+              ))}
             <Button
               busy={batch.isRunning}
               disabled={!canRun}
-              onClick={() => repo && void batch.run(selected, repo)}
+              onClick={() => void batch.run(selected)}
             >
               {selected.length === 0
                 ? "Run selected tasks"
@@ -133,6 +138,28 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
     </Disclosure>
   );
 });
+
+/** Shows the agent's command if the operator has to approve it. */
+function AgentApproval({ folderPath, agentId }: { folderPath: string; agentId: string }) {
+  const source = useMemo(() => {
+    const bridge = getTavrinBridge();
+    return bridge ? runCommandSource(bridge, folderPath, agentId) : null;
+  }, [folderPath, agentId]);
+  return <CommandApproval approval={useCommandApproval(source)} texts={runCommandTexts} />;
+}
+
+/** The agents whose own command isn't approved, because the batch would stop at their tasks. */
+async function agentsToApprove(
+  bridge: Pick<TavrinBridge, "describeRunCommand">,
+  boardFolderPath: string,
+  selections: readonly { agentId: string }[],
+): Promise<string[]> {
+  const ids = [...new Set(selections.map(({ agentId }) => agentId))];
+  const commands = await Promise.all(
+    ids.map((agentId) => bridge.describeRunCommand({ boardFolderPath, agentId }).catch(() => null)),
+  );
+  return ids.filter((_, at) => commands[at]?.approved === false);
+}
 
 type Releases = ReadonlyMap<string, DependencyRelease> | undefined;
 
@@ -180,7 +207,7 @@ function useBatch(
     [],
   );
 
-  async function run(selected: readonly [taskId: string, agentId: string][], repoPath: string) {
+  async function run(selected: readonly [taskId: string, agentId: string][]) {
     const bridge = getTavrinBridge();
     const { folderPath: boardFolderPath } = board;
     if (!bridge || !boardFolderPath || isRunning || progress.size > 0) return;
@@ -192,6 +219,12 @@ function useBatch(
       setStatus("Task or agent changed. Refresh your selection.");
       return;
     }
+    const unapproved = await agentsToApprove(bridge, boardFolderPath, selections);
+    if (unapproved.length > 0) {
+      const names = joinWithAnd(unapproved.map((id) => nameOnBoard(id, agents)));
+      setStatus(`Approve the command of ${names} first. Nothing was started.`);
+      return;
+    }
     const continueScheduling = () => isScheduling.current;
     let startedCount = 0;
     isScheduling.current = true;
@@ -199,25 +232,19 @@ function useBatch(
     setStatus("");
     try {
       await runIndependentBatch(selections, {
-        prepare: ({ packet, agentId }) =>
-          prepareIsolatedHandoff({
-            packet,
-            agentId,
-            boardFolderPath,
-            repoPath,
-            bridge,
-            dispatch: dispatchPacket,
-            continueScheduling,
-          }),
-        async start(handoff) {
-          const started = await startPreparedRun(handoff, {
-            boardFolderPath,
-            bridge,
-            continueScheduling,
-          });
+        async prepare({ packet, agentId }) {
+          const steps = ["handOver", "run"] as const;
+          const question = { steps, boardFolderPath, taskId: packet.id, agent: agentId };
+          const may = await mayStart(bridge, question);
+          if (!may.ok) throw new Error(may.refusal?.message ?? "No repository was chosen.");
+          if (!continueScheduling()) throw new Error("Scheduling stopped before dispatch.");
+          const handoff = await prepareHandoff(may.permit, packet);
+          return { permit: may.permit, handoff, agentId };
+        },
+        async start({ permit, handoff, agentId }) {
+          const started = requireStarted(await runAgent(bridge, permit, handoff));
           startedCount += 1;
-          const agent = agents.find(({ id }) => id === handoff.agentId);
-          countStartedRun(agent ?? { id: handoff.agentId }, true);
+          countStartedRun(agents.find(({ id }) => id === agentId) ?? { id: agentId }, true);
           return started;
         },
         continueScheduling,

@@ -16,21 +16,17 @@ import { Field } from "../../components/ui/Field.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { PageLink } from "../../components/ui/PageLink.js";
 import { SelectControl } from "../../components/ui/SelectControl.js";
-import { TextArea } from "../../components/ui/TextInput.js";
-import { dispatchPacket } from "../../dispatch/guardedDispatch.js";
-import {
-  agentRunModeLabel,
-  handoffInstructionsText,
-  nonHumanAgents,
-} from "../../dispatch/supervisedStart.js";
+import { agentRunModeLabel, nonHumanAgents } from "../../dispatch/agentModes.js";
 import { isLaunchBusy, type Launch, useLaunch } from "../../dispatch/useLaunch.js";
+import { useProjectFolder } from "../../dispatch/useProjectFolder.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { newTaskLabel } from "../../lib/emptyStates.js";
 import { readDefaultRepoPath } from "../../lib/workSettings.js";
 import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
 import { type RunLane, useQueuedRunWait } from "../../runs/queuedRun.js";
 import { RepositoryPicker } from "../../settings/RepositoryPicker.js";
-import { StopEarlierRun } from "./StopEarlierRun.js";
+import { HandoffInstructions } from "../HandoffInstructions.js";
+import { StartRefusalNote } from "../StartRefusalNote.js";
 import "./launchForm.css";
 
 interface Props {
@@ -52,7 +48,8 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
   const [taskId, setTaskId] = useState<string | null>(null);
   const [agentId, setAgentId] = useState<string | null>(initialAgentId || null);
   const [repo, setRepo] = useState(readDefaultRepoPath);
-  const launch = useLaunch({ bridge, board, dispatch: dispatchPacket, onRefresh });
+  const own = useProjectFolder(taskId);
+  const launch = useLaunch({ bridge, board, onRefresh });
 
   const agents = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);
   const agent = agents.find(({ id }) => id === agentId);
@@ -107,7 +104,9 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           />
         </Field>
       </div>
-      {!isPrepared && <RepositoryPicker repo={repo} disabled={!isChoosing} onChange={setRepo} />}
+      {!isPrepared && (
+        <RepositoryPicker repo={repo} own={own} disabled={!isChoosing} onChange={setRepo} />
+      )}
       {agent && (
         <p className="hint">
           {agentRunModeLabel(agent)} · Configuration does not confirm installation or login.
@@ -120,7 +119,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
             kind="primary"
             busy={phase.kind === "preparing"}
             disabled={!canPrepare || !packet || !agent}
-            onClick={() => packet && agent && void launch.prepare(packet, agent, repo)}
+            onClick={() => packet && agent && void launch.prepare(packet, agent)}
           >
             {phase.kind === "preparing" ? "Preparing…" : "1. Prepare handoff"}
           </Button>
@@ -135,7 +134,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
             launch={launch}
           />
         )}
-        {isPrepared && !agent?.hasManagedRun && <HandoffInstructions launch={launch} />}
+        {"handoff" in phase && !agent?.hasManagedRun && <HandoffInstructions {...phase.handoff} />}
         {isPrepared && !isLaunchBusy(phase) && (
           <Button
             onClick={() => {
@@ -148,15 +147,21 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           </Button>
         )}
       </div>
-      <p ref={launch.noteRef} role="status" className={launch.note?.failed ? "alarm" : undefined}>
-        {launch.note?.text}
-      </p>
-      {launch.note?.heldBy && (
-        <StopEarlierRun
-          runId={launch.note.heldBy}
-          onStopped={() => launch.setNote({ text: "The agent was stopped. Its task can run now." })}
-        />
-      )}
+      <div ref={launch.noteRef}>
+        {launch.note?.refusal && agent && folderPath ? (
+          <StartRefusalNote
+            refusal={launch.note.refusal}
+            boardFolderPath={folderPath}
+            agentId={agent.id}
+            onChange={launch.setRefusal}
+            onRetry={"handoff" in phase ? () => void launch.run(agent) : undefined}
+          />
+        ) : (
+          <p role="status" className={launch.note?.failed ? "alarm" : undefined}>
+            {launch.note?.text}
+          </p>
+        )}
+      </div>
       <AgentDeclarationsList
         agents={agents}
         folder={writableFolder}
@@ -202,11 +207,20 @@ function SupervisedRun({ agent, bridge, folderPath, launch }: SupervisedProps) {
     [bridge, folderPath, agent.id],
   );
   const [looks, setLooks] = useState(0);
-  const approval = useCommandApproval(source, `${looks} ${JSON.stringify(agent.headlessExec)}`);
+  // The command was changed after its approval. The refusal shows the new one.
+  const isRefused = launch.note?.refusal?.remedies.some(({ kind }) => kind === "approveCommand");
+  const version = JSON.stringify([looks, isRefused, agent.headlessExec]);
+  const approval = useCommandApproval(source, version);
   const isRequesting = phase.kind === "requesting";
   return (
     <>
-      <CommandApproval approval={approval} texts={runCommandTexts} disabled={isLaunchBusy(phase)} />
+      {!isRefused && (
+        <CommandApproval
+          approval={approval}
+          texts={runCommandTexts}
+          disabled={isLaunchBusy(phase)}
+        />
+      )}
       {approval.problem && !approval.command && (
         <LinkButton onClick={() => setLooks(looks + 1)}>Read the command again</LinkButton>
       )}
@@ -243,40 +257,4 @@ function isCommandReady({ ready, changing }: CommandApprovalState): boolean {
 export function StartWait({ lane }: { lane: RunLane }) {
   const waits = useQueuedRunWait(lane);
   return waits && <p className="muted">{waits}</p>;
-}
-
-/** For an agent that works in its own program, which Ostrand can't start. */
-function HandoffInstructions({ launch }: { launch: Launch }) {
-  const { phase } = launch;
-  if (!("handoff" in phase)) return null;
-  const { result, workspace } = phase.handoff;
-  const instructions = handoffInstructionsText(result.inboxPath, workspace);
-
-  async function copy(): Promise<void> {
-    const isCopied = await navigator.clipboard.writeText(instructions).then(
-      () => true,
-      () => false,
-    );
-    launch.setNote(
-      isCopied
-        ? { text: "Handoff instructions copied. No agent was started." }
-        : {
-            text: "Clipboard unavailable. Select and copy the instructions above.",
-            failed: true,
-          },
-    );
-  }
-
-  return (
-    <>
-      <p>
-        Handoff ready. Open your agent in the workspace below; live output and stop controls require
-        a CLI adapter.
-      </p>
-      <Field label="Task instructions">
-        <TextArea readOnly rows={4} value={instructions} />
-      </Field>
-      <Button onClick={() => void copy()}>Copy handoff instructions</Button>
-    </>
-  );
 }

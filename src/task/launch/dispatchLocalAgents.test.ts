@@ -1,7 +1,11 @@
 import { expect, test } from "vitest";
 import type { DispatchRequest } from "../../../common/board/dispatch.js";
+import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundaryStore.js";
+import { mayLaunch } from "../../dispatch/mayStart.js";
+import { startBridge } from "../../dispatch/testing/startBridge.js";
+import { saveDefaultRepoPath } from "../../lib/workSettings.js";
 import { newProjectRecord } from "../../project/newProject.js";
-import type { CrewLaneStatus, ProjectSource } from "../../project/projectRecord.js";
+import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
 import { dispatchLocalAgents } from "./dispatchLocalAgents.js";
 import { launchSummaryText } from "./laneOutcome.js";
@@ -16,15 +20,24 @@ const project = {
   chat: [...made.chat, { id: "m-2", role: "operator" as const, label: "You", body: "Downwards." }],
 };
 
+type Launched = Omit<LocalLaunch, "crew"> & { crew: readonly string[] };
+
+async function permitsFor(crew: readonly string[], sender: ProjectRecord) {
+  saveDefaultRepoPath("/shop");
+  const answer = await mayLaunch(startBridge(), {
+    boardFolderPath: "/board",
+    project: sender,
+    crew,
+  });
+  return answer?.permits ?? [];
+}
+
 /** Simulates a computer on which everything works, except for the test's changes. */
 function machine(changes: Partial<LocalLaunch["bridge"]> = {}) {
   const calls: string[] = [];
   const dispatches: DispatchRequest[] = [];
   const lanes: CrewLaneStatus[] = [];
   const bridge: LocalLaunch["bridge"] = {
-    readOpsSnapshot: async () => Promise.reject(new Error("Not needed.")),
-    probeAgentAuth: async () => [],
-    inspectRepository: async ({ path }) => ({ state: "ok", path }),
     createTask: async ({ objective }) => {
       calls.push(`create ${objective.includes("Downwards.") ? "with all words" : ""}`);
       return { filePath: "/board/queue/TASK-0007-a.md", filename: "TASK-0007-a.md", hash: "h0" };
@@ -45,9 +58,9 @@ function machine(changes: Partial<LocalLaunch["bridge"]> = {}) {
         continuityCanonIncluded: false,
       };
     },
-    startAgentRun: async ({ agent, workspace }) => {
+    startAgentRun: async ({ taskId, agent, workspace }) => {
       calls.push(`run ${agent}`);
-      return runRecord(`run-${agent}`, { status: "running", workspace });
+      return runRecord(`run-${agent}`, { taskId, agent, status: "running", workspace });
     },
     launchAgent: async ({ agentId, sourcePath }) => {
       calls.push(`open ${agentId} in ${sourcePath}`);
@@ -63,15 +76,13 @@ function machine(changes: Partial<LocalLaunch["bridge"]> = {}) {
     },
     ...changes,
   };
-  const launch = (more: Partial<LocalLaunch> = {}) =>
+  const launch = async ({ crew = project.agents ?? [], ...more }: Partial<Launched> = {}) =>
     dispatchLocalAgents({
       project,
       boardFolderPath: "/board",
       bridge,
-      crew: project.agents ?? [],
-      supervisedRunHeld: [],
+      crew: await permitsFor(crew, more.project ?? project),
       agents: null,
-      defaultRepoPath: "/shop",
       onLane: (lane, isOutcome) => isOutcome && lanes.push(lane),
       ...more,
     });
@@ -100,23 +111,24 @@ test("dispatches to all agents before the first one starts", async () => {
 test("continues with the other agents when one fails", async () => {
   let letCodexStart = () => {};
   const { calls, lanes, launch } = machine({
-    probeAgentAuth: async () => [{ id: "cursor", state: "needs_login", evidence: "" }],
-    startAgentRun: ({ agent }) =>
+    launchAgent: async () => Promise.reject(new Error("It has no window.")),
+    startAgentRun: ({ taskId, agent }) =>
       new Promise((resolve) => {
+        const run = { taskId, agent };
         const start = () =>
-          resolve(runRecord("r", { status: "killed", failureReason: "It was stopped." }));
+          resolve(runRecord("r", { ...run, status: "killed", failureReason: "It was stopped." }));
         if (agent === "codex") letCodexStart = start;
-        else resolve(runRecord("r", { status: "running" }));
+        else resolve(runRecord("r", { ...run, status: "running" }));
       }),
   });
   const done = launch();
-  await expect.poll(() => statuses(lanes)).toEqual(["cursor not-configured", "claude opened"]);
+  await expect.poll(() => statuses(lanes).sort()).toEqual(["claude opened", "cursor sent"]);
   letCodexStart();
   const result = await done;
-  expect(calls.filter((call) => call.startsWith("dispatch"))).toHaveLength(2);
+  expect(calls.filter((call) => call.startsWith("dispatch"))).toHaveLength(3);
   expect(result.ok && result.agents.map(({ note }) => note)).toEqual([
     "Task TASK-0007. Handoff written, but the supervised Codex run failed to start: It was stopped.",
-    expect.stringMatching(/^Cursor needs a login first/),
+    expect.stringMatching(/Automatic wake failed: It has no window\.$/),
     expect.stringMatching(/Claude supervised run started/),
   ]);
 });
@@ -135,7 +147,9 @@ test("continues with the next agent after a refusal, and keeps a dispatch whose 
   ]);
 
   const ownPacket = { taskId: "TASK-0003", filePath: "/board/queue/TASK-0003-a.md", hash: "own" };
-  await launch({ crew: ["codex"], supervisedRunHeld: ["codex"], ownPacket });
+  addBoundaryRule({ agent: "codex", kind: "supervised-run", projectId: "*", verb: "never" });
+  await launch({ crew: ["codex"], ownPacket });
+  clearBoundaryRules();
   expect(dispatches).toMatchObject([
     { taskId: "TASK-0003", expectedHash: "own", note: expect.stringContaining("• Downwards.") },
   ]);
@@ -152,41 +166,4 @@ test("leaves room for the operator's later messages, and ignores pressed buttons
   const note = dispatches[0]?.note ?? "";
   expect(note.length).toBeLessThan(20_100);
   expect(note).toMatch(/oldest first:\n• Downwards\.$/);
-});
-
-test.each<[ProjectSource["kind"], string, "ok" | "not-git", object]>([
-  ["repo", "/mine", "ok", { sandboxRepoPath: "/mine" }],
-  ["repo", "mine", "ok", { sandboxRepoPath: "/shop" }],
-  ["folder", "/mine/part", "ok", { sandboxRepoPath: "/mine/part" }],
-  ["docs", "/texts", "not-git", { workFolder: "/texts" }],
-  ["url", "https://example.com", "ok", { sandboxRepoPath: "/shop" }],
-])(
-  "for a %s source %s with the git state %s, the agents work in %j",
-  async (kind, target, state, place) => {
-    const { dispatches, launch } = machine({
-      inspectRepository: async ({ path }) => ({ state, path }),
-    });
-    await launch({ project: { ...project, source: { kind, target } }, crew: ["codex"] });
-    const { sandboxRepoPath, workFolder } = dispatches[0] ?? {};
-    expect({ sandboxRepoPath, workFolder }).toEqual({
-      sandboxRepoPath: undefined,
-      workFolder: undefined,
-      ...place,
-    });
-  },
-);
-
-test("writes nothing if no agent could do the work", async () => {
-  const { calls, launch } = machine({
-    probeAgentAuth: async () =>
-      (["codex", "claude"] as const).map((id) => ({ id, state: "needs_login", evidence: "" })),
-  });
-  expect(await launch({ crew: ["codex", "claude"] })).toMatchObject({
-    reason: "auth_required",
-    message: expect.stringContaining("Codex, Claude need a login first"),
-  });
-  expect(await launch({ project: { ...project, workflow: "audit" } })).toMatchObject({
-    reason: "source_required",
-  });
-  expect(calls).toEqual([]);
 });

@@ -1,17 +1,9 @@
-import { isManagedRunAgent } from "../../../common/agents/agentPrograms.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
-import { laneSignInGate } from "../../agents/agentSignIn.js";
 import { dispatchTask } from "../../dispatch/dispatchTask.js";
 import { agentLoopObjective } from "../../dispatch/launchWords.js";
-import { workPlaceOf } from "../../dispatch/workPlace.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { reviewerText } from "../../project/crew.js";
-import {
-  dispatchModeFor,
-  hasAttachedSource,
-  needsSource,
-  sourceRequiredMessage,
-} from "../../project/projectSource.js";
+import { dispatchModeFor } from "../../project/projectSource.js";
 import {
   crewLaneFromLaunch,
   HANDED_OVER,
@@ -30,16 +22,6 @@ import { type HandedOver, openApp, regrounded, sent, startRun } from "./startAge
  */
 export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLaunchResult> {
   const { project, boardFolderPath, bridge, crew } = launch;
-  if (needsSource(project) && !hasAttachedSource(project)) {
-    return { ok: false, reason: "source_required", message: sourceRequiredMessage(project) };
-  }
-  const place = await workPlaceOf(project, launch.defaultRepoPath, bridge);
-  const probes = await bridge.probeAgentAuth(Object.values(place)[0]).catch(() => null);
-  const gates = crew.map((agentId) => laneSignInGate(agentId, probes));
-  if (gates.every(({ allow }) => !allow)) {
-    return { ok: false, reason: "auth_required", message: allSignedOutText(crew) };
-  }
-
   let packet: HashedPacket;
   try {
     packet = launch.ownPacket ?? (await makePacket(launch));
@@ -47,32 +29,27 @@ export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLau
     return { ok: false, reason: "create_failed", message: plainErrorText(error) };
   }
 
-  const outcomes = new Map<string, LocalLaneOutcome>();
+  const outcomes: LocalLaneOutcome[] = [];
   const tell = (outcome: LocalLaneOutcome) => {
-    outcomes.set(outcome.agentId, outcome);
+    outcomes.push(outcome);
     launch.onLane(crewLaneFromLaunch(outcome, packet), true);
   };
   // Stores the agents before anything is sent, so that the page knows whom the task didn't reach if
   // the operator leaves now.
-  for (const agentId of crew) launch.onLane(unsentLane(agentId, packet), false);
+  for (const { agentId } of crew) launch.onLane(unsentLane(agentId, packet), false);
   const handedOver: HandedOver[] = [];
-  for (const gate of gates) {
-    const { agentId } = gate;
-    if (!gate.allow) {
-      tell({ agentId, status: "not-configured", note: gate.refusalMessage });
-      continue;
-    }
+  for (const permits of crew) {
+    const { agentId, handOver } = permits;
     try {
       const { taskId, filePath, hash: expectedHash } = packet;
-      const dispatch = await dispatchTask(bridge, {
-        ...{ boardFolderPath, taskId, filePath, agentId, project, place },
-        agent: agentDisplayName(agentId),
+      const dispatch = await dispatchTask(bridge, handOver, {
+        ...{ taskId, filePath },
         mode: dispatchModeFor(project.workflow),
         isNewPacket: launch.ownPacket === undefined,
         ...(expectedHash !== undefined && { expectedHash }),
       });
       packet = { ...packet, hash: dispatch.hash };
-      const lane = { agentId, dispatch, signInWarning: gate.warning };
+      const lane = { ...permits, dispatch };
       handedOver.push(lane);
       launch.onLane(crewLaneFromLaunch(sent(lane, packet, HANDED_OVER), packet), false);
     } catch (error) {
@@ -81,12 +58,10 @@ export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLau
     }
   }
 
-  const hasRun = ({ agentId }: HandedOver) =>
-    launch.agents?.find(({ id }) => id === agentId)?.hasManagedRun ?? isManagedRunAgent(agentId);
   const withCanon = (outcome: LocalLaneOutcome) => regrounded(outcome, project);
   const openApps = async () => {
     // These run one after another, because each puts its own prompt into the clipboard.
-    for (const lane of handedOver.filter((each) => !hasRun(each))) {
+    for (const lane of handedOver.filter((each) => !each.handOver.canRun)) {
       tell(withCanon(await openApp(launch, lane, packet)));
     }
   };
@@ -94,16 +69,13 @@ export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLau
   await Promise.all([
     openApps(),
     ...handedOver
-      .filter(hasRun)
-      .map(async (lane) => tell(withCanon(await startRun(launch, lane, packet, place)))),
+      .filter((lane) => lane.handOver.canRun)
+      .map(async (lane) => tell(withCanon(await startRun(launch, lane, packet)))),
   ]);
-  const agents = crew.flatMap((agentId) => outcomes.get(agentId) ?? []);
-  return { ok: true, boardFolderPath, packet, agents };
-}
-
-function allSignedOutText(crew: readonly string[]): string {
-  const names = crew.map((id) => agentDisplayName(id)).join(", ");
-  return `Nothing was dispatched — ${names} ${crew.length > 1 ? "need" : "needs"} a login first. Open Settings → Connected apps → Fix login.`;
+  const inOrder = crew.flatMap(({ agentId }) =>
+    outcomes.filter((outcome) => outcome.agentId === agentId),
+  );
+  return { ok: true, boardFolderPath, packet, agents: inOrder };
 }
 
 async function makePacket({
@@ -112,12 +84,13 @@ async function makePacket({
   bridge,
   crew,
 }: LocalLaunch): Promise<HashedPacket> {
+  const ids = crew.map(({ agentId }) => agentId);
   const { filePath, filename, hash } = await bridge.createTask({
     folderPath: boardFolderPath,
     title: project.title,
     objective: agentLoopObjective(project),
-    owner: agentDisplayName(crew[0] ?? "claude"),
-    reviewer: reviewerText(crew),
+    owner: agentDisplayName(ids[0] ?? "claude"),
+    reviewer: reviewerText(ids),
     governor: "operator",
     state: "READY",
   });

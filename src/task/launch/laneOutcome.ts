@@ -30,7 +30,7 @@ export type LocalLaunchResult =
         | "source_required"
         | "no_bridge"
         | "no_agents"
-        | "auth_required"
+        | "not_ready"
         | "create_failed";
       message: string;
     }

@@ -1,12 +1,17 @@
 import { ACTION_LABELS } from "../../../common/guard/boundaryRules.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { boardClient } from "../../board/useBoard.js";
-import { checkDispatchBoundaries } from "../../boundaries/checkBoundary.js";
+import { type CrewAnswer, mayLaunch } from "../../dispatch/mayStart.js";
+import type { StartRefusal } from "../../dispatch/startRefusal.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { clockTime } from "../../lib/times.js";
-import { readDefaultRepoPath } from "../../lib/workSettings.js";
 import { projectCrew } from "../../project/crew.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
+import {
+  hasAttachedSource,
+  needsSource,
+  sourceRequiredMessage,
+} from "../../project/projectSource.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { runForProject } from "../../project/projectWork.js";
 import { isOfBoard, latestTaskOf } from "../../project/tasksOfProject.js";
@@ -17,7 +22,14 @@ import {
   recordBoundaryProceedOnce,
 } from "./boundaryRecords.js";
 import { dispatchLocalAgents } from "./dispatchLocalAgents.js";
-import { isHandedOver, type LocalLaunchResult, launchSummaryText } from "./laneOutcome.js";
+import {
+  crewLaneFromLaunch,
+  isHandedOver,
+  type LocalLaneOutcome,
+  type LocalLaunchResult,
+  launchSummaryText,
+} from "./laneOutcome.js";
+import { keepLaunchRefusals } from "./refusedAgents.js";
 
 /**
  * Starts a project's agents, as far as the operator's rules allow. Only one launch runs at a time.
@@ -71,30 +83,42 @@ async function launch(
     );
   }
 
-  const boundaries = await checkDispatchBoundaries({
-    projectId: project.id,
-    projectTitle: project.title,
-    agents: crew,
-    ...(agents && {
-      managedRunAgents: agents.filter((agent) => agent.hasManagedRun).map(({ id }) => id),
-    }),
-  });
+  if (needsSource(project) && !hasAttachedSource(project)) {
+    return refused("source_required", sourceRequiredMessage(project));
+  }
+  const question = { boardFolderPath: folderPath, ...(isOwn && { taskId }) };
+  const may = await mayLaunch(bridge, { ...question, project, crew });
+  keepLaunchRefusals(project.id, may?.refusals ?? new Map());
+  if (!may) return null;
+  const { boundaries, refusals, permits } = may;
   tellBoundaries(project, boundaries);
+  if (refusals.size === crew.length) return refused("not_ready", allRefusedText(refusals));
   if (!boundaries.proceed) return null;
-  return await dispatchLocalAgents({
+  const result = await dispatchLocalAgents({
     project,
     boardFolderPath: folderPath,
     bridge,
-    crew: boundaries.allowedAgents,
-    supervisedRunHeld: boundaries.supervisedRunHeld,
+    crew: permits,
     agents,
-    defaultRepoPath: readDefaultRepoPath(),
     ...(isOwn &&
       packet && {
         ownPacket: { taskId, filePath: packet.filePath, hash: packet.fileHash ?? undefined },
       }),
     onLane: (lane, isOutcome) => showLane(project.id, lane, isOutcome),
   });
+  if (!result.ok) return result;
+  const unable = [...refusals].map(([id, { message: note }]): LocalLaneOutcome => {
+    const outcome = { agentId: id, status: "not-configured", note } as const;
+    showLane(project.id, crewLaneFromLaunch(outcome, result.packet), true);
+    return outcome;
+  });
+  return { ...result, agents: [...result.agents, ...unable] };
+}
+
+/** Agents are often refused for the same reason. */
+function allRefusedText(refusals: ReadonlyMap<string, StartRefusal>): string {
+  const reasons = new Set([...refusals.values()].map(({ message }) => message));
+  return ["Nothing was dispatched.", ...reasons].join("\n\n");
 }
 
 type Refusal = Extract<LocalLaunchResult, { ok: false }>;
@@ -105,9 +129,7 @@ const refused = (reason: Refusal["reason"], message: string): Refusal => ({
   message,
 });
 
-type Boundaries = Awaited<ReturnType<typeof checkDispatchBoundaries>>;
-
-function tellBoundaries(project: ProjectRecord, boundaries: Boundaries): void {
+function tellBoundaries(project: ProjectRecord, boundaries: CrewAnswer["boundaries"]): void {
   const { refusals, holdMessage, consents, proceededUnreadable, allowedAgents } = boundaries;
   for (const { agentId, message } of refusals) {
     postBoundaryHold(project, message);
@@ -147,7 +169,7 @@ const REFUSALS: Readonly<Record<Refusal["reason"], string>> = {
   source_required: "source needed",
   no_bridge: "desktop app needed",
   no_agents: "no agents",
-  auth_required: "sign-in needed",
+  not_ready: "not ready",
   create_failed: "task not written",
 };
 

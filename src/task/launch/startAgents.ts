@@ -3,8 +3,8 @@
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { dispatchCanonFor } from "../../dispatch/dispatchCanon.js";
-import { requireStarted } from "../../dispatch/supervisedStart.js";
-import type { WorkPlace } from "../../dispatch/workPlace.js";
+import type { CrewPermit } from "../../dispatch/mayStart.js";
+import { handoffOf, requireStarted, runAgent } from "../../dispatch/runAgent.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { supervisedRunStartedNote } from "../../project/crew.js";
 import { operatorAsk } from "../../project/projectMatch.js";
@@ -22,10 +22,8 @@ import {
 } from "./laneOutcome.js";
 import type { LocalLaunch } from "./localLaunch.js";
 
-export interface HandedOver {
-  agentId: string;
+export interface HandedOver extends CrewPermit {
   dispatch: DispatchResult;
-  signInWarning: string | undefined;
 }
 
 export function sent(
@@ -37,32 +35,20 @@ export function sent(
 }
 
 export async function startRun(
-  { project, boardFolderPath, bridge, agents, supervisedRunHeld }: LocalLaunch,
+  { bridge, agents }: Pick<LocalLaunch, "bridge" | "agents">,
   lane: HandedOver,
   packet: LaunchedPacket,
-  place: WorkPlace,
 ): Promise<LocalLaneOutcome> {
-  const { agentId, dispatch, signInWarning } = lane;
-  const copy = dispatch.sandbox?.workspace;
-  if (supervisedRunHeld.includes(agentId)) return sent(lane, packet, HELD_RUN);
-  if ("sandboxRepoPath" in place && !copy) return sent(lane, packet, RUN_WITHOUT_COPY);
+  const { agentId, dispatch, handOver, run: permit } = lane;
+  const handoff = handoffOf(packet.taskId, dispatch);
+  if (!permit) return sent(lane, packet, HELD_RUN);
+  if (!handoff.workspace) return sent(lane, packet, RUN_WITHOUT_COPY);
   try {
-    const run = requireStarted(
-      await bridge.startAgentRun({
-        boardFolderPath,
-        taskId: packet.taskId,
-        agent: agentId,
-        mode: dispatchModeFor(project.workflow),
-        packetPath: packet.filePath,
-        handoffPath: dispatch.inboxPath,
-        workspace: copy ?? workFolderFor(project) ?? null,
-      }),
-    );
-    const profile = agents?.find(({ id }) => id === agentId);
-    countStartedRun(profile ?? { id: agentId }, copy !== undefined);
+    const run = requireStarted(await runAgent(bridge, permit, handoff));
+    countStartedRun(agents?.find(({ id }) => id === agentId) ?? { id: agentId }, true);
     const started = supervisedRunStartedNote(agentId, "", run.runId);
     return {
-      ...sent(lane, packet, [started, signInWarning].filter(Boolean).join(" ")),
+      ...sent(lane, packet, [started, handOver.signInWarning].filter(Boolean).join(" ")),
       status: "opened",
       run,
     };

@@ -7,6 +7,7 @@ import { type ToneClass, toneClass } from "../../components/ui/tone.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { hasLaunchedCrew } from "../crew/crewSummary.js";
+import { LaunchRefusals } from "../launch/LaunchRefusals.js";
 import { focusThreadInput } from "../thread/ThreadReply.js";
 import { CrewChoice } from "./CrewChoice.js";
 import {
@@ -75,6 +76,7 @@ export function MissionStatusCard({ facts, ...acts }: Props) {
           deep dives.
         </p>
       )}
+      <LaunchRefusals projectId={project.id} onLaunch={acts.onLaunch} />
       <Acts facts={facts} {...acts} />
     </Block>
   );

@@ -1,35 +1,32 @@
-import { profileForAgent } from "../../common/agents/agentVendors.js";
 import type { DispatchResult } from "../../common/board/dispatch.js";
 import type { DispatchVerdict, WendrelBundle } from "../../common/board/evidenceLinks.js";
-import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { endSentence } from "../../common/lib/endSentence.js";
+import type { TavrinBridge } from "../../common/bridge.js";
 import { screenDispatchContent } from "../board/enforceClient.js";
-import { eventChainDispatchRefusal } from "../board/eventChainProblem.js";
 import { type EvidenceKeeper, returnWatermark } from "../board/evidenceLinks.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { boardClient } from "../board/useBoard.js";
 import { assembleAndInject, type ContextBundle } from "../board/wendrelClient.js";
-import { checkBoundary } from "../boundaries/checkBoundary.js";
-import { laneHoldState } from "../lanes/laneHold.js";
-import { type DispatchBridge, dispatchTask, type TaskDispatch } from "./dispatchTask.js";
+import { dispatchTask, type TaskDispatch } from "./dispatchTask.js";
+import type { StartPermit } from "./mayStart.js";
 
-/** The client adds the board folder itself. */
-export type GuardedDispatchRequest = Omit<TaskDispatch, "boardFolderPath" | "wendrelBundle">;
+export type ScreenedDispatch = Omit<TaskDispatch, "wendrelBundle">;
 
 interface DispatchedBoard {
-  folderPath: string;
   packetsById: ReadonlyMap<string, PacketRecord>;
   evidence: EvidenceKeeper;
 }
 
-/**
- * Sends a task of the open board to an agent, and then reads the board again. Asks the operator
- * first if his rules require it.
- */
-export async function dispatchPacket(request: GuardedDispatchRequest): Promise<DispatchResult> {
+/** Sends a task of the open board to an agent, and then reads the board again. */
+export async function dispatchPacket(
+  permit: StartPermit<"handOver">,
+  request: ScreenedDispatch,
+): Promise<DispatchResult> {
   return await boardClient.write((bridge, folderPath, evidence) => {
+    if (folderPath !== permit.boardFolderPath) {
+      throw new Error("Another board was opened meanwhile. Nothing was dispatched.");
+    }
     const { packetsById } = boardClient.getState();
-    return guardedDispatch(bridge, { folderPath, packetsById, evidence }, request);
+    return screenedDispatch(bridge, { packetsById, evidence }, permit, request);
   });
 }
 
@@ -42,62 +39,30 @@ export async function screenAndRecordDispatchVerdict(
   return await screenAndRecord(evidence, taskId, boardClient.getState().packetsById.get(taskId));
 }
 
-/**
- * Sends a task to an agent, unless its lane is held or the operator's rules forbid it. Each refusal
- * is thrown as an error, and then nothing was written.
- */
-export async function guardedDispatch(
-  bridge: DispatchBridge,
-  { folderPath, packetsById, evidence }: DispatchedBoard,
-  request: GuardedDispatchRequest,
+/** Also lets the evidence service check the task's text and add what it knows. */
+export async function screenedDispatch(
+  bridge: Pick<TavrinBridge, "dispatchPacket">,
+  { packetsById, evidence }: DispatchedBoard,
+  permit: StartPermit<"handOver">,
+  request: ScreenedDispatch,
 ): Promise<DispatchResult> {
-  const { taskId, agent: agentLabel } = request;
-  // The lane may have been held since the page last read the board.
-  const snapshot = await bridge.readOpsSnapshot(folderPath);
-  // Lanes and rules use the agent's id. The label is only for display.
-  const agentId = request.agentId || profileForAgent(agentLabel, snapshot.agents)?.id;
-  refuseHeldLane(snapshot, taskId, agentId ?? agentLabel);
-  const boundary = await checkBoundary({
-    kind: "local-dispatch",
-    agent: agentId,
-    agentLabel,
-    projectId: null,
-  });
-  if (!boundary.allowed) throw new Error(boundary.message);
-
+  const { taskId } = request;
   const packet = packetsById.get(taskId);
   const lastReturn = returnWatermark(packet?.lastSignal ?? null);
   const [injection] = await Promise.all([
     assembleAndInject({
-      projectId: boardProjectId(folderPath),
-      agentName: agentLabel,
+      projectId: boardProjectId(permit.boardFolderPath),
+      agentName: permit.agentName,
       agentSurface: "corvane-desktop",
     }),
     screenAndRecord(evidence, taskId, packet),
   ]);
-  const result = await dispatchTask(bridge, {
+  const result = await dispatchTask(bridge, permit, {
     ...request,
-    boardFolderPath: folderPath,
     ...(injection && { wendrelBundle: wendrelBundle(injection.bundle, injection.link.scope) }),
   });
   if (injection) evidence.recordDispatch(taskId, injection.link, lastReturn);
   return result;
-}
-
-function refuseHeldLane(snapshot: OpsSnapshot, taskId: string, agent: string): void {
-  const lane = laneHoldState(snapshot, taskId, agent);
-  if (lane.kind === "unverifiable") {
-    throw new Error(
-      eventChainDispatchRefusal(snapshot) ??
-        "Dispatch refused: lane-control state is UNVERIFIABLE. Repair or restore the event chain before dispatch.",
-    );
-  }
-  if (lane.kind === "held") {
-    const { laneId, level, chainPosition, reason } = lane.hold;
-    throw new Error(
-      `Dispatch refused: lane ${laneId} is HELD at ${level}, chain #${chainPosition ?? "?"} — ${endSentence(reason)} RELEASE with a typed reason before dispatch.`,
-    );
-  }
 }
 
 /** Checks the text that an agent would read. The result is shown and stops nothing. */

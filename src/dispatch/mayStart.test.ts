@@ -1,0 +1,192 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { HeldLane } from "../../common/board/lanes.js";
+import type { RecentDispatch } from "../../common/board/opsSnapshot.js";
+import type { RepositoryState } from "../../common/repository/repository.js";
+import { registerBoundaryConfirmHost } from "../boundaries/boundaryConfirm.js";
+import { addBoundaryRule, clearBoundaryRules } from "../boundaries/boundaryStore.js";
+import { saveDefaultRepoPath } from "../lib/workSettings.js";
+import { newProjectRecord } from "../project/newProject.js";
+import type { ProjectSource } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
+import { mayLaunch, mayStart, type StartBridge, type StartStep } from "./mayStart.js";
+import { freshOps, startBridge } from "./testing/startBridge.js";
+
+const TASK = "TASK-1";
+const ask = vi.fn(async () => true);
+
+beforeEach(() => {
+  localStorage.clear();
+  clearBoundaryRules();
+  saveDefaultRepoPath("/shop");
+  ask.mockReset().mockResolvedValue(true);
+  return registerBoundaryConfirmHost(ask);
+});
+
+const may = (
+  steps: readonly StartStep[],
+  changes: Partial<StartBridge> = {},
+  { agent = "codex", ...more }: { agent?: string; copy?: string } = {},
+) => mayStart(startBridge(changes), { steps, boardFolderPath: "/b", taskId: TASK, agent, ...more });
+
+/** The place, or why there is none. */
+async function answerOf(answer: ReturnType<typeof may>) {
+  const given = await answer;
+  if (given.ok) return given.permit.place;
+  const { refusal } = given;
+  return refusal && [refusal.message, ...refusal.remedies.map(({ kind }) => kind)];
+}
+
+function projectWith(source: ProjectSource) {
+  const asked = { ask: "Sort", workflow: "build", taskId: TASK, boardFolderPath: "/b" } as const;
+  const project = { ...newProjectRecord(asked, "1"), source };
+  projectsStore.setState({ byId: { [project.id]: project } });
+  return project;
+}
+
+const refused = (...words: string[]) => [
+  expect.stringContaining(words[0] ?? ""),
+  ...words.slice(1),
+];
+
+test.each<[string, ProjectSource | null, RepositoryState, string, unknown]>([
+  ["the default repository", null, "ok", "codex", { sandboxRepoPath: "/shop" }],
+  [
+    "its own repository",
+    { kind: "repo", target: "/mine" },
+    "ok",
+    "codex",
+    { sandboxRepoPath: "/mine" },
+  ],
+  [
+    "its own folder",
+    { kind: "folder", target: "/mine/a" },
+    "ok",
+    "codex",
+    { sandboxRepoPath: "/mine/a" },
+  ],
+  [
+    "the default one for a web page",
+    { kind: "url", target: "https://a.b" },
+    "ok",
+    "codex",
+    { sandboxRepoPath: "/shop" },
+  ],
+  [
+    "no copy of a plain folder",
+    { kind: "docs", target: "/texts" },
+    "not-git",
+    "codex",
+    refused("/texts isn't a git repository yet", "makeRepository", "chooseRepository"),
+  ],
+  [
+    "a plain folder for an agent that is opened by hand",
+    { kind: "docs", target: "/texts" },
+    "not-git",
+    "cursor",
+    { workFolder: "/texts" },
+  ],
+  [
+    "nothing with an old git",
+    null,
+    "git-outdated",
+    "codex",
+    refused("git 2.38 or newer", "chooseRepository"),
+  ],
+])("a task is worked on in %s", async (_, source, state, agent, place) => {
+  projectsStore.setState({ byId: {} });
+  if (source) projectWith(source);
+  const inspectRepository = async ({ path }: { path: string }) => ({ state, path, detail: "2.34" });
+  expect(await answerOf(may(["handOver"], { inspectRepository }, { agent }))).toEqual(place);
+});
+
+test("asks for a repository that is known only by its address, and remembers it for the project", async () => {
+  const { id } = projectWith({ kind: "repo", target: "https://a.b/shop.git" });
+  const pickSourceTarget = vi.fn(async () => "/clone");
+  vi.stubGlobal("tavrin", { pickSourceTarget });
+  expect(await answerOf(may(["handOver"]))).toEqual({ sandboxRepoPath: "/clone" });
+  expect(await answerOf(may(["handOver"]))).toEqual({ sandboxRepoPath: "/clone" });
+  expect(pickSourceTarget).toHaveBeenCalledTimes(1);
+  expect(projectsStore.getState().get(id)?.source?.notes).toContain("https://a.b/shop.git");
+  vi.unstubAllGlobals();
+});
+
+test("goes on in the copy in which the agent already worked, as long as it is there", async () => {
+  projectsStore.setState({ byId: {} });
+  const sandboxWorkspace = "/old-worktrees/codex-TASK-1";
+  const dispatch = { taskId: TASK, agentId: "codex", agent: "Codex", chainPosition: 3 };
+  const sent = { ...dispatch, pin: { sandboxWorkspace } } as unknown as RecentDispatch;
+  const readOpsSnapshot = async () => freshOps({ recentDispatches: [sent] });
+  expect(await answerOf(may(["handOver"], { readOpsSnapshot }))).toEqual({
+    sandboxRepoPath: "/old",
+  });
+  const inspectRepository: StartBridge["inspectRepository"] = async ({ path }) => ({
+    state: path === sandboxWorkspace ? "missing" : "ok",
+    path,
+  });
+  expect(await answerOf(may(["handOver"], { readOpsSnapshot, inspectRepository }))).toEqual({
+    sandboxRepoPath: "/shop",
+  });
+  const run = may(["run"], { readOpsSnapshot, inspectRepository }, { copy: sandboxWorkspace });
+  expect(await answerOf(run)).toEqual(refused(`worked is gone: ${sandboxWorkspace}`, "startAgain"));
+});
+
+test("asks the operator last, and only about a start that can succeed", async () => {
+  addBoundaryRule({ agent: "*", kind: "*", projectId: "*", verb: "ask-first" });
+  const hold = { laneId: `codex::${TASK}`, level: "FULL_HUMAN", chainPosition: 7, reason: "wait" };
+  const held = async () => freshOps({ heldLanes: [hold as HeldLane] });
+  const needsLogin = async () => [{ id: "codex", state: "needs_login", evidence: "" } as const];
+  const unapproved = async () => ({
+    needsApproval: true,
+    approved: false,
+    fingerprint: "f",
+    command: { cmd: "x", args: [] },
+  });
+  const cases: [readonly StartStep[], Partial<StartBridge>, unknown][] = [
+    [["run"], { readOpsSnapshot: held }, refused("is HELD at FULL_HUMAN, chain #7 — wait.")],
+    [["handOver", "run"], { probeAgentAuth: needsLogin }, refused("needs a login first")],
+    [["run"], { describeRunCommand: unapproved }, refused("needs your approval", "approveCommand")],
+    [
+      ["run"],
+      { readOpsSnapshot: () => Promise.reject(new Error("No board.")) },
+      refused("No board."),
+    ],
+  ];
+  for (const [steps, changes, answer] of cases) {
+    expect(await answerOf(may(steps, changes))).toEqual(answer);
+  }
+  expect(await answerOf(may(["run"], {}, { agent: "cursor" }))).toEqual(
+    refused("can't run Cursor"),
+  );
+  expect(ask).not.toHaveBeenCalled();
+
+  expect((await may(["handOver", "run"])).ok).toBe(true);
+  expect(ask).toHaveBeenCalledTimes(2);
+  ask.mockResolvedValue(false);
+  expect(await answerOf(may(["handOver"], {}, { agent: "Claude Code" }))).toEqual(
+    refused("you declined the ask-first boundary confirmation for a local agent handoff to Claude"),
+  );
+});
+
+test("answers for each agent of a project, whose own rules apply to its launch alone", async () => {
+  const project = projectWith({ kind: "repo", target: "/mine" });
+  addBoundaryRule({
+    agent: "claude",
+    kind: "supervised-run",
+    projectId: project.id,
+    verb: "never",
+  });
+  const probeAgentAuth = async () => [{ id: "kimi", state: "needs_login", evidence: "" } as const];
+  const crew = ["codex", "kimi", "claude", "cursor"];
+  const answer = await mayLaunch(startBridge({ probeAgentAuth }), {
+    boardFolderPath: "/b",
+    project,
+    crew,
+  });
+  expect(answer?.permits.map(({ agentId, run }) => [agentId, run !== undefined])).toEqual([
+    ["codex", true],
+    ["claude", false],
+    ["cursor", false],
+  ]);
+  expect([...(answer?.refusals.keys() ?? [])]).toEqual(["kimi"]);
+  expect((await may(["run"], {}, { agent: "claude" })).ok).toBe(true);
+});

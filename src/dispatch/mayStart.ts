@@ -1,0 +1,272 @@
+import { isManagedRunAgent } from "../../common/agents/agentPrograms.js";
+import { profileForAgent } from "../../common/agents/agentVendors.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { endSentence } from "../../common/lib/endSentence.js";
+import { textOrAbsent } from "../../common/lib/json.js";
+import { nameOnBoard } from "../agents/agentNames.js";
+import { checkRunSignIn, laneSignInGate } from "../agents/agentSignIn.js";
+import { eventChainDispatchRefusal } from "../board/eventChainProblem.js";
+import { boardClient } from "../board/useBoard.js";
+import {
+  checkBoundary,
+  checkDispatchBoundaries,
+  type DispatchBoundaryResult,
+} from "../boundaries/checkBoundary.js";
+import { laneHoldState } from "../lanes/laneHold.js";
+import { latestDispatchFor } from "../lanes/laneRecords.js";
+import { sentenceText } from "../lib/errorTexts.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
+import { notNow } from "./notNow.js";
+import { projectOfTask } from "./projectTasks.js";
+import {
+  findWorkPlace,
+  folderOf,
+  type PlaceBridge,
+  problemOfCopy,
+  type WorkPlace,
+} from "./startPlace.js";
+import type { StartRefusal } from "./startRefusal.js";
+
+/**
+ * May this agent start this task now, and where? Every way to start an agent asks here before
+ * anything is written. The main process checks again and has the last word.
+ *
+ *     const may = await mayStart(bridge, { steps: ["run"], boardFolderPath, taskId, agent, copy });
+ *     if (!may.ok) return show(may.refusal);
+ *     await runAgent(bridge, may.permit, handoff);
+ */
+
+/** A start has two steps: the agent gets its instructions, and then it is run. */
+export type StartStep = "handOver" | "run";
+
+export type StartBridge = PlaceBridge &
+  Pick<TavrinBridge, "readOpsSnapshot" | "probeAgentAuth" | "describeRunCommand">;
+
+export interface StartQuestion<Step extends StartStep> {
+  /** All steps that follow from one press of the operator. */
+  steps: readonly Step[];
+  boardFolderPath: string;
+  /** Undefined if the task will be created for this start. */
+  taskId?: string | undefined;
+  /** The agent's id, or its name on the board. */
+  agent: string;
+  /** The copy in which the agent has to go on. */
+  copy?: string | null | undefined;
+  /** The project that sends the task. By default, the one that the task belongs to. */
+  project?: ProjectRecord | undefined;
+  /** The agent gets its work back, with what the operator wants changed. */
+  isRevision?: boolean;
+  /** The agent will be run afterwards, so its sign-in is checked already. */
+  isRunLater?: boolean;
+}
+
+export type StartAnswer<Step extends StartStep> =
+  | { ok: true; permit: StartPermit<Step> }
+  /** Without a refusal, the operator changed his mind and needs no explanation. */
+  | { ok: false; refusal: StartRefusal | null };
+
+interface StartFacts {
+  boardFolderPath: string;
+  /** The agent's id. Undefined if the board's list doesn't name the agent. */
+  agentId: string | undefined;
+  agentName: string;
+  /** Ostrand can run the agent. Otherwise the operator gives it the instructions himself. */
+  canRun: boolean;
+  /** Undefined for a run alone, which has its copy already. */
+  place: WorkPlace | undefined;
+  project: ProjectRecord | undefined;
+  /** Set if nobody can tell whether the agent is signed in. */
+  signInWarning: string | undefined;
+}
+
+/** Isn't exported, so no other module can permit anything. */
+const asked: unique symbol = Symbol("asked");
+
+/** The answer "yes", without which nothing starts. One for both steps serves for each of them. */
+export interface StartPermit<in Step extends StartStep> extends StartFacts {
+  readonly [asked]: (step: Step) => void;
+}
+
+function permit<Step extends StartStep>(facts: StartFacts): StartPermit<Step> {
+  return { ...facts, [asked]: () => {} };
+}
+
+export async function mayStart<Step extends StartStep>(
+  bridge: StartBridge,
+  question: StartQuestion<Step>,
+): Promise<StartAnswer<Step>> {
+  const facts = await factsOfStart(bridge, question);
+  if (!facts || "message" in facts) return { ok: false, refusal: facts };
+  // Asked last, so that the operator isn't asked about a start that fails anyway.
+  for (const step of question.steps) {
+    if (step === "run" && !facts.canRun) continue;
+    const { agentId: agent, agentName: agentLabel } = facts;
+    const decision = await checkBoundary({ kind: BOUNDARY_OF[step], agent, agentLabel });
+    if (!decision.allowed) {
+      return { ok: false, refusal: { message: decision.message, remedies: [] } };
+    }
+    if (decision.proceededUnreadable) break;
+  }
+  return { ok: true, permit: permit(facts) };
+}
+
+const BOUNDARY_OF = { handOver: "local-dispatch", run: "supervised-run" } as const;
+
+export interface CrewQuestion {
+  boardFolderPath: string;
+  taskId?: string | undefined;
+  project: ProjectRecord;
+  /** The ids of the agents. */
+  crew: readonly string[];
+}
+
+export interface CrewAnswer {
+  /** What the operator's rules say, and what he answered. */
+  boundaries: DispatchBoundaryResult;
+  refusals: ReadonlyMap<string, StartRefusal>;
+  /** The agents that may get the task, in their order. */
+  permits: readonly CrewPermit[];
+}
+
+export interface CrewPermit {
+  agentId: string;
+  handOver: StartPermit<"handOver">;
+  /** Missing if only the run is forbidden, or if Ostrand can't run the agent. */
+  run: StartPermit<"run"> | undefined;
+}
+
+/**
+ * The same for several agents of a project, whose own rules apply too. Null if the operator
+ * cancelled.
+ */
+export async function mayLaunch(
+  bridge: StartBridge,
+  { crew, project, ...question }: CrewQuestion,
+): Promise<CrewAnswer | null> {
+  const refusals = new Map<string, StartRefusal>();
+  const able = new Map<string, StartFacts>();
+  for (const agent of crew) {
+    const steps = ["handOver", "run"] as const;
+    const facts = await factsOfStart(bridge, { ...question, steps, agent, project });
+    if (!facts) return null;
+    if ("message" in facts) refusals.set(agent, facts);
+    else able.set(agent, facts);
+  }
+  const boundaries = await checkDispatchBoundaries({
+    projectId: project.id,
+    projectTitle: project.title,
+    agents: [...able.keys()],
+    managedRunAgents: [...able].filter(([, { canRun }]) => canRun).map(([agent]) => agent),
+  });
+  const permits = boundaries.allowedAgents.flatMap((agent): CrewPermit[] => {
+    const facts = able.get(agent);
+    if (!facts) return [];
+    const mayRun = facts.canRun && !boundaries.supervisedRunHeld.includes(agent);
+    return [{ agentId: agent, handOver: permit(facts), run: mayRun ? permit(facts) : undefined }];
+  });
+  return { boundaries, refusals, permits };
+}
+
+/** Everything but the operator's rules. Null if he was asked for a repository and cancelled. */
+async function factsOfStart(
+  bridge: StartBridge,
+  question: StartQuestion<StartStep>,
+): Promise<StartFacts | StartRefusal | null> {
+  const { boardFolderPath, taskId, agent, steps, copy, isRunLater = false } = question;
+  // The lane may have been held since the page last read the board.
+  const ops = await bridge.readOpsSnapshot(boardFolderPath).catch(sentenceText);
+  if (typeof ops === "string") return refusal(ops);
+  const profile = profileForAgent(agent, ops.agents);
+  const lane = { taskId, agentId: profile?.id ?? agent };
+  const agentName = nameOnBoard(agent, ops.agents);
+  const canRun = profile?.hasManagedRun ?? isManagedRunAgent(lane.agentId);
+  const handsOver = steps.includes("handOver");
+  const runs = steps.includes("run");
+  const held = taskId && holdRefusal(ops, taskId, lane.agentId);
+  if (held) return refusal(held);
+  if (!handsOver && !canRun) return refusal(cantRunText(agentName));
+  const state = taskId && boardClient.getState().packetsById.get(taskId)?.state;
+  if (taskId && state) {
+    const acts = question.isRevision ? ACTS.revision : handsOver ? ACTS.handOver : ACTS.run;
+    const hindered = notNow({ ops, taskId, state, agentId: lane.agentId, agentName, acts });
+    if (hindered) return hindered;
+  }
+
+  const goneCopy = copy && (await problemOfCopy(bridge, copy, agentName));
+  if (goneCopy) return goneCopy;
+  const project = question.project ?? projectOf(question, ops);
+  const place = handsOver
+    ? await findWorkPlace(bridge, { project, copy: copyOf(ops, lane), needsCopy: canRun })
+    : undefined;
+  if (place === null || (place && "message" in place)) return place;
+
+  const facts = { boardFolderPath, agentId: profile?.id, agentName, canRun, place, project };
+  if (!runs && !isRunLater) return { ...facts, signInWarning: undefined };
+  // Settings in the folder can provide the sign-in.
+  const folder = folderOf(place) ?? copy ?? undefined;
+  const probes = await bridge.probeAgentAuth(folder).catch(() => null);
+  const signIn = (handsOver ? laneSignInGate : checkRunSignIn)(lane.agentId, probes);
+  if (!signIn.allow) return refusal(signIn.refusal);
+  const unapproved =
+    runs && canRun && (await commandRefusal(bridge, boardFolderPath, lane.agentId));
+  return unapproved || { ...facts, signInWarning: signIn.warning };
+}
+
+/** What each step is called among the acts on a task. */
+const ACTS = {
+  handOver: ["start"],
+  revision: ["requestChanges"],
+  run: ["run", "runAgain"],
+} as const;
+
+const refusal = (message: string): StartRefusal => ({ message, remedies: [] });
+
+function holdRefusal(ops: OpsSnapshot, taskId: string, agentId: string): string | null {
+  const lane = laneHoldState(ops, taskId, agentId);
+  if (lane.kind === "unheld") return null;
+  if (lane.kind === "unverifiable") {
+    return (
+      eventChainDispatchRefusal(ops) ??
+      "Dispatch refused: lane-control state is UNVERIFIABLE. Repair or restore the event chain before dispatch."
+    );
+  }
+  const { laneId, level, chainPosition, reason } = lane.hold;
+  return `Dispatch refused: lane ${laneId} is HELD at ${level}, chain #${chainPosition ?? "?"} — ${endSentence(reason)} RELEASE with a typed reason before dispatch.`;
+}
+
+const cantRunText = (agent: string) =>
+  `Ostrand can't run ${agent}, which works in its own program. Give it the instructions there.`;
+
+/** Rejected or late answers don't matter here, because the main process checks the command again. */
+async function commandRefusal(
+  bridge: StartBridge,
+  boardFolderPath: string,
+  agentId: string,
+): Promise<StartRefusal | null> {
+  const command = await bridge.describeRunCommand({ boardFolderPath, agentId }).catch(() => null);
+  if (!command || command.approved) return null;
+  return {
+    message:
+      "This custom run command needs your approval. Review its executable and arguments first.",
+    remedies: [{ kind: "approveCommand" }],
+  };
+}
+
+function projectOf(
+  { boardFolderPath, taskId }: Pick<StartQuestion<StartStep>, "boardFolderPath" | "taskId">,
+  ops: OpsSnapshot,
+): ProjectRecord | undefined {
+  const projects = projectsStore.getState().list();
+  return taskId ? projectOfTask(projects, { boardFolderPath, ops }, taskId) : undefined;
+}
+
+/** The copy in which the agent has already worked on the task. */
+function copyOf(
+  ops: OpsSnapshot,
+  { taskId, agentId }: { taskId: string | undefined; agentId: string },
+): string | undefined {
+  const dispatch = taskId && latestDispatchFor(ops, taskId, agentId);
+  return dispatch ? textOrAbsent(dispatch.pin?.sandboxWorkspace) : undefined;
+}

@@ -1,0 +1,154 @@
+import type { TavrinBridge } from "../../common/bridge.js";
+import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
+import type { RepositoryInspection } from "../../common/repository/repository.js";
+import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
+import { answerWithin } from "../lib/answerWithin.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { sentenceText } from "../lib/errorTexts.js";
+import { chooseDefaultRepository, readDefaultRepoPath } from "../lib/workSettings.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { isAbsoluteLocalPath, workFolderFor } from "../project/projectSource.js";
+import { projectsStore } from "../project/projectsStore.js";
+import type { StartRefusal } from "./startRefusal.js";
+
+/** An agent works in a copy of a repository, or, if it needs none, in a folder itself. */
+export type WorkPlace = { sandboxRepoPath: string } | { workFolder: string };
+
+export function folderOf(place: WorkPlace | undefined): string | undefined {
+  return place && Object.values(place)[0];
+}
+
+export type PlaceBridge = Pick<
+  TavrinBridge,
+  "repositoryExists" | "inspectRepository" | "pickSourceTarget"
+>;
+
+interface PlaceQuestion {
+  project: ProjectRecord | undefined;
+  /** The copy in which the agent has already worked on the task. */
+  copy: string | undefined;
+  /** Ostrand runs the agent, which it never does outside of a copy. */
+  needsCopy: boolean;
+}
+
+const EXISTS_WITHIN_MS = 5000;
+const INSPECTED_WITHIN_MS = 10_000;
+
+/**
+ * Where an agent will work: where it already did, or in the project's own repository, or else in
+ * the default one. If there is none, the operator is asked for one. Null if he cancels.
+ */
+export async function findWorkPlace(
+  bridge: PlaceBridge,
+  { project, copy, needsCopy }: PlaceQuestion,
+): Promise<WorkPlace | StartRefusal | null> {
+  const earlier = copy && repositoryBesideCopy(copy);
+  if (earlier && !isGone(await inspect(bridge, copy))) {
+    return (await problemOfRepository(bridge, earlier)) ?? { sandboxRepoPath: earlier };
+  }
+  const own = ownFolder(project);
+  const repository = own ?? (await repositoryToCopy(project));
+  if (repository === null) return null;
+  if (typeof repository !== "string") return repository;
+  const problem = await problemOfRepository(bridge, repository, project);
+  if (!problem) return { sandboxRepoPath: repository };
+  return own && !needsCopy && project?.source?.kind !== "repo" ? { workFolder: own } : problem;
+}
+
+/** The folder or repository that the operator attached to the project. */
+export function ownFolder(project: Pick<ProjectRecord, "source"> | undefined): string | null {
+  const folder = project && workFolderFor(project);
+  return folder && isAbsoluteLocalPath(folder) ? folder : null;
+}
+
+/** The project's repository is known only by its address, so the default one is a wrong one. */
+function hasOnlyAddress(project: ProjectRecord | undefined): project is ProjectRecord {
+  return project?.source?.kind === "repo" && ownFolder(project) === null;
+}
+
+async function repositoryToCopy(
+  project: ProjectRecord | undefined,
+): Promise<string | StartRefusal | null> {
+  const known = hasOnlyAddress(project) ? null : readDefaultRepoPath();
+  return known ?? (await chooseRepository(project).catch(refused));
+}
+
+const refused = (error: unknown): StartRefusal => ({
+  message: `${sentenceText(error)} Nothing was dispatched.`,
+  remedies: [],
+});
+
+/**
+ * Lets the operator choose a repository: for the project if it has a source of its own, otherwise
+ * as the default. Null if he cancels.
+ */
+export async function chooseRepository(project: ProjectRecord | undefined): Promise<string | null> {
+  if (!project?.source || !workFolderFor(project)) return await chooseDefaultRepository();
+  const { source } = project;
+  const target = await getTavrinBridge()?.pickSourceTarget({ kind: "repo" });
+  if (!target?.trim()) return null;
+  const notes = [source.notes, source.target].filter(Boolean).join(" · ");
+  projectsStore.getState().updateSource(project.id, { ...source, kind: "repo", target, notes });
+  return target.trim();
+}
+
+/**
+ * Null if the repository can be used, or if the answer takes too long. The main process checks it
+ * again when it makes the copy.
+ */
+async function problemOfRepository(
+  bridge: PlaceBridge,
+  path: string,
+  project?: ProjectRecord,
+): Promise<StartRefusal | null> {
+  const choose = { kind: "chooseRepository", projectId: project?.id } as const;
+  const found = await answerWithin(
+    EXISTS_WITHIN_MS,
+    bridge.repositoryExists({ path }).catch(() => ({ exists: true })),
+  );
+  if (!found) {
+    return {
+      message: `Could not verify the repository at ${path} in time — nothing was dispatched. Check that the folder is reachable, then start again.`,
+      remedies: [choose],
+    };
+  }
+  if (!found.exists) {
+    return {
+      message: `The repository at ${path} no longer exists — choose another. Nothing was dispatched.`,
+      remedies: [choose],
+    };
+  }
+  const inspection = await inspect(bridge, path);
+  if (!inspection || inspection.state === "timeout") return null;
+  const problem = repositoryProblem(inspection);
+  if (!problem) return null;
+  const { summary: message, canMakeRepository, makeRepositoryHint: hint } = problem;
+  const make = { kind: "makeRepository", repo: path, hint } as const;
+  return { message, remedies: canMakeRepository ? [make, choose] : [choose] };
+}
+
+/** Why a run can't begin in the copy that its instructions name. Null if it can. */
+export async function problemOfCopy(
+  bridge: PlaceBridge,
+  copy: string,
+  agent: string,
+): Promise<StartRefusal | null> {
+  const inspection = await inspect(bridge, copy);
+  if (isGone(inspection)) {
+    return {
+      message: `The isolated copy in which ${agent} worked is gone: ${copy}. Start the task again to make a new one.`,
+      remedies: [{ kind: "startAgain" }],
+    };
+  }
+  const problem = inspection?.state === "git-outdated" && repositoryProblem(inspection);
+  return problem ? { message: problem.summary, remedies: [] } : null;
+}
+
+/** Null if the answer takes too long. */
+function inspect(bridge: PlaceBridge, path: string): Promise<RepositoryInspection | null> {
+  return answerWithin(INSPECTED_WITHIN_MS, bridge.inspectRepository({ path }));
+}
+
+function isGone(inspection: RepositoryInspection | null): boolean {
+  return inspection?.state === "missing" || inspection?.state === "not-git";
+}
