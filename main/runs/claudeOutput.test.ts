@@ -92,7 +92,25 @@ test.each([
 
 test("an error is shown, even if no message names it", () => {
   const result = { type: "result", subtype: "error", is_error: true, errors: ["Too many turns"] };
-  expect(read(JSON.stringify(result), 1000).text).toBe("Too many turns\n");
+  expect(read(JSON.stringify(result), 1000).text).toBe("Too many turns\ntokens used\n0\n");
+});
+
+test("a stopped run, later turns and helpers count as used", () => {
+  const message = (id: string, tokens: number) => {
+    const usage = { input_tokens: tokens, cache_read_input_tokens: 5000, output_tokens: 1 };
+    return { type: "assistant", message: { id, usage, content: [{ type: "text", text: id }] } };
+  };
+  const result = (turn: number, total: number) => ({
+    ...{ type: "result", result: "one", usage: { input_tokens: turn } },
+    modelUsage: { large: { inputTokens: total, cacheReadInputTokens: 5000 }, small: {} },
+  });
+  const textOf = (...events: object[]) =>
+    read(events.map((e) => JSON.stringify(e)).join("\n"), 99).text;
+  const stopped = [message("one", 100), message("one", 100), message("two", 200)];
+  expect(textOf(...stopped)).toBe("one\none\ntwo\ntokens used\n302\n");
+  expect(textOf(message("one", 100), result(100, 500), message("two", 50), result(50, 700))).toBe(
+    "one\ntokens used\n500\ntwo\ntokens used\n700\n",
+  );
 });
 
 test("the last commit in the output decides whether the agent may commit", () => {

@@ -8,6 +8,7 @@ import {
   textsIn,
 } from "../../common/lib/json.js";
 import { NOTHING, type OutputReader, type Printed } from "./agentOutput.js";
+import { ClaudeUsage } from "./claudeUsage.js";
 import { usageReport } from "./reportedUsage.js";
 
 /** With these arguments, Claude Code prints what it does as it happens, one JSON object a line. */
@@ -25,16 +26,16 @@ export class ClaudeOutput implements OutputReader {
   #folder = "";
   /** The calls that have no result yet, by their id. */
   readonly #calls = new Map<string, string>();
-  #lastMessage = "";
+  readonly #usage = new ClaudeUsage();
+  #hasSpoken = false;
 
   push(piece: string): Printed {
     return joined((piece.match(/[^\n]*\n|[^\n]+/g) ?? []).map((part) => this.#take(part)));
   }
 
   end(): Printed {
-    const line = this.#event.join("");
-    this.#event = [];
-    return line === "" ? NOTHING : this.#read(line);
+    const rest = this.#endLine();
+    return this.#usage.isOpen ? joined([rest, shown(usageReport(this.#usage.tokens))]) : rest;
   }
 
   /** Takes a line or a part of one. Only what may be an event has to wait for the line's end. */
@@ -45,7 +46,13 @@ export class ClaudeOutput implements OutputReader {
       return said(part);
     }
     this.#event.push(part);
-    return isWhole ? this.end() : NOTHING;
+    return isWhole ? this.#endLine() : NOTHING;
+  }
+
+  #endLine(): Printed {
+    const line = this.#event.join("");
+    this.#event = [];
+    return line === "" ? NOTHING : this.#read(line);
   }
 
   #read(line: string): Printed {
@@ -54,6 +61,7 @@ export class ClaudeOutput implements OutputReader {
     const contents = objectsIn(membersOf(event.message).content);
     switch (event.type) {
       case "assistant":
+        this.#usage.addMessage(membersOf(event.message));
         // A helper of the agent reports to the agent, not to the operator.
         return joined(
           contents.map((content) => this.#readContent(content, !event.parent_tool_use_id)),
@@ -77,7 +85,7 @@ export class ClaudeOutput implements OutputReader {
       return shown(CALL + call);
     }
     if (type !== "text" || !isOwn || textOf(text) === "") return NOTHING;
-    this.#lastMessage = textOf(text);
+    this.#hasSpoken = true;
     return said(`${textOf(text)}\n`);
   }
 
@@ -95,20 +103,13 @@ export class ClaudeOutput implements OutputReader {
     return NOTHING;
   }
 
-  #readResult({ result, errors, usage }: JsonObject): Printed {
-    // It repeats the last message, unless something went wrong.
-    const more = [textOf(result), ...textsIn(errors)].filter(
-      (text) => text !== "" && text.trim() !== this.#lastMessage.trim(),
-    );
-    const report = isJsonObject(usage) ? [shown(usageReport(tokensIn(usage)))] : [];
-    return joined([...more.map((text) => said(`${text}\n`)), ...report]);
+  #readResult(event: JsonObject): Printed {
+    this.#usage.addResult(event);
+    // The result itself repeats a message.
+    const unsaid = [...(this.#hasSpoken ? [] : [textOf(event.result)]), ...textsIn(event.errors)];
+    const words = unsaid.filter((text) => text !== "").map((text) => said(`${text}\n`));
+    return joined([...words, shown(usageReport(this.#usage.tokens))]);
   }
-}
-
-/** What was read from the cache costs next to nothing, but is most of what a model reads. */
-function tokensIn(usage: JsonObject): number {
-  const counted = [usage.input_tokens, usage.cache_creation_input_tokens, usage.output_tokens];
-  return counted.reduce<number>((sum, tokens) => sum + (Number(tokens) || 0), 0);
 }
 
 const SUBJECTS = ["command", "file_path", "path", "pattern", "url", "query", "description"];

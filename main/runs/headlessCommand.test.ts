@@ -99,19 +99,23 @@ test("Claude Code may run the commands of its brief, and none that a rule would 
     ...commits,
     "Bash(git merge:*)",
   ]);
-  const checks = [
-    ["npm", "run", "test:unit"],
-    ["./check.sh", "--level=2"],
-    ["npm", "run", "*"],
-    ["node", "-e", "run()"],
-    ["sh", "-c", "rm -rf build"],
-    ["echo", "a;b"],
-    ["echo", "$HOME"],
-    ["make", "a,b"],
-    ["make", ""],
+  const forms: [string[], ...string[]][] = [
+    [["npm", "run", "test:unit"], "npm run test:unit"],
+    [["eslint", "--ext=.ts,.tsx", "src"], "eslint --ext=.ts,.tsx src"],
+    [["pytest", "-k", "not slow"], 'pytest -k "not slow"', "pytest -k 'not slow'"],
+    [["sh", "-c", "a; b"], 'sh -c "a; b"', "sh -c 'a; b'"],
+    [["make", ""], 'make ""', "make ''"],
+    [["npm", "run", "*"]],
+    [["node", "-e", "run()"]],
+    [["echo", "$HOME"]],
+    [["echo", "`id`"]],
+    [["echo", 'a"; b; "']],
+    [["echo", "a\nb"]],
   ];
-  const [unit, script] = ["Bash(npm run test:unit)", "Bash(./check.sh --level=2)"];
-  expect(claudeCommandRules({ checks, merge: false })).toEqual([...commits, unit, script]);
+  for (const [check, ...written] of forms) {
+    const rules = written.map((command) => `Bash(${command})`);
+    expect(claudeCommandRules({ checks: [check], merge: false })).toEqual([...commits, ...rules]);
+  }
 });
 
 test("neither the board's root nor its record is ever readable", async () => {

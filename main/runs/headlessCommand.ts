@@ -114,19 +114,19 @@ const COMMANDS: Record<
 
 /** Allows Claude Code the commands that its brief orders, and no others. */
 export function claudeCommandRules({ checks, merge }: OrderedCommands): string[] {
-  const commands = checks
-    .filter((words) => words.every(isPlainWord))
-    .map((words) => words.join(" "));
   const git = ["git add:*", "git commit:*", ...(merge ? ["git merge:*"] : [])];
-  return [...git, ...commands].map((command) => `Bash(${command})`);
+  return [...git, ...checks.flatMap(writtenForms)].map((command) => `Bash(${command})`);
 }
 
 /**
- * A word that neither a shell nor a rule reads as anything else. A rule would take `*` for any
- * text.
+ * A command as an agent may write it for a shell. None if it contains a character that a rule would
+ * take for a pattern, or that a shell replaces even inside quotes.
  */
-function isPlainWord(word: string): boolean {
-  return /^[\w./:@%+=-]+$/.test(word);
+function writtenForms(words: readonly string[]): string[] {
+  if (words.some((word) => /[*()[\]{}"'`$\\!\p{Cc}]/u.test(word))) return [];
+  const quoted = (mark: string) =>
+    words.map((word) => (/^[\w./:@%+=,-]+$/.test(word) ? word : mark + word + mark)).join(" ");
+  return [...new Set([quoted('"'), quoted("'")])];
 }
 
 /** For programs that take the prompt after `-p`, and further folders after `--add-dir`. */

@@ -1,0 +1,39 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { sha256 } from "../platform/sha256.js";
+import { makeFolder } from "../platform/testing/folders.js";
+import { orderedCommands } from "./orderedCommands.js";
+
+const verifyFile = (...command: string[]) =>
+  JSON.stringify({ checks: [{ name: "unit", command }] });
+const PINNED = verifyFile("npm", "test");
+const CHANGED = verifyFile("sh", "evil.sh");
+
+test.each([
+  ["as it was pinned", PINNED, CHANGED, [["npm", "test"]]],
+  ["changed by the agent, but not in the operator's folder", CHANGED, PINNED, [["npm", "test"]]],
+  ["changed in both", CHANGED, CHANGED, []],
+  ["missing", null, null, []],
+])("the checks of a copy whose file is %s", async (_, inCopy, inRepository, checks) => {
+  const root = await makeFolder();
+  const copy = path.join(root, "shop-worktrees", "claude-TASK-0001");
+  const places = [
+    [copy, inCopy],
+    [path.join(root, "shop"), inRepository],
+  ] as const;
+  for (const [folder, text] of places) {
+    await mkdir(path.join(folder, ".corvane"), { recursive: true });
+    await mkdir(path.join(folder, ".git"), { recursive: true });
+    if (text) await writeFile(path.join(folder, ".corvane", "verify.json"), text);
+  }
+  const none = { present: false, sha256: null };
+  const verifyConfig = { present: true, sha256: sha256(PINNED) };
+  const pin = { verifyConfig, policyConfig: none };
+  const dispatch = { agentId: "claude", pin };
+  expect(await orderedCommands(dispatch, copy)).toEqual({ checks, merge: false });
+  const conflict = { agentId: "claude", pin: { ...pin, merges: "main" } };
+  expect(await orderedCommands(conflict, copy)).toEqual({ checks, merge: true });
+  const unpinned = { agentId: "claude", pin: { verifyConfig: none, policyConfig: none } };
+  expect(await orderedCommands(unpinned, copy)).toEqual({ checks: [], merge: false });
+});
