@@ -30,10 +30,10 @@ test.each([
   const none = { present: false, sha256: null };
   const verifyConfig = { present: true, sha256: sha256(PINNED) };
   const pin = { verifyConfig, policyConfig: none };
-  const dispatch = { agentId: "claude", pin };
-  expect(await orderedCommands(dispatch, copy)).toEqual({ checks, merge: false });
-  const conflict = { agentId: "claude", pin: { ...pin, merges: "main" } };
+
+  expect(await orderedCommands({ pin }, copy)).toEqual({ checks, merge: false });
+  const conflict = { pin: { ...pin, merges: "main" } };
   expect(await orderedCommands(conflict, copy)).toEqual({ checks, merge: true });
-  const unpinned = { agentId: "claude", pin: { verifyConfig: none, policyConfig: none } };
+  const unpinned = { pin: { verifyConfig: none, policyConfig: none } };
   expect(await orderedCommands(unpinned, copy)).toEqual({ checks: [], merge: false });
 });

@@ -13,7 +13,7 @@ export interface OrderedCommands {
 }
 
 export async function orderedCommands(
-  { pin }: DispatchOfRun,
+  { pin }: Pick<DispatchOfRun, "pin">,
   workspace: string,
 ): Promise<OrderedCommands> {
   const merge = typeof pin.merges === "string";
