@@ -14,9 +14,9 @@ it.each([
   ["# TASK-0001 Fix login", {}, { id: "TASK-0001", title: "Fix login" }],
   ["# TASK-0001-A — Title", {}, { id: "TASK-0001-A", title: "Title" }],
   ["# TASK-0001 - \u202eDETIDUA\u202c", {}, { id: "TASK-0001", title: "DETIDUA" }],
-  ["# TASK-0001", {}, { id: "TASK-0007", title: "TASK-0001" }],
+  ["# TASK-0001", {}, { id: "TASK-0001", title: "TASK-0001" }],
   ["# Fix login", {}, { id: "TASK-0007", title: "Fix login" }],
-  ["# Fix login", { filename: "TASK-0001-fix-login.md" }, { id: "TASK-0001-FIX" }],
+  ["# Fix login", { filename: "TASK-0001-fix-login.md" }, { id: "TASK-0001" }],
   [" \n\r\n", {}, { id: "TASK-0007", title: "TASK-0007-notes", state: "UNKNOWN" }],
   ["## TASK-0001 - Only a section", {}, { id: "TASK-0007", signals: [] }],
 ])("%j in %j is %j", (content, { filename }: { filename?: string }, expected) => {

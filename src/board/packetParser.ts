@@ -1,7 +1,7 @@
 import { evidenceTextsIn } from "../../common/board/packet/evidence.js";
-import { TASK_ID } from "../../common/board/packet/packet.js";
+import { packetHeading, taskIdOfFilename } from "../../common/board/packet/packet.js";
 import { normalizeStateForRead } from "../../common/board/packet/states.js";
-import { withoutDirections, withoutEndPunctuation } from "../../common/board/signalText.js";
+import { withoutEndPunctuation } from "../../common/board/signalText.js";
 import { repairMojibake } from "./mojibake.js";
 import type { PacketRecord } from "./packetRecord.js";
 import { parseSignalBlocks } from "./signalBlocks.js";
@@ -27,9 +27,8 @@ export function parsePacket(
   if (content === "") return null;
   const rawMarkdown = repairMojibake(content.replace(/^\ufeff/, ""));
   const text = rawMarkdown.replaceAll("\r\n", "\n");
-  const titleLine = /(?<![^\n])#\s[^\n]*/.exec(text);
-  const heading = titleLine && readTitleLine(titleLine[0]);
-  const id = heading?.id ?? taskIdFromFilename(filename);
+  const heading = packetHeading(text);
+  const id = heading?.taskId ?? taskIdOfFilename(filename);
   if (!id) return null;
 
   const file = {
@@ -43,7 +42,7 @@ export function parsePacket(
   if (!heading)
     return { ...EMPTY_PACKET, id, title: withoutMd(filename), ...file, bodyMarkdown: rawMarkdown };
 
-  const { fields, end } = readHeaderFields(text, titleLine.index + titleLine[0].length + 1);
+  const { fields, end } = readHeaderFields(text, heading.end + 1);
   const field = (name: string) => fields.get(name) ?? null;
   const rawState = field("state");
   const featureBranch = field("feature branch") ?? field("feature_branch");
@@ -84,28 +83,6 @@ const EMPTY_PACKET = {
   lastSignal: null,
   evidenceRefs: [],
 } as const satisfies Partial<PacketRecord>;
-
-const ID_AND_TITLE = [
-  new RegExp(`^(${TASK_ID})\\s*[—–:-]\\s*(.+)$`, "is"),
-  new RegExp(`^(${TASK_ID})\\s+(.+)$`, "is"),
-];
-
-function readTitleLine(line: string): { id: string | undefined; title: string } {
-  // Invisible characters that change the reading direction could make a title look like a State or
-  // another task.
-  const text = withoutDirections(line).replace(/^#+/, "").trim();
-  for (const pattern of ID_AND_TITLE) {
-    const [, id, title] = pattern.exec(text) ?? [];
-    if (id && title) return { id: id.toUpperCase(), title: title.trim() };
-  }
-  return { id: undefined, title: text };
-}
-
-const FILE_TASK_ID_RE = new RegExp(`^(${TASK_ID})-`, "i");
-
-export function taskIdFromFilename(filename: string): string | null {
-  return FILE_TASK_ID_RE.exec(filename)?.[1]?.toUpperCase() ?? null;
-}
 
 function withoutMd(filename: string): string {
   return filename.replace(/\.md$/i, "");

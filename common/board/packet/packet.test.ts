@@ -5,8 +5,8 @@ import {
   currentStateFromMarkdown,
   normalizeStateForWrite,
   packetFieldFromMarkdown,
-  packetTaskIdFromMarkdown,
-  packetTitleFromMarkdown,
+  packetHeading,
+  packetTaskId,
   replaceOrInsertState,
   sanitizeSlug,
 } from "./packet.js";
@@ -62,6 +62,11 @@ describe("changing the State line", () => {
     const changed = replaceOrInsertState(text, "BLOCKED");
     expect(currentStateFromMarkdown(changed)).toBe("BLOCKED");
     expect(currentStateFromMarkdown(replaceOrInsertState(changed, "READY"))).toBe("READY");
+  });
+
+  it("leaves a byte order mark where it is, and the line below the title", () => {
+    const marked = replaceOrInsertState(`\ufeff${created}`, "BLOCKED");
+    expect(marked).toBe(`\ufeff${replaceOrInsertState(created, "BLOCKED")}`);
   });
 
   it("puts the line under the title and replaces it from then on", () => {
@@ -141,16 +146,31 @@ describe("the State after a return", () => {
   });
 });
 
-it("reads the task, the title and header fields of a packet", () => {
-  expect(packetTaskIdFromMarkdown(`Note\n${created}`)).toBe("TASK-0042");
-  expect(packetTaskIdFromMarkdown("# task-7-b — x")).toBe("TASK-7-B");
-  expect(packetTaskIdFromMarkdown("# TASK-0042: x")).toBeUndefined();
-  expect(packetTaskIdFromMarkdown(`\ufeff${created}`)).toBeUndefined();
-  expect(packetTitleFromMarkdown(created, "TASK-0042")).toBe("Mend the map");
-  expect(packetTitleFromMarkdown("# TASK-0042\n", "TASK-0042")).toBe("TASK-0042");
-  expect(packetTitleFromMarkdown("no heading", "TASK-0042")).toBe("TASK-0042");
+describe("the heading", () => {
+  it.each([
+    [created, "TASK-0042", "Mend the map"],
+    [`Note\n${created}`, "TASK-0042", "Mend the map"],
+    [`\ufeff${created}`, "TASK-0042", "Mend the map"],
+    [`State: READY\n\n\ufeff${created}`, "TASK-0042", "Mend the map"],
+    ["# task-7-b — x", "TASK-7-B", "x"],
+    ["# TASK-0042: Mend list\r\n", "TASK-0042", "Mend list"],
+    ["# TASK-0042 Mend list", "TASK-0042", "Mend list"],
+    ["# TASK-0042\n", "TASK-0042", "TASK-0042"],
+    ["#\n# Mend list", "TASK-0007", "Mend list"],
+    ["# TASK-0042, again", "TASK-0007", "TASK-0042, again"],
+    ["#\nState: READY", undefined, undefined],
+    ["## TASK-0042 - A section", undefined, undefined],
+    ["x\ufeff# TASK-0042 - Mend", undefined, undefined],
+  ])("of %j names %s and %j", (text, taskId, title) => {
+    expect(packetTaskId(text, "TASK-0007-mend-list.md")).toBe(taskId);
+    expect(packetHeading(text)?.title).toBe(title);
+  });
+});
+
+it("reads header fields, and names files after titles", () => {
   expect(packetFieldFromMarkdown(created, "owner")).toBe("codex");
   expect(packetFieldFromMarkdown(created, "O.ner")).toBeUndefined();
+  expect(packetFieldFromMarkdown("\ufeffState: READY", "state")).toBe("READY");
   expect(sanitizeSlug("  Mend: the map!!")).toBe("mend-the-map");
   expect(sanitizeSlug("!!!")).toBe("task");
 });

@@ -1,5 +1,5 @@
 import { RefusalError } from "../../lib/refusals.js";
-import { literally, requireString, singleLine, slugOf } from "../signalText.js";
+import { literally, requireString, singleLine, slugOf, withoutDirections } from "../signalText.js";
 import { evidenceCountFromMarkdown } from "./evidence.js";
 import {
   EVIDENCE_REQUIRED_ACTIONS,
@@ -24,25 +24,58 @@ export const TASK_ID_RE = new RegExp(`^${TASK_ID}$`, "i");
 /** Matches file names such as `TASK-0042-some-title.md`. */
 export const TASK_FILE_RE = new RegExp(`^${TASK_ID}-.+\\.md$`, "i");
 
-const TITLE_TASK_ID_RE = new RegExp(`(?<![^\\n])#\\s+(${TASK_ID})\\s+[-–—:]\\s+\\S`, "i");
+/**
+ * Editors may put a byte-order mark at the beginning of a file. It stays there, even if an earlier
+ * version wrote a line above it.
+ */
+const LINE_START = "(?<![^\\n])\\ufeff?";
 
-/** The task id in the packet's heading, in upper case. */
-export function packetTaskIdFromMarkdown(text: string): string | undefined {
-  return TITLE_TASK_ID_RE.exec(text)?.[1]?.toUpperCase();
+const HEADING_RE = new RegExp(`${LINE_START}#[^\\S\\n]+(\\S[^\\n]*)`);
+const ID_AND_TITLE_RE = new RegExp(`^(${TASK_ID})(?:\\s*[-–—:]\\s*|\\s+|$)(.*)$`, "is");
+
+export interface PacketHeading {
+  /** In upper case. Undefined if the heading names no task. */
+  taskId: string | undefined;
+  /** The heading without the task id, unless that is all it says. */
+  title: string;
+  /** Where the heading's line ends in the text. */
+  end: number;
 }
 
-/** The heading without the task id. Falls back to the packet's own id. */
-export function packetTitleFromMarkdown(text: string, fallbackTaskId: string): string {
-  const heading = /(?<![^\n])#\s+(\S[^\n]*)/.exec(text)?.[1]?.trim() || fallbackTaskId;
-  const taskId = new RegExp(`^${literally(fallbackTaskId)}\\s*[-:]*`, "i");
-  return heading.replace(taskId, "").trim() || heading;
+/** The packet's heading: its first line that begins with a single `#` and says something. */
+export function packetHeading(text: string): PacketHeading | undefined {
+  const found = HEADING_RE.exec(text);
+  if (!found?.[1]) return undefined;
+  // Invisible characters that change the reading direction could make a title look like a State or
+  // another task.
+  const heading = withoutDirections(found[1]).trim();
+  const [, taskId, title] = ID_AND_TITLE_RE.exec(heading) ?? [];
+  return {
+    taskId: taskId?.toUpperCase(),
+    title: title?.trim() || heading,
+    end: found.index + found[0].length,
+  };
+}
+
+/**
+ * The task of a packet, as its heading says, or else its file's name. Undefined without a heading:
+ * such a file holds only what somebody added under a packet's earlier name.
+ */
+export function packetTaskId(text: string, filename: string): string | undefined {
+  const heading = packetHeading(text);
+  return heading && (heading.taskId ?? taskIdOfFilename(filename));
+}
+
+/** The name's first two parts, because the third can be the first word of the title. */
+export function taskIdOfFilename(filename: string): string | undefined {
+  return /^(TASK-[a-z0-9]+)-/i.exec(filename)?.[1]?.toUpperCase();
 }
 
 /**
  * The value of a header field, from the first line that names it. Blanks at both ends are dropped.
  */
 export function packetFieldFromMarkdown(text: string, field: string): string | undefined {
-  const line = new RegExp(`(?<![^\\n])${literally(field)}[^\\S\\n]*:\\s*(\\S[^\\n]*)`, "i");
+  const line = new RegExp(`${LINE_START}${literally(field)}[^\\S\\n]*:\\s*(\\S[^\\n]*)`, "i");
   return line.exec(text)?.[1]?.trim();
 }
 
@@ -105,10 +138,12 @@ const STATE_LINE_RE = /^state\s*:/i;
  * of that header. Readers use the first State line, so one above the title is changed too.
  */
 export function replaceOrInsertState(text: string, state: PacketState): string {
+  if (text.startsWith("\ufeff")) return `\ufeff${replaceOrInsertState(text.slice(1), state)}`;
   const stateLine = `State: ${state}`;
+  const heading = packetHeading(text);
+  if (!heading) return `${stateLine}\n\n${text}`;
   const lines = text.split(/\r?\n/);
-  const title = lines.findIndex((line) => /^#\s/.test(line));
-  if (title === -1) return `${stateLine}\n\n${text}`;
+  const title = text.slice(0, heading.end).split("\n").length - 1;
 
   const above = lines.findIndex((line) => STATE_LINE_RE.test(line));
   if (above !== -1 && above < title) lines[above] = stateLine;

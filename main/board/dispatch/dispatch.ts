@@ -4,7 +4,7 @@ import { handoffFilenameForAgent } from "../../../common/board/lanes.js";
 import {
   currentStateFromMarkdown,
   packetFieldFromMarkdown,
-  packetTitleFromMarkdown,
+  packetHeading,
   replaceOrInsertState,
 } from "../../../common/board/packet/packet.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
@@ -109,7 +109,7 @@ async function dispatchLocked(
   const record = dispatchRecord({
     id,
     taskId,
-    title: packetTitleFromMarkdown(packet, taskId),
+    title: packetHeading(packet)?.title ?? taskId,
     state: starts ? "IN_PROGRESS" : stateBefore,
     agentId,
     agent,

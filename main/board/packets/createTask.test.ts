@@ -2,10 +2,7 @@ import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promis
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { beforeEach, describe, expect, it } from "vitest";
-import {
-  currentStateFromMarkdown,
-  packetTaskIdFromMarkdown,
-} from "../../../common/board/packet/packet.js";
+import { currentStateFromMarkdown, packetHeading } from "../../../common/board/packet/packet.js";
 import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
@@ -76,7 +73,7 @@ at=<time>
 \`\`\`
 `);
   expect(parseSignalPayloads(text)).toHaveLength(1);
-  expect(packetTaskIdFromMarkdown(text)).toBe("TASK-0001");
+  expect(packetHeading(text)?.taskId).toBe("TASK-0001");
   expect(currentStateFromMarkdown(text)).toBe("READY");
 });
 

@@ -2,7 +2,7 @@ import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import {
   currentStateFromMarkdown,
-  packetTaskIdFromMarkdown,
+  packetTaskId,
   replaceOrInsertState,
   TASK_FILE_RE,
 } from "../../../common/board/packet/packet.js";
@@ -143,8 +143,9 @@ export function arrivalStateOf(
   taskId: string,
   options: ArrivalOptions = {},
 ): PacketState | undefined {
-  if (!TASK_FILE_RE.test(path.basename(packetPath))) return undefined;
-  if (packetTaskIdFromMarkdown(text) !== singleLine(taskId).toUpperCase()) return undefined;
+  const filename = path.basename(packetPath);
+  if (!TASK_FILE_RE.test(filename)) return undefined;
+  if (packetTaskId(text, filename) !== singleLine(taskId).toUpperCase()) return undefined;
   return arrivalPacketState(currentStateFromMarkdown(text), claimedState, options);
 }
 

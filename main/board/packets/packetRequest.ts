@@ -1,8 +1,11 @@
 import path from "node:path";
+import { TITLE_MAX } from "../../../common/board/packet/newTask.js";
 import {
-  packetTaskIdFromMarkdown,
+  packetHeading,
+  packetTaskId,
   TASK_FILE_RE,
   TASK_ID_RE,
+  taskIdOfFilename,
 } from "../../../common/board/packet/packet.js";
 import { requireString } from "../../../common/board/signalText.js";
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
@@ -63,14 +66,22 @@ export function assertPacketTaskId(filePath: string, taskId: string, text: strin
     throw new Error(`taskId/filePath mismatch: ${taskId || "(empty)"} is not a canonical task id`);
   }
   const file = path.basename(filePath);
-  const declared = packetTaskIdFromMarkdown(text);
-  if (declared === taskId && file.toUpperCase().startsWith(`${taskId}-`)) return;
-  const found = declared
-    ? `packet declares ${declared}`
-    : "packet heading has no canonical task id";
+  const named = packetTaskId(text, file);
+  const fits = named !== undefined && isNamedAfter(file, named);
+  if (fits && named === taskId) return;
+  const found = named ? `packet declares ${named}` : "packet heading has no canonical task id";
+  const title = packetHeading(text)?.title.slice(0, TITLE_MAX) ?? "Title";
+  const advice = fits
+    ? "Refresh the board, then try again."
+    : `Make this its heading, then try again: "# ${taskIdOfFilename(file)} - ${title}".`;
   throw new Error(
-    `taskId/filePath mismatch: ${taskId} does not identify packet ${file} (${found})`,
+    `taskId/filePath mismatch: ${taskId} does not identify packet ${file} (${found}). ${advice} Nothing was changed.`,
   );
+}
+
+/** Whether a file in the queue has the name of this task's packet. */
+export function isNamedAfter(filename: string, taskId: string): boolean {
+  return TASK_FILE_RE.test(filename) && filename.toUpperCase().startsWith(`${taskId}-`);
 }
 
 /** Refuses to change a text that the caller hasn't seen. A caller without a hash isn't checked. */

@@ -1,8 +1,6 @@
+import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import {
-  packetFieldFromMarkdown,
-  packetTaskIdFromMarkdown,
-} from "../../../common/board/packet/packet.js";
+import { packetFieldFromMarkdown, packetTaskId } from "../../../common/board/packet/packet.js";
 import {
   everySignalBlock,
   type SignalPayload,
@@ -63,7 +61,7 @@ function* returnsIn(
   boardFolderPath: string,
   { path: sourcePath, mtimeMs, content = "", origin }: ScannedSignalSource,
 ): Generator<FoundReturn> {
-  const taskId = packetTaskIdFromMarkdown(content);
+  const taskId = packetTaskId(content, path.basename(sourcePath));
   const fileDispatchId = packetFieldFromMarkdown(content, "Dispatch ID");
   const sourceMtime = new Date(mtimeMs);
   const file = { boardFolderPath, sourcePath, sourceMtime, origin, fileDispatchId };
