@@ -26,7 +26,7 @@ async function openRecord(): Promise<RunningApp> {
  * Clicks the button, and returns what the page says about the record when the check has finished.
  */
 async function verify(page: Page): Promise<string> {
-  const status = page.locator(".figures [role=status]");
+  const status = page.locator(".figures [aria-live]");
   await status.getByText("Checking").waitFor({ state: "detached" });
   const button = page.locator(".page-header").getByRole("button", { name: "Verify chain" });
   return await status.evaluate(

@@ -22,6 +22,7 @@ export function GeneralSection() {
   const goTo = useGoTo();
   return (
     <section id="settings-general" aria-label="General">
+      <h2 className="only-heard">General</h2>
       <ThemePicker />
       <BoardFolder />
       <Block heading="Setup screen">

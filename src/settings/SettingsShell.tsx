@@ -44,7 +44,7 @@ export function SettingsShell({ groups, subtitle, onBack, children }: Props) {
   );
   return (
     <div className="settings">
-      <aside>
+      <aside aria-label="Settings">
         {back()}
         <SearchField value={search} onChange={setSearch} placeholder="Search settings..." />
         <nav aria-label="Settings sections" onKeyDown={moveBetweenRows}>

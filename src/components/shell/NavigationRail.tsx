@@ -41,6 +41,7 @@ export function NavigationRail({ recentTasks, collapsed }: Props) {
   return (
     <aside
       className="rail"
+      aria-label="Console and tasks"
       data-testid="simpler-left-nav"
       data-focus-region="rail"
       data-rail-mode={collapsed ? "icons" : "full"}
@@ -180,14 +181,14 @@ function RailDestinationButton({ item, active, collapsed, onClick }: Destination
       <button
         type="button"
         className="row"
-        aria-label={label}
+        aria-label={collapsed ? label : undefined}
         title={collapsed ? undefined : title}
         aria-current={active ? "page" : undefined}
         onClick={onClick}
       >
         <Icon of={icon} />
         {!collapsed && <span className="cut">{label}</span>}
-        {!collapsed && subtitle && <small>{subtitle}</small>}
+        {!collapsed && subtitle && <small aria-hidden>{subtitle}</small>}
       </button>
     </Tooltip>
   );

@@ -38,7 +38,7 @@ export function OperatorPill({ collapsed }: { collapsed: boolean }) {
 export function operatorButton({ name, initials }: OperatorChip, collapsed: boolean) {
   return (
     <button type="button" className="row" aria-label={name} title={name}>
-      <span className="initials">{initials}</span>
+      <span className="initials" data-initials={initials} />
       {!collapsed && <span className="cut">{name}</span>}
       {!collapsed && <Icon of={Ellipsis} />}
     </button>

@@ -22,7 +22,7 @@ export function Figures({ figures, className }: Props) {
   return (
     <dl className={classNames("figures", className)}>
       {figures.map(({ label, value, tone, hint, title, live }) => (
-        <div key={label} title={title} role={live ? "status" : undefined}>
+        <div key={label} title={title} aria-live={live ? "polite" : undefined} aria-atomic={live}>
           <dt>{label}</dt>
           <dd className={toneClass(tone)}>{value}</dd>
           {hint && <dd className="hint">{hint}</dd>}

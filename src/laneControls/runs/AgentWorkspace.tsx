@@ -188,7 +188,11 @@ export function AgentWorkspace(props: Props) {
             />
           )}
         </section>
-        {props.bandControls && <aside className="band">{props.bandControls}</aside>}
+        {props.bandControls && (
+          <aside className="band" aria-label="Agents and usage">
+            {props.bandControls}
+          </aside>
+        )}
       </div>
       <footer className="line hint">
         <span>Local agents · Your configured accounts</span>

@@ -26,15 +26,15 @@ export function TaskHeader({ facts, onResume, onAsk }: Props) {
   const status = panelStatus(facts);
   return (
     <header className="task-head">
-      <p className="cut" title={title}>
-        <b>{title}</b>
+      <div className="cut" title={title}>
+        <h1>{title}</h1>
         {isDogfood && (
           <Chip title="Demo project — telemetry and outcomes are fixture data, not live customer state">
             Sample data
           </Chip>
         )}
         {subtitle && <span className="muted subtitle"> · {subtitle}</span>}
-      </p>
+      </div>
       <TaskTabStrip active={tab} onChoose={(next) => openTab(page, next)} />
       <div className="acts">
         {!isPanelOpen && !isDogfood && (

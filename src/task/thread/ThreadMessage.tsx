@@ -46,10 +46,10 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
   return (
     <li>
       <header>
-        <h3>
+        <h2>
           {message.role === "operator" ? <b>{speaker}</b> : speaker}
           {context.map((part) => ` · ${part}`)}
-        </h3>
+        </h2>
         {/* Left out if the label or a banner already says the same. */}
         {pill && pill.variant !== "alert" && !context.includes(pill.text) && (
           <Chip
