@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { VerifyCommitStatus } from "../../common/verify/verifyProposal.js";
 import {
   makeTestFolder,
@@ -138,4 +138,17 @@ describe("other projects", () => {
   it("are never called untestable when there is no such folder", async () => {
     await expect(proposeVerifyConfig("/none")).rejects.toThrow("there is no folder at /none.");
   });
+});
+
+it.each([
+  ["git isn’t installed on this computer", undefined],
+  // A folder can't run the script.
+  ["git couldn’t be started (EACCES).", "#!/\n"],
+])("says that %s", async (problem, program) => {
+  const programs = path.join(folder.path, "programs");
+  mkdirSync(programs);
+  if (program) writeFileSync(path.join(programs, "git"), program, { mode: 0o755 });
+  vi.stubEnv("PATH", programs);
+  await expect(proposeVerifyConfig(shop.top)).rejects.toThrow(problem);
+  vi.unstubAllEnvs();
 });

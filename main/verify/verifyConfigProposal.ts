@@ -70,6 +70,9 @@ async function resolveChecksRoot(folder: string): Promise<string> {
       "git isn’t installed on this computer (or isn’t on PATH), so Ostrand can’t tell which folder runs read checks from.",
     );
   }
+  if (answer.notStarted !== undefined) {
+    throw new Error(`git couldn’t be started (${answer.notStarted}).`);
+  }
   if (answer.timedOut) {
     throw new Error(
       "git didn’t answer in time, so Ostrand can’t tell which folder runs read checks from.",

@@ -172,19 +172,26 @@ export function refereeSkippedMessage(skipped: {
   companies?: string;
 }): string {
   const { reason, agentLabel, taskId, companies } = skipped;
-  const nothing = `Nothing was checked on ${possessive(agentLabel)} result on ${taskId}.`;
+  const nothing = `Nothing was checked on ${possessive(agentLabel)} result on ${taskId}`;
   if (reason === "unknown_vendor") {
     return lines(
       "Referee skipped: couldn't tell which company's model this agent uses, so an independent check couldn't be chosen.",
       "",
-      `${nothing} To run one, open Drift check, pick the vendor this agent uses, and run the referee there.`,
+      `${nothing}. To run one, open Drift check, pick the vendor this agent uses, and run the referee there.`,
     );
   }
-  const why =
-    reason === "vendor_not_supported"
-      ? `Referee skipped: the referee service can’t check an agent that runs on ${companies ?? "that company"} yet.`
-      : `Referee skipped: this agent runs on ${companies ?? "several companies"}, and every referee the service would pick today is one of them, so an independent check couldn’t be chosen.`;
-  return lines(why, "", nothing);
+  if (reason === "vendor_not_supported") {
+    return lines(
+      `Referee skipped: the referee service can’t check an agent that runs on ${companies ?? "that company"} yet.`,
+      "",
+      `${nothing}, and this didn’t use one of your checks.`,
+    );
+  }
+  return lines(
+    `Referee skipped: this agent runs on ${companies ?? "several companies"}, and every referee the service would pick today is one of them, so an independent check couldn’t be chosen.`,
+    "",
+    `${nothing}.`,
+  );
 }
 
 function lines(...texts: string[]): string {

@@ -32,6 +32,8 @@ export interface GitFailure {
   stdout?: string;
   /** Git isn't installed. */
   missing?: true;
+  /** The system's error code if git is installed but couldn't be started. */
+  notStarted?: string;
   timedOut?: true;
   /** Another git command holds a lock. */
   busy?: true;
@@ -112,7 +114,7 @@ export function answerOf({ end, stdout, stderr }: ProgramResult, call: Call): Gi
       const missing = end.code === "ENOENT";
       const detail = missing ? "git could not be started" : end.error.message;
       const failure = { ok: false, detail, message: failed(detail), said: "" } as const;
-      return missing ? { ...failure, missing } : failure;
+      return missing ? { ...failure, missing } : { ...failure, notStarted: end.code };
     }
   }
 }

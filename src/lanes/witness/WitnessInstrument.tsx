@@ -11,7 +11,7 @@ import { Quote } from "../../components/ui/Quote.js";
 import type { Tone } from "../../components/ui/tone.js";
 import { deriveWitness, type Witness } from "./witness.js";
 import type { WitnessPremise } from "./witnessPremises.js";
-import { positionLabel } from "./witnessRecords.js";
+import { positionLabel, twoDigitIndex } from "./witnessRecords.js";
 import type { WitnessVerdict } from "./witnessVerdict.js";
 import "./witness.css";
 
@@ -123,7 +123,7 @@ function Sources({
       </div>
       <h3 className="muted">Facts available to the resolver</h3>
       <ol className="rows">
-        {premisesOf(witness).map(({ key, label, position, state, stateLabel, detail }) => (
+        {premisesOf(witness).map(({ key, label, position, state, stateLabel, detail }, index) => (
           <li key={key}>
             <button
               type="button"
@@ -136,7 +136,10 @@ function Sources({
               <Mark state={PREMISE_MARKS[state]} />
               <strong>{label}</strong>
               <small>
-                <Measured>{positionLabel(position)}</Measured> · {stateLabel}
+                <Measured>
+                  {twoDigitIndex(index)} · {positionLabel(position)}
+                </Measured>{" "}
+                · {stateLabel}
               </small>
             </button>
           </li>
