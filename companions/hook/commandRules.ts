@@ -4,7 +4,7 @@ import type { GuardRuleId } from "../../common/guard/guardRuleControls.js";
 import { isPathInside } from "../../main/platform/paths.js";
 import { readRegularTextSync } from "../../main/platform/regularFiles.js";
 import { workTreeAround } from "../../main/repository/git/folders.js";
-import type { Call } from "./shellCalls.js";
+import { type Call, foldersOfFind } from "./shellCalls.js";
 import { type ShellPlace, UNKNOWN } from "./shellScope.js";
 
 /** The rules that this program judges. Those for governed editors apply elsewhere. */
@@ -46,11 +46,16 @@ const RULES: readonly CommandRule[] = [
     id: "git.push_force",
     programs: ["git push"],
     trips: (call) =>
-      has(call, "--force", "f") ||
-      ["--force-with-lease", "--mirror"].some((option) => has(call, option)) ||
-      call.args.some((arg) => arg.startsWith("+")),
+      !isDryRun(call) &&
+      (has(call, "--force", "f") ||
+        ["--force-with-lease", "--mirror"].some((option) => has(call, option)) ||
+        call.args.some((arg) => arg.startsWith("+"))),
   },
-  { id: "git.push_main", programs: ["git push"], trips: pushesMain },
+  {
+    id: "git.push_main",
+    programs: ["git push"],
+    trips: (call) => !isDryRun(call) && pushesMain(call),
+  },
   {
     id: "git.branch_delete",
     programs: ["git branch"],
@@ -59,7 +64,7 @@ const RULES: readonly CommandRule[] = [
   {
     id: "git.branch_delete",
     programs: ["git push"],
-    trips: (call) => has(call, "--delete", "d") || call.args.some((arg) => /^:./.test(arg)),
+    trips: (call) => !isDryRun(call) && deletesOnServer(call),
   },
   { id: "git.stash_drop", programs: ["git stash"], trips: firstIs("drop", "clear") },
   {
@@ -212,6 +217,24 @@ function checksOutFiles(call: Call): boolean {
   return names.length > 1 || names.some(isFile);
 }
 
+/** Whether a push only shows what it would do. If it is told both, the last word counts. */
+function isDryRun({ args }: Call): boolean {
+  const last = args.findLast(
+    (arg, at) =>
+      /^(?:--dry-run|--no-dry.*|-[A-Za-np-z]*n[A-Za-z]*)$/.test(arg) &&
+      // The value of another option.
+      !/^(?:-[A-Za-z]*o|--push-option|--repo|--exec|--receive-pack)$/.test(args[at - 1] ?? ""),
+  );
+  return last !== undefined && !last.startsWith("--no-");
+}
+
+function deletesOnServer(call: Call): boolean {
+  const isTag = (ref: string) => ref.startsWith("refs/tags/");
+  const [, ...refs] = operands(call.args);
+  if (has(call, "--delete", "d")) return refs.length === 0 || !refs.every(isTag);
+  return call.args.some((arg) => /^:./.test(arg) && !isTag(arg.slice(1)));
+}
+
 const MAIN = /^(?:refs\/heads\/)?(?:main|master)$/;
 
 function pushesMain(call: Call): boolean {
@@ -260,9 +283,7 @@ function deletedFolders(call: Call): string[] | undefined {
         arg === "-delete" || (arg === "rm" && /^-exec(?:dir)?$/.test(args[at - 1] ?? "")),
     );
     if (!removes) return undefined;
-    const first = args.findIndex((arg) => /^[-!(]/.test(arg));
-    const picks = args.slice(first).some((arg) => PICKS.test(arg));
-    return picks ? [] : [...args.slice(0, first), ...(first === 0 ? ["."] : [])];
+    return args.some((arg) => PICKS.test(arg)) ? [] : foldersOfFind(args);
   }
   const isWhole =
     name === "rimraf" ||

@@ -1,6 +1,5 @@
-import { readdirSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import { literally } from "../../common/board/signalText.js";
 import { GUARD_SETTINGS_FILE } from "../../common/guard/guardRuleControls.js";
 import { isPathInside, realPathOfExistingPart } from "../../main/platform/paths.js";
 import {
@@ -8,40 +7,36 @@ import {
   eventChainHeadGuardPath,
   eventPathOf,
 } from "../../main/record/headRecords.js";
-import { isSecretFile } from "../../main/repository/firstCommitRules.js";
+import { isEnvTemplate, isSecretFolder } from "../../main/repository/firstCommitRules.js";
 import { type JudgedRuleId, ruleIf } from "./commandRules.js";
-import { type Call, INTERPRETERS } from "./shellCalls.js";
+import type { FileUse } from "./fileUses.js";
+import { endsGuard } from "./guardInForce.js";
+import { isSecret } from "./secretFiles.js";
 import { UNKNOWN } from "./shellScope.js";
 
 /** The guard's rules for files, for both file tools and shell commands. */
 
-export interface FileUse {
-  path: string;
-  /** Undefined when it isn't known to which folder a relative path refers. */
-  folder: string | undefined;
-  /** `remove` includes everything in a folder. */
-  how: "read" | "write" | "remove";
-}
-
-/** Claude Code's own search, which prints lines of files. */
-export interface FileSearch {
-  /** A file, or the folder in which the files lie. */
-  searched: string;
-  /** Patterns for the files, separated by blanks or commas. */
-  glob: string;
-  folder: string | undefined;
+export interface Surroundings {
+  board: string;
+  home: string;
+  /** The shell command that uses the file. */
+  command?: string;
 }
 
 /** The ids of the rules that this use of a file matches. */
-export function rulesTrippedByFile(use: FileUse, board: string): JudgedRuleId[] {
+export function rulesTrippedByFile(use: FileUse, around: Surroundings): JudgedRuleId[] {
+  const { how } = use;
   const place = placeOf(use);
-  const isSecret = isSecretFile(use.path) || (place !== undefined && isSecretFile(place));
-  if (use.how === "read") return ruleIf(isSecret, "secrets.read");
+  const holdsSecret = [use.path, place ?? ""].some(
+    (path) => isSecret(path) || (use.isWhole && isSecretFolder(basename(path))),
+  );
+  if (how === "read") return ruleIf(holdsSecret, "secrets.read");
   const isDevice = DEVICE_PATH.test(use.path);
   return [
-    ...ruleIf(isSecret, "secrets.touch"),
+    ...ruleIf(holdsSecret && !isNewFromTemplate(use, place), "secrets.touch"),
     ...ruleIf(isDisk(use.path), "os.destructive"),
-    ...(place ? rulesTrippedAt(place, use.how, board) : []),
+    ...(place ? rulesTrippedAt(place, how, around.board) : []),
+    ...ruleIf(endsGuard({ ...use, how }, place, around), "guard.controls"),
     ...ruleIf(isDevice, "path.unresolvable"),
     ...ruleIf(
       isDevice && basename(use.path).toLowerCase() === GUARD_SETTINGS_FILE,
@@ -51,6 +46,11 @@ export function rulesTrippedByFile(use: FileUse, board: string): JudgedRuleId[] 
     ...ruleIf(!place && !isDevice && RECORD_FOLDER.test(use.path), "record.rewrite"),
     ...ruleIf(!place && !isDevice && RECORD_SETTINGS.test(use.path), "guard.controls"),
   ];
+}
+
+/** As in `cp .env.example .env`, which writes over nothing and copies no password. */
+function isNewFromTemplate({ from }: FileUse, place: string | undefined): boolean {
+  return from !== undefined && isEnvTemplate(basename(from)) && !!place && !existsSync(place);
 }
 
 /** Whether the path is a disk or another storage device. */
@@ -91,212 +91,4 @@ function placeOf({ path, folder }: FileUse): string | undefined {
   if (path.includes(UNKNOWN) || DEVICE_PATH.test(path)) return undefined;
   if (folder === undefined && !path.startsWith("/")) return undefined;
   return realPathOfExistingPart(resolve(folder ?? "/", path));
-}
-
-// What shell commands do with files
-
-const READERS = programs(
-  "cat tac nl head tail less more bat batcat cut sort uniq strings xxd od hexdump base64 base32 diff cmp paste get-content rev fold fmt pr column expand split iconv tar zip 7z gzip bzip2 xz zstd",
-);
-const WRITERS = programs(
-  "cp ln touch truncate chmod chown chgrp tee install shred scp rsync set-content add-content out-file clear-content new-item copy-item",
-);
-const REMOVERS = programs("rm rmdir unlink remove-item rimraf");
-const MOVERS = programs("mv move-item");
-
-function programs(names: string): ReadonlySet<string> {
-  return new Set(names.split(" "));
-}
-
-/** A search program takes a pattern or script before its files. */
-interface Searcher {
-  /** Short options that take the next word as their value. */
-  valued: string;
-  /** Those of them that contain the pattern, so that all other words are files. */
-  telling: string;
-}
-
-const GREP: Searcher = { valued: "ABCmefdD", telling: "ef" };
-const AWK: Searcher = { valued: "Fvf", telling: "f" };
-const SEARCHERS: ReadonlyMap<string, Searcher> = new Map([
-  ["grep", GREP],
-  ["egrep", GREP],
-  ["fgrep", GREP],
-  ["rg", { valued: "ABCmefgtTjMErd", telling: "ef" }],
-  ["ag", { valued: "ABCmGW", telling: "" }],
-  ["sed", { valued: "ef", telling: "ef" }],
-  ["awk", AWK],
-  ["gawk", AWK],
-  ["jq", { valued: "fL", telling: "f" }],
-  ["yq", { valued: "", telling: "" }],
-  ["select-string", { valued: "", telling: "" }],
-]);
-
-/**
- * How many words after a long option are its value. Only options whose value could be mistaken for
- * a file are listed.
- */
-const LONG_VALUES: ReadonlyMap<string, number> = new Map([
-  ..."exclude exclude-dir exclude-from include glob iglob type type-not regexp file expression from-file max-count max-depth context after-context before-context"
-    .split(" ")
-    .map((name) => [`--${name}`, 1] as const),
-  ["--arg", 2],
-  ["--argjson", 2],
-]);
-
-function operandsOf(args: readonly string[], valued = ""): string[] {
-  const operands: string[] = [];
-  for (let at = 0; at < args.length; at++) {
-    const arg = args[at] ?? "";
-    if (arg === "--") return [...operands, ...args.slice(at + 1)];
-    if (!arg.startsWith("-")) operands.push(arg);
-    else if (/^-[A-Za-z]+$/.test(arg) && valued.includes(arg.at(-1) ?? "-")) at++;
-    else at += LONG_VALUES.get(arg) ?? 0;
-  }
-  return operands;
-}
-
-function searchedFiles({ name, args }: Call, { valued, telling }: Searcher): string[] {
-  const operands = operandsOf(args, valued);
-  if (name === "yq" && /^(?:e|ea|eval|eval-all)$/.test(operands[0] ?? "")) operands.shift();
-  const isTold = args.some(
-    (arg) =>
-      /^--(?:regexp|file|expression|from-file)(?:=|$)/.test(arg) ||
-      (telling !== "" && new RegExp(`^-[A-Za-z]*[${telling}]`).test(arg)),
-  );
-  return isTold ? operands : operands.slice(1);
-}
-
-export function filesUsedBy(call: Call): FileUse[] {
-  const { name, args, folder } = call;
-  const use = (how: FileUse["how"], paths: readonly string[]): FileUse[] =>
-    paths.flatMap(namedByBraces).flatMap((path) => withMatches({ path, folder, how }));
-  const redirected = [...use("read", call.reads), ...use("write", call.writes)];
-  const operands = operandsOf(args);
-
-  const searcher = SEARCHERS.get(name);
-  if (searcher) {
-    const isChanged = name === "sed" && args.some((arg) => /^(?:-[A-Za-z]*i|--in-place)/.test(arg));
-    return [...redirected, ...use(isChanged ? "write" : "read", searchedFiles(call, searcher))];
-  }
-  if (READERS.has(name)) {
-    const leftOut = name === "zip" ? args.indexOf("-x") : -1;
-    return [
-      ...redirected,
-      ...use("read", leftOut === -1 ? operands : operandsOf(args.slice(0, leftOut))),
-    ];
-  }
-  if (name === "dd") {
-    const named = (key: string) =>
-      args.flatMap((arg) => (arg.startsWith(key) ? arg.slice(key.length) : []));
-    return [...redirected, ...use("read", named("if=")), ...use("write", named("of="))];
-  }
-  if (name === "git show" || name === "git cat-file") {
-    // A file in a commit, as in `HEAD:.env`.
-    const shown = operands.flatMap((operand) => /^[^:]*:(.+)$/s.exec(operand)?.[1] ?? []);
-    return [...redirected, ...use("read", shown)];
-  }
-  if (name === "curl" || name === "wget") {
-    return [...redirected, ...use("read", sentFiles(call)), ...use("write", savedFiles(call))];
-  }
-  if (name === "openssl" && /^(?:base64|enc)$/.test(args[0] ?? "")) {
-    return [...redirected, ...use("read", valuesOf(args, /^-in$/))];
-  }
-  if (INTERPRETERS.has(name)) {
-    // Scripts aren't analysed, but one that names the guard's settings probably changes them.
-    const texts = [...args, call.input ?? ""];
-    const isNamed = texts.some((text) => /\.tavrin\W+guard\.json/i.test(text));
-    return [...redirected, ...use("write", isNamed ? [`${UNKNOWN}/.tavrin/guard.json`] : [])];
-  }
-  if (WRITERS.has(name) || name === "git add") return [...redirected, ...use("write", operands)];
-  if (REMOVERS.has(name)) return [...redirected, ...use("remove", operands)];
-  if (MOVERS.has(name)) {
-    const sources = use("remove", operands.slice(0, -1));
-    return [...redirected, ...sources, ...use("write", operands.slice(-1))];
-  }
-  return redirected;
-}
-
-/** The files that a search names. Like `grep -r`, it may read a whole folder without being asked. */
-export function filesSearched({ searched, glob, folder }: FileSearch): FileUse[] {
-  const patterns = namedByBraces(glob)
-    .flatMap((names) => names.split(/[\s,]/))
-    .filter((pattern) => pattern !== "" && !pattern.startsWith("!"))
-    // A pattern also applies to the folders below, which aren't read for it.
-    .map((pattern) => join(searched, pattern.replace(/^\*\*\//, "")));
-  return [searched, ...patterns].flatMap((path) => withMatches({ path, folder, how: "read" }));
-}
-
-function sentFiles({ name, args }: Call): string[] {
-  const option = name === "curl" ? /^(?:-T|--upload-file)(?:=|$)/ : /^--(?:post|body)-file(?:=|$)/;
-  const inForm = /^(?:-[A-Za-z]|--[\w-]+=)?(?:[\w.-]+=?)?[@<]([^;]+)|^file:\/\/(.+)/s;
-  return [
-    ...valuesOf(args, option),
-    ...args.flatMap((arg) => {
-      const [, sent, read] = inForm.exec(arg) ?? [];
-      return sent ?? read ?? [];
-    }),
-  ];
-}
-
-function savedFiles({ name, args }: Call): string[] {
-  const option =
-    name === "curl"
-      ? /^(?:-[A-Za-z]*o|--output)(?:=|$)/
-      : /^(?:-[A-Za-z]*O|--output-document)(?:=|$)/;
-  return valuesOf(args, option);
-}
-
-/** The values of an option, after `=` or as the next word. */
-function valuesOf(args: readonly string[], option: RegExp): string[] {
-  return args.flatMap((arg, at) => {
-    const [found] = option.exec(arg) ?? [];
-    if (found === undefined) return [];
-    return found.endsWith("=") ? arg.slice(found.length) : (args[at + 1] ?? []);
-  });
-}
-
-const MAX_NAMED = 200;
-
-/** `.env{,.old}` names two files. */
-function namedByBraces(path: string): string[] {
-  for (let names = [path]; ; ) {
-    const more = names.flatMap((name) => {
-      const [, before = "", list, after = ""] =
-        /^([^{]*)\{([^{}]*,[^{}]*)\}(.*)$/s.exec(name) ?? [];
-      return list === undefined ? [name] : list.split(",").map((part) => before + part + after);
-    });
-    if (more.length === names.length || more.length > MAX_NAMED) return names;
-    names = more;
-  }
-}
-
-/** A pattern such as `.env*` also uses every protected file that it currently matches. */
-function withMatches(use: FileUse): FileUse[] {
-  const { path, folder } = use;
-  const pattern = basename(path);
-  if (!/[*?[]/.test(pattern) || path.includes(UNKNOWN) || folder === undefined) return [use];
-  const around = dirname(path);
-  const matches = namesIn(resolve(folder, around)).filter(
-    (name) =>
-      (name === ".tavrin" || isSecretFile(join(around, name))) && matchesPattern(name, pattern),
-  );
-  return [use, ...matches.map((name) => ({ ...use, path: join(around, name) }))];
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
-}
-
-function matchesPattern(name: string, pattern: string): boolean {
-  if (name.startsWith(".") && !pattern.startsWith(".")) return false;
-  const source = pattern.replace(/\[[^\]]+\]|[\s\S]/g, (part) => {
-    if (part === "*") return ".*";
-    return part === "?" || part.length > 1 ? "." : literally(part);
-  });
-  return new RegExp(`^${source}$`, "s").test(name);
 }

@@ -1,16 +1,12 @@
+import { homedir } from "node:os";
 import { fixedAnswer } from "../../common/guard/guardAnswers.js";
 import { type GuardChoice, guardRuleSpec } from "../../common/guard/guardRuleControls.js";
 import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { readGuardSettings, readOwnGuardRules } from "../../main/guard/guardSettingsFile.js";
 import { type JudgedRuleId, ruleIf, rulesTrippedBy } from "./commandRules.js";
-import {
-  type FileSearch,
-  type FileUse,
-  filesSearched,
-  filesUsedBy,
-  rulesTrippedByFile,
-} from "./fileRules.js";
+import { rulesTrippedByFile } from "./fileRules.js";
+import { type FileSearch, type FileUse, filesSearched, filesUsedBy } from "./fileUses.js";
 import { callsInText } from "./shellCalls.js";
 import type { ShellPlace } from "./shellScope.js";
 import type { Dialect } from "./shellWords.js";
@@ -71,7 +67,7 @@ function findingsOf(operation: Operation, board: string, bytes: Uint8Array | und
   const tripped =
     "command" in operation
       ? trippedByCommand(operation, board)
-      : filesOf(operation).flatMap((use) => rulesTrippedByFile(use, board));
+      : filesOf(operation).flatMap((use) => rulesTrippedByFile(use, { board, home: homedir() }));
   const { findings, problems } = ownFindings(operation, bytes);
   const ids = new Set([...tripped, ...problems]);
   return [
@@ -92,12 +88,13 @@ function filesOf(operation: FileUse | FileSearch): FileUse[] {
 }
 
 function trippedByCommand({ command, dialect, place }: CommandRun, board: string): JudgedRuleId[] {
+  const around = { board, home: place.home, command };
   const isTooLong = command.length > COMMAND_MAX_LENGTH;
   const { calls, unread } = callsInText(command.slice(0, COMMAND_MAX_LENGTH), place, dialect);
   return [
     ...calls.flatMap((call) => [
       ...rulesTrippedBy(call, place),
-      ...filesUsedBy(call).flatMap((use) => rulesTrippedByFile(use, board)),
+      ...filesUsedBy(call).flatMap((use) => rulesTrippedByFile(use, around)),
     ]),
     ...ruleIf(isTooLong || unread.has("depth"), "exec.too_long"),
     ...ruleIf(!isTooLong && unread.has("unclosed"), "exec.opaque"),

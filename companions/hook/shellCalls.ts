@@ -1,4 +1,4 @@
-import { resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { type ShellPlace, type SimpleCommand, UNKNOWN, withoutAssignments } from "./shellScope.js";
 import { PROCESS_OUTPUT, readShellText } from "./shellText.js";
 import type { Dialect, Unread } from "./shellWords.js";
@@ -220,12 +220,20 @@ function namesFrom(before: SimpleCommand | undefined): string[] {
   return names.length > 0 ? names : [UNKNOWN];
 }
 
-/** The names for which `find` searches, since its results aren't known. */
+/** The names for which `find` searches, in the folders that it searches. Its results aren't known. */
 function namesSought(args: readonly string[]): string[] {
   const names = args.filter(
     (_, at) => /^-i?name$/.test(args[at - 1] ?? "") && !/^(?:!|-not)$/.test(args[at - 2] ?? ""),
   );
-  return names.length > 0 ? names : [UNKNOWN];
+  return foldersOfFind(args).flatMap((folder) =>
+    (names.length > 0 ? names : [UNKNOWN]).map((name) => join(folder, name)),
+  );
+}
+
+export function foldersOfFind(args: readonly string[]): string[] {
+  const first = args.findIndex((arg) => /^[-!(]/.test(arg));
+  const folders = first === -1 ? args : args.slice(0, first);
+  return folders.length > 0 ? [...folders] : ["."];
 }
 
 /** These commands run their arguments as command text. */
@@ -251,12 +259,16 @@ function scriptOf(name: string, args: readonly string[]): [file?: string, text?:
 function inputOf({ input, before }: SimpleCommand): string | undefined {
   if (input !== undefined || !before) return input;
   const [program = "", ...args] = withoutAssignments(before.words);
-  const name = nameOf(program);
+  const text = printedBy({ name: nameOf(program), args, input: inputOf(before) });
+  return text === UNKNOWN ? undefined : text;
+}
+
+/** What a program prints, as far as that is known. */
+export function printedBy({ name, args, input }: Pick<Call, "name" | "args" | "input">) {
+  if (name === "cat" && args.length === 0) return input;
   const start = args.findIndex((arg) => !/^-[neE]+$/.test(arg));
   const isPrinted = (name === "echo" || name === "printf") && start !== -1;
-  const printed = isPrinted ? args.slice(start).join(" ").replaceAll("\\n", "\n") : undefined;
-  const text = name === "cat" && args.length === 0 ? inputOf(before) : printed;
-  return text === UNKNOWN ? undefined : text;
+  return isPrinted ? args.slice(start).join(" ").replaceAll("\\n", "\n") : undefined;
 }
 
 function commandsOfFind(args: readonly string[]): string[][] {

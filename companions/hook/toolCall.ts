@@ -35,7 +35,21 @@ export function operationOf({
   if (!guardedFileTools.some((guarded) => guarded === tool)) return undefined;
   const file = file_path ?? notebook_path;
   if (typeof file !== "string") throw new Error("the tool call names no file");
-  return { path: file, folder, how: tool === "Read" ? "read" : "write" };
+  if (tool === "Read") return { path: file, folder, how: "read" };
+  return { path: file, folder, how: "write", becomes: (text) => changedBy(tool_input, text) };
+}
+
+/** The text that a file with this text gets from the tools for writing and editing. */
+function changedBy(input: unknown, text: string): string {
+  const { content, edits } = membersOf(input);
+  if (typeof content === "string") return content;
+  const steps = Array.isArray(edits) ? edits : [input];
+  return steps.map(membersOf).reduce((before, { old_string, new_string, replace_all }) => {
+    const [old, replacement] = [textOr(old_string, ""), () => textOr(new_string, "")];
+    return replace_all === true
+      ? before.replaceAll(old, replacement)
+      : before.replace(old, replacement);
+  }, text);
 }
 
 function textOr(value: unknown, otherwise: string): string {

@@ -3,7 +3,7 @@ import path from "node:path";
 import type { GuardSetup } from "../../common/guard/guardStatus.js";
 import { brokenJsonLine } from "../../common/lib/brokenJsonLine.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { isJsonObject, type JsonObject, parseJson, textOfJson } from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
 import { settingsFolderOf } from "../agents/settingsFolders.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
@@ -12,7 +12,6 @@ import {
   type GuardHookCommand,
   guardProgramName,
   isFullyQualified,
-  isGuardCommand,
   isHookProgram,
   launcherIn,
   olderRailCommand,
@@ -22,6 +21,7 @@ import {
   recordPathProblem,
   userFolderCause,
 } from "./guardHookCommand.js";
+import { findGuardHooks, type GuardHookFound } from "./guardHooks.js";
 import { guardCover, guardsMeet, matcherCoversShell } from "./guardMatchers.js";
 import {
   type GuardMachine,
@@ -151,26 +151,6 @@ async function readSettings(
 }
 
 // Which entry is the guard
-
-/** An entry in the settings that starts this application's guard. */
-interface GuardHookFound {
-  command: string;
-  /** The matcher of the group that contains the entry. */
-  matcher: unknown;
-  entry: JsonObject;
-}
-
-function findGuardHooks(settings: JsonObject): GuardHookFound[] {
-  const groups = isJsonObject(settings.hooks) ? settings.hooks.PreToolUse : undefined;
-  return (Array.isArray(groups) ? groups : [])
-    .filter(isJsonObject)
-    .flatMap(({ matcher, hooks }) =>
-      (Array.isArray(hooks) ? hooks : [])
-        .filter(isJsonObject)
-        .map((entry) => ({ command: textOfJson(entry.command ?? ""), matcher, entry })),
-    )
-    .filter(({ command }) => isGuardCommand(command));
-}
 
 /**
  * Chooses the entry to examine. Also returns the programs of other entries whose copies no longer

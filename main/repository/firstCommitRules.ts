@@ -108,16 +108,26 @@ export function isSecretFile(path: string): boolean {
   if (written === undefined) return false;
   // Exceptions must match exactly, while secrets are also recognised when spelled with look-alike
   // letters.
-  if (written.toLowerCase().endsWith(".pub") || ENV_TEMPLATE.test(written)) return false;
+  if (written.toLowerCase().endsWith(".pub") || isEnvTemplate(written)) return false;
   const inSshFolder = parts.some((folder) => folder.toLowerCase() === ".ssh");
   if (inSshFolder && SSH_PUBLIC_FILES.includes(written.toLowerCase())) return false;
 
   const name = foldAsGuard(written);
   const folders = parts.map((folder) => foldAsGuard(folder).toLowerCase());
   if (SECRET_BASENAME.test(name)) return true;
-  if (folders.some((folder) => SECRET_FOLDERS.includes(folder))) return true;
+  if (folders.some(isSecretFolder)) return true;
   const place = `${folders.at(-1)}/${name.toLowerCase()}`;
   return place === ".kube/config" || place === ".docker/config.json";
+}
+
+/** Whether a folder with this name usually holds nothing but passwords and keys. */
+export function isSecretFolder(name: string): boolean {
+  return SECRET_FOLDERS.includes(foldAsGuard(name).toLowerCase());
+}
+
+/** Whether a file with this name shows which settings belong into `.env`, without their values. */
+export function isEnvTemplate(name: string): boolean {
+  return ENV_TEMPLATE.test(name);
 }
 
 /** Replaces the four letters that some case-insensitive comparisons treat as ASCII letters. */
