@@ -2,6 +2,7 @@ import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
 import {
   DEFAULT_API_BASE,
+  EVIDENCE_SERVICE_ADDRESS,
   GOOGLE_CLIENT_ID,
   GOOGLE_SIGN_IN_SCRIPT,
   isSet,
@@ -45,7 +46,9 @@ function allowed(): Allowed {
   const googlePages = new URL("/gsi/", google).href;
   return {
     "connect-src": [
-      ...(isSet(CORVANE_API_BASE) ? [new URL(CORVANE_API_BASE).origin] : []),
+      ...[CORVANE_API_BASE, EVIDENCE_SERVICE_ADDRESS]
+        .filter(isSet)
+        .map((address) => new URL(address).origin),
       ...(CORVANE_MICROSOFT_CLIENT_ID ? [new URL(MICROSOFT_AUTHORITY).origin] : []),
       ...(CORVANE_GOOGLE_CLIENT_ID ? [googlePages] : []),
     ],

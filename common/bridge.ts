@@ -123,6 +123,7 @@ import type {
   RunAuditRequest,
 } from "./hosted/audits.js";
 import type { ContextProofResult } from "./hosted/contextProof.js";
+import type { EvidenceAnswer, EvidenceRequest } from "./hosted/evidence.js";
 import type { HostedResult } from "./hosted/hosted.js";
 import type {
   FleetCompareRequest,
@@ -453,6 +454,7 @@ export const REQUESTS = {
   ],
   fleetCredits: ["fleet:credits", call<() => HostedResult<{ wallet: JsonValue }>>],
   verifyContextProof: ["fleet:verifyContextProof", call<(verifyUrl: string) => ContextProofResult>],
+  askEvidenceService: ["evidence:ask", call<(request: EvidenceRequest) => EvidenceAnswer>],
   fleetIsAuthConfigured: ["fleet:isAuthConfigured", call<() => boolean>],
   fleetDispatchBroadcast: ["fleet:dispatchBroadcast", call<(input: unknown) => never>],
   driftCompare: [

@@ -9,7 +9,6 @@ import {
   EVIDENCE_SERVICE,
   isServiceConfigured,
   nullOnFailure,
-  type ServiceOptions,
 } from "./evidenceService.js";
 
 /**
@@ -19,23 +18,24 @@ import {
 
 const CONTENT_MAX = 20_000;
 
-/** Only for signed-in operators: all anonymous calls would share one reputation. */
-export function isEnforceAvailable(jwt: string | undefined, service = EVIDENCE_SERVICE): boolean {
-  return isServiceConfigured(service) && Boolean(jwt);
-}
-
 export async function screenDispatchContent(
-  { content, sessionId, jwt }: ServiceOptions & { content: string; sessionId?: string },
+  { content, sessionId }: { content: string; sessionId?: string },
   service = EVIDENCE_SERVICE,
 ): Promise<DispatchVerdict | null> {
   const text = content.trim();
-  if (!isEnforceAvailable(jwt, service) || text === "") return null;
+  if (!isServiceConfigured(service) || text === "") return null;
   return await nullOnFailure("[enforce]", "screenDispatchContent", async () => {
     const body = {
       content: text.slice(0, CONTENT_MAX),
       ...(sessionId && { session_id: sessionId }),
     };
-    const answer = await askService(service, { part: "Enforce", path: "/v1/enforce", body, jwt });
+    const answer = await askService(service, {
+      part: "Enforce",
+      path: "/v1/enforce",
+      body,
+      // All calls without one would share one reputation.
+      token: "needed",
+    });
     return parseEnforceVerdict(answer, text.length > CONTENT_MAX);
   });
 }

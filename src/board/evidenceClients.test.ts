@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { parseEnforceVerdict, screenDispatchContent } from "./enforceClient.js";
+import { playEvidence } from "./testing/evidenceService.js";
 import {
   assembleAndInject,
   bindSignalResponse,
@@ -16,19 +17,14 @@ const PROOF = {
 /** The answers by the end of the request's path. */
 let answers: Record<string, object>;
 let requests: { path: string; body: Record<string, unknown>; token: string | null }[];
-const service = {
-  address: "https://evidence.test/",
-  tenantId: "",
-  fetch: async (url: unknown, init?: RequestInit) => {
-    const path = String(url).replace("https://evidence.test", "");
-    const token = new Headers(init?.headers).get("X-JWT-Token");
-    requests.push({ path, token, body: JSON.parse(String(init?.body ?? "{}")) });
-    const answer = Object.entries(answers).find(([end]) => path.split("?")[0]?.endsWith(end))?.[1];
-    return answer
-      ? Response.json(answer)
-      : Response.json({ detail: "no such thing" }, { status: 404 });
-  },
+const answer = async (url: unknown, init?: RequestInit) => {
+  const path = String(url).replace("https://evidence.test", "");
+  const token = new Headers(init?.headers).get("X-JWT-Token");
+  requests.push({ path, token, body: JSON.parse(String(init?.body ?? "{}")) });
+  const found = Object.entries(answers).find(([end]) => path.split("?")[0]?.endsWith(end))?.[1];
+  return found ? Response.json(found) : Response.json({ detail: "no such thing" }, { status: 404 });
 };
+const service = playEvidence(answer);
 const warn = vi.spyOn(console, "warn");
 
 beforeEach(() => {
@@ -57,12 +53,12 @@ it("sends nothing if the build has no service", async () => {
   const fetch = vi.spyOn(globalThis, "fetch");
   expect(await assembleAndInject(dispatch)).toBeNull();
   expect(await recordDecision({ projectId: "p", decisionText: "d" })).toBeNull();
-  expect(await screenDispatchContent({ content: "x", jwt: "token" })).toBeNull();
+  expect(await screenDispatchContent({ content: "x" })).toBeNull();
   expect([fetch.mock.calls, warn.mock.calls]).toEqual([[], []]);
 });
 
 it("records what an agent was told, and links its return to that", async () => {
-  const injection = await assembleAndInject({ ...dispatch, tenantId: "t", jwt: "token" }, service);
+  const injection = await assembleAndInject({ ...dispatch, tenantId: "t" }, service);
   expect(injection?.link).toMatchObject({ injectionId: "i/1", bundleHash: "h", recordCount: 1 });
   expect(requests[1]).toMatchObject({ token: "token", body: { bundle_record_ids: ["r1"] } });
   const bind = { originalInjectionId: "i/1", responseHash: "0".repeat(64) };
@@ -89,12 +85,25 @@ it("records each text of the canon once, and again if it wasn't signed", async (
   expect(await snapshot()).toBeNull();
   expect(requests).toEqual([]);
   expect(await verifyBoundInjection("bound", service)).toEqual({ valid: true });
+  expect(requests.map(({ token }) => token)).toEqual([null]);
+});
+
+it.each([
+  "/v1/other",
+  "/v1/wendrel/../other",
+  "/v1/wendrel/%2E%2e/other",
+  "//other.test/v1/enforce",
+])("sends the operator's token nowhere else: %s", async (path) => {
+  expect(await service.ask({ path })).toMatchObject({ answered: false });
+  expect(requests).toEqual([]);
 });
 
 it("checks texts only for a signed-in operator, and sends at most the beginning", async () => {
-  expect(await screenDispatchContent({ content: "x" }, service)).toBeNull();
+  const signedOut = playEvidence(answer, null);
+  expect(await screenDispatchContent({ content: "x" }, signedOut)).toBeNull();
+  expect([requests, warn.mock.calls]).toEqual([[], []]);
   const content = "x".repeat(20_001);
-  expect(await screenDispatchContent({ content, jwt: "token" }, service)).toMatchObject({
+  expect(await screenDispatchContent({ content }, service)).toMatchObject({
     truncated: true,
     modules: [{ module: "pii", status: "flagged", riskScore: 0 }],
     autonomyAdvisory: null,

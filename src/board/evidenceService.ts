@@ -1,37 +1,39 @@
-import { boundedFetch, type FetchBounds } from "../../common/lib/boundedFetch.js";
+import {
+  EVIDENCE_TIMEOUT_MS,
+  type EvidenceAnswer,
+  type EvidenceRequest,
+  evidenceUrl,
+} from "../../common/hosted/evidence.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { isJsonObject, type JsonObject, parseJson, textOrAbsent } from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, textOrAbsent } from "../../common/lib/json.js";
 import { EVIDENCE_SERVICE_ADDRESS, EVIDENCE_TENANT_ID, isSet } from "../../common/product.js";
+import { getBridge } from "../lib/bridge.js";
 
 /** The hosted service that signs what agents were told and what they answered, and checks texts. */
 export interface EvidenceService {
   /** May end with a slash. */
   address: string;
-  /** If empty, the service takes it from the token. */
+  /** If empty, the service takes it from the operator's token. */
   tenantId: string;
-  fetch?: FetchBounds["fetch"];
+  ask(request: EvidenceRequest): Promise<EvidenceAnswer>;
 }
 
 export const EVIDENCE_SERVICE: EvidenceService = {
   address: EVIDENCE_SERVICE_ADDRESS,
   tenantId: EVIDENCE_TENANT_ID,
+  async ask(request) {
+    const bridge = getBridge();
+    if (!bridge) throw new Error("this page has no connection to the evidence service");
+    return await bridge.askEvidenceService(request);
+  },
 };
-
-export interface ServiceOptions {
-  /** The operator's token. It isn't built into the page, where anybody could read it. */
-  jwt?: string | undefined;
-}
-
-export const jwtHeaderName = "X-JWT-Token";
-const TIMEOUT_MS = 8000;
-const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
 export function isServiceConfigured(service: EvidenceService): boolean {
   return service.address !== "" && isSet(service.address);
 }
 
 export function serviceUrl(service: EvidenceService, path: string): string {
-  return `${service.address.replace(/\/$/, "")}${path}`;
+  return evidenceUrl(service.address, path);
 }
 
 const TIMEOUT_SUBJECTS = {
@@ -53,50 +55,25 @@ export class EvidenceServiceError extends Error {
   }
 }
 
-interface ServiceRequest extends ServiceOptions {
-  part: ServicePart;
-  path: string;
-  body?: object;
-  /** By default, POST with a body and GET without one. */
-  method?: "POST";
-  timeoutMs?: number;
-}
+/** What an `EvidenceServiceError` says when nothing was sent because nobody is signed in. */
+const SIGNED_OUT = "no-jwt";
 
 export async function askService(
   service: EvidenceService,
-  { part, path, body, method, timeoutMs = TIMEOUT_MS, jwt }: ServiceRequest,
+  { part, ...request }: EvidenceRequest & { part: ServicePart },
 ): Promise<JsonObject> {
-  const answer = await boundedFetch(
-    serviceUrl(service, path),
-    {
-      method: method ?? (body ? "POST" : "GET"),
-      headers: {
-        Accept: "application/json",
-        ...(body && { "Content-Type": "application/json" }),
-        ...(jwt && { [jwtHeaderName]: jwt }),
-      },
-      body: body && JSON.stringify(body),
-    },
-    {
-      timeoutMs,
-      maxBytes: MAX_ANSWER_BYTES,
-      secrets: jwt ? [jwt] : [],
-      ...(service.fetch && { fetch: service.fetch }),
-    },
-  );
+  const answer = await service.ask(request);
   if (!answer.answered) {
-    if (answer.reason !== "timed_out") throw new Error(answer.message);
+    const { reason, message } = answer;
+    if (reason === "signed_out") throw new EvidenceServiceError(part, 0, SIGNED_OUT, message);
+    if (reason === "failed") throw new Error(message);
+    const { timeoutMs = EVIDENCE_TIMEOUT_MS } = request;
     throw new Error(`${TIMEOUT_SUBJECTS[part]} timed out after ${timeoutMs} ms`);
   }
-  if (answer.tooLong) throw new Error("the answer is longer than 4 MiB");
-  const content = parseJson(answer.text);
-  if (!answer.ok) {
+  const { ok, status, statusText, content } = answer;
+  if (!ok) {
     const detail = isJsonObject(content) ? textOrAbsent(content.detail) : undefined;
-    throw new EvidenceServiceError(
-      part,
-      answer.status,
-      detail ?? (answer.statusText || "request failed"),
-    );
+    throw new EvidenceServiceError(part, status, detail ?? (statusText || "request failed"));
   }
   if (!isJsonObject(content)) throw new Error("the answer can't be read");
   return content;
@@ -111,6 +88,7 @@ export async function nullOnFailure<Answer>(
   try {
     return await ask();
   } catch (error) {
+    if (error instanceof EvidenceServiceError && error.detail === SIGNED_OUT) return null;
     const failure =
       error instanceof EvidenceServiceError
         ? `${name} failed (HTTP ${error.status}): ${error.detail}`

@@ -3,6 +3,7 @@ import type {
   WendrelDispatchLink,
   WendrelSignalLink,
 } from "../../common/board/evidenceLinks.js";
+import type { EvidenceRequest } from "../../common/hosted/evidence.js";
 import { type JsonObject, objectsIn, textOrAbsent } from "../../common/lib/json.js";
 import {
   askService,
@@ -10,7 +11,6 @@ import {
   type EvidenceService,
   isServiceConfigured,
   nullOnFailure,
-  type ServiceOptions,
   serviceUrl,
 } from "./evidenceService.js";
 
@@ -51,7 +51,7 @@ export interface ContextBundle {
   note: string | null;
 }
 
-export interface InjectionRequest extends ServiceOptions {
+export interface InjectionRequest {
   projectId: string;
   agentName: string;
   agentSurface: string;
@@ -67,15 +67,7 @@ export interface Injection {
 
 /** Collects what a project's agents should know, and records that this agent received it. */
 export async function assembleAndInject(
-  {
-    projectId,
-    agentName,
-    agentSurface,
-    scope = "week",
-    maxRecords,
-    tenantId,
-    jwt,
-  }: InjectionRequest,
+  { projectId, agentName, agentSurface, scope = "week", maxRecords, tenantId }: InjectionRequest,
   service = EVIDENCE_SERVICE,
 ): Promise<Injection | null> {
   if (!isServiceConfigured(service)) return null;
@@ -87,20 +79,16 @@ export async function assembleAndInject(
       ...(tenant && { tenant_id: tenant }),
       ...(maxRecords !== undefined && { max_records: String(maxRecords) }),
     });
-    const bundle = bundleOf(await ask(service, { path: `/v1/wendrel/bundle?${query}`, jwt }));
-    const injectionId = await recordInjection(
-      service,
-      {
-        ...(tenant && { tenant_id: tenant }),
-        project_id: projectId,
-        bundle_hash: bundle.bundle_hash,
-        bundle_record_ids: bundle.records.map(({ id }) => id),
-        agent_name: agentName,
-        agent_surface: agentSurface,
-        scope,
-      },
-      jwt,
-    );
+    const bundle = bundleOf(await ask(service, { path: `/v1/wendrel/bundle?${query}` }));
+    const injectionId = await recordInjection(service, {
+      ...(tenant && { tenant_id: tenant }),
+      project_id: projectId,
+      bundle_hash: bundle.bundle_hash,
+      bundle_record_ids: bundle.records.map(({ id }) => id),
+      agent_name: agentName,
+      agent_surface: agentSurface,
+      scope,
+    });
     const link = {
       injectionId,
       bundleHash: bundle.bundle_hash,
@@ -112,7 +100,7 @@ export async function assembleAndInject(
   });
 }
 
-export interface BindingRequest extends ServiceOptions {
+export interface BindingRequest {
   originalInjectionId: string;
   /** SHA-256 as hexadecimal digits. */
   responseHash: string;
@@ -124,7 +112,7 @@ export interface BindingRequest extends ServiceOptions {
  * to others as proof.
  */
 export async function bindSignalResponse(
-  { originalInjectionId, responseHash, responseRecordedAt, jwt }: BindingRequest,
+  { originalInjectionId, responseHash, responseRecordedAt }: BindingRequest,
   service = EVIDENCE_SERVICE,
 ): Promise<WendrelSignalLink | null> {
   if (!isServiceConfigured(service) || originalInjectionId === "") return null;
@@ -136,7 +124,6 @@ export async function bindSignalResponse(
       service,
       originalInjectionId,
       responseHash,
-      jwt,
       responseRecordedAt,
     );
     const proof = {
@@ -181,7 +168,7 @@ export interface DecisionReceipt extends RecordReceipt {
   boundAt: string | undefined;
 }
 
-interface ContextRecord extends ServiceOptions {
+interface ContextRecord {
   projectId: string;
   metadata?: JsonObject;
   tenantId?: string;
@@ -253,7 +240,9 @@ export async function verifyBoundInjection(
   service = EVIDENCE_SERVICE,
 ): Promise<JsonObject | null> {
   if (!isServiceConfigured(service) || boundId === "") return null;
-  return await orNull("verifyBoundInjection", () => ask(service, { path: verifyPath(boundId) }));
+  return await orNull("verifyBoundInjection", () =>
+    ask(service, { path: verifyPath(boundId), token: "none" }),
+  );
 }
 
 /**
@@ -264,7 +253,7 @@ async function recordSigned(
   service: EvidenceService,
   name: string,
   text: string,
-  { projectId, metadata, tenantId = service.tenantId, jwt }: ContextRecord,
+  { projectId, metadata, tenantId = service.tenantId }: ContextRecord,
   kind: { record_type: string; agent_surface: string },
 ): Promise<{ receipt: RecordReceipt; row: JsonObject } | null> {
   if (!isServiceConfigured(service) || projectId === "" || text === "") return null;
@@ -272,40 +261,31 @@ async function recordSigned(
     const owner = { ...(tenantId && { tenant_id: tenantId }), project_id: projectId };
     const { record_type, agent_surface } = kind;
     const body = { ...owner, record_type, content_text: text, metadata };
-    const record = await ask(service, { path: RECORDS, body, jwt });
+    const record = await ask(service, { path: RECORDS, body });
     const [recordId, recordHash] = [needed(record, "id"), needed(record, "this_record_hash")];
-    const injectionId = await recordInjection(
-      service,
-      {
-        ...owner,
-        bundle_hash: recordHash,
-        bundle_record_ids: [recordId],
-        agent_name: "operator",
-        agent_surface,
-        scope: "archive",
-      },
-      jwt,
-    );
-    const row = await bindResponse(service, injectionId, recordHash, jwt);
+    const injectionId = await recordInjection(service, {
+      ...owner,
+      bundle_hash: recordHash,
+      bundle_record_ids: [recordId],
+      agent_name: "operator",
+      agent_surface,
+      scope: "archive",
+    });
+    const row = await bindResponse(service, injectionId, recordHash);
     const keyId = textOrAbsent(row.key_id);
     if (!keyId || !row.signature) return warned(`${name}: bound row missing signature/key_id`);
     return { receipt: { recordId, recordHash, boundInjectionId: needed(row, "id"), keyId }, row };
   });
 }
 
-async function recordInjection(
-  service: EvidenceService,
-  body: object,
-  jwt: string | undefined,
-): Promise<string> {
-  return needed(await ask(service, { path: INJECTIONS, body, jwt }), "id");
+async function recordInjection(service: EvidenceService, body: object): Promise<string> {
+  return needed(await ask(service, { path: INJECTIONS, body }), "id");
 }
 
 async function bindResponse(
   service: EvidenceService,
   injectionId: string,
   responseHash: string,
-  jwt: string | undefined,
   recordedAt?: string,
 ): Promise<JsonObject> {
   const path = `${INJECTIONS}/${encodeURIComponent(injectionId)}/response`;
@@ -313,13 +293,10 @@ async function bindResponse(
     response_hash: responseHash,
     ...(recordedAt && { response_recorded_at: recordedAt }),
   };
-  return await ask(service, { path, body, jwt });
+  return await ask(service, { path, body });
 }
 
-function ask(
-  service: EvidenceService,
-  request: { path: string; body?: object; jwt?: string | undefined },
-) {
+function ask(service: EvidenceService, request: Omit<EvidenceRequest, "timeoutMs">) {
   return askService(service, { part: "Wendrel", ...request });
 }
 

@@ -1,4 +1,5 @@
 import type { AutonomyAdvisory, DispatchVerdict } from "../../common/board/evidenceLinks.js";
+import { useBoard } from "../board/useBoard.js";
 import { Chip } from "../components/ui/Chip.js";
 import type { Tone } from "../components/ui/tone.js";
 
@@ -16,7 +17,8 @@ const MODULE_TONES = new Map<string, Tone>([
 ]);
 
 /** Shows what the evidence service said about the text of a dispatch. It never stops one. */
-export function DispatchScreenStrip({ verdict }: { verdict: DispatchVerdict | null | undefined }) {
+export function DispatchScreenStrip({ taskId }: { taskId: string }) {
+  const verdict = useBoard((board) => board.dispatchVerdicts[taskId]);
   if (!verdict) return null;
   const { label, trustLabel, detail } = dispatchScreenSummary(verdict);
   const advisory = autonomyAdvisoryText(verdict.autonomyAdvisory);

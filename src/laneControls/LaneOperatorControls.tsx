@@ -1,5 +1,4 @@
 import { Fragment, type ReactNode, useEffect } from "react";
-import type { DispatchVerdict } from "../../common/board/evidenceLinks.js";
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { nameOnBoard } from "../agents/agentNames.js";
@@ -43,7 +42,6 @@ interface Props {
   /** Set if the next step is to start the task with this agent. */
   startAgent?: StartAgent | undefined;
   resumeRun?: ResumableRun | undefined;
-  screenVerdict?: DispatchVerdict | null | undefined;
   onRefresh: () => void;
   /** `review` shows the verdict first and everything else under "More". */
   layout?: "stack" | "review";
@@ -129,6 +127,7 @@ function TaskControls(props: TaskProps) {
     return (
       <div className="stack">
         {start(startAgent)}
+        {begun && "run" in begun && <DispatchScreenStrip taskId={props.taskId} />}
         {isMoved && (
           <div className="line">
             <Holds {...props} lanes={lanes} />
@@ -160,7 +159,7 @@ function TaskControls(props: TaskProps) {
   ) : (
     <div className="stack">
       {started}
-      <DispatchScreenStrip verdict={props.screenVerdict} />
+      <DispatchScreenStrip taskId={props.taskId} />
       {lanes.command.length === 1 ? (
         lanes.command.map((target) => (
           <Fragment key={target.laneId}>
@@ -219,7 +218,7 @@ function ReviewLayout(props: LayoutProps) {
       returnStep(laneVerifyRecord(props.ops, target.taskId, target.agentId).state) !== "accept");
   return (
     <div className="stack">
-      <DispatchScreenStrip verdict={props.screenVerdict} />
+      <DispatchScreenStrip taskId={props.taskId} />
       {reviewable && <Reviews {...props} areDue />}
       {verdicts.map((target) => (
         <div key={target.laneId} className="stack">

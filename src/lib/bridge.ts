@@ -9,6 +9,7 @@ export function getTavrinBridge(): TavrinBridge | undefined {
 /** The operations of the hosted service, which work on the desktop and in a browser. */
 export type HostedBridge = Pick<
   TavrinBridge,
+  | "askEvidenceService"
   | "fleetApproveGenerate"
   | "fleetCredits"
   | "fleetGenerate"

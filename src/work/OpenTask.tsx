@@ -67,7 +67,6 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const boardFolderPath = useBoard((board) => board.folderPath);
   const packet = useBoard((board) => board.packetsById.get(taskId));
   const refresh = useBoard((board) => board.refresh);
-  const dispatchVerdict = useBoard((board) => board.dispatchVerdicts[taskId]);
   const returned = packet ? newestReturnOf(packet, ops) : null;
   const autoGate = useAutoRefereeGate();
   const runs = useBoardRuns();
@@ -163,7 +162,6 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             verifyDisabled={isAtWork(row.run)}
             startAgent={canStart ? assigneeToAgent(assignee, ops?.agents ?? []) : undefined}
             resumeRun={resume?.kind === "run" ? resume : undefined}
-            screenVerdict={dispatchVerdict}
             onRefresh={refresh}
             afterVerdict={
               canMerge &&

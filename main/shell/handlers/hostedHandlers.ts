@@ -1,3 +1,4 @@
+import { handleEvidenceRequest } from "../../../common/hosted/evidence.js";
 import { handleFleetCredits } from "../../../common/hosted/fleetCredits.js";
 import {
   handleFleetGenerate,
@@ -7,6 +8,7 @@ import { handleFleetReview } from "../../../common/hosted/fleetReview.js";
 import { handleFleetSynthesize } from "../../../common/hosted/fleetSynth.js";
 import type { AnalyticsSendAnswer } from "../../../common/hosted/usageEvents.js";
 import { handleVerifyContextProof } from "../../../common/hosted/verifyContextProof.js";
+import { EVIDENCE_SERVICE_ADDRESS } from "../../../common/product.js";
 import { getProviderKeys } from "../../account/operatorProviderKeys.js";
 import { withAuthRefreshRetry } from "../../account/tokenRefresh.js";
 import { nominateAcceptedTask } from "../../authority/arbitratorFlow.js";
@@ -69,6 +71,8 @@ export function hostedHandlers({
       withAuthRefreshRetry(account, () => handleFleetCompare(input, dependencies)),
     "fleet:verifyContextProof": (_request, verifyUrl) =>
       handleVerifyContextProof(verifyUrl, dependencies),
+    "evidence:ask": (_request, request) =>
+      handleEvidenceRequest(request, { ...dependencies, address: EVIDENCE_SERVICE_ADDRESS }),
     "corvane:driftCompare": (_request, request) => runCorvaneDriftCompare(account, request),
     "board:reconcileLane": (_request, input) =>
       withAuthRefreshRetry(account, () => handleReconcile(input, reconcile)),

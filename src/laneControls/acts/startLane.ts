@@ -4,6 +4,7 @@ import { recordUsageEvent } from "../../analytics/usageStore.js";
 import { attemptStart } from "../../dispatch/attemptStart.js";
 import { dispatchTask } from "../../dispatch/dispatchTask.js";
 import { type Handoff, handoffOf } from "../../dispatch/runAgent.js";
+import { screenAndRecordDispatchVerdict } from "../../dispatch/screenedDispatch.js";
 import { folderOf } from "../../dispatch/startPlace.js";
 import type { StartRefusal } from "../../dispatch/startRefusal.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
@@ -79,6 +80,7 @@ export async function startTask(
     const run = { handoff: handoffOf(taskId, answer), canRun: permit.canRun, repo, warning };
     act.finish({ agent, kind: "sent", run }, `started for ${agent.label}. It hasn't run yet.`);
     onDispatched();
+    void screenAndRecordDispatchVerdict(taskId);
   } else if (outcome.kind === "uncertain") {
     const { message } = outcome;
     recordUsageEvent(analyticsEvents.errorShown({ surface: "my_work", kind: "dispatch_failed" }));

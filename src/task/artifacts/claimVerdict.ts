@@ -17,15 +17,14 @@ export interface ClaimVerification {
 
 /** Null if there was no check, or no usable answer. */
 export async function verifyReturn(
-  { token, ...said }: { text: string; prompt?: string; token?: string },
+  said: { text: string; prompt?: string },
   service = EVIDENCE_SERVICE,
 ): Promise<ClaimVerification | null> {
   const { isVerifyAvailable, verifyResponse } = hostedVerifyClient;
   const { text, prompt } = withoutSecrets({ ...said, text: said.text.trim() });
   if (!isVerifyAvailable(service) || text === "") return null;
   return await nullOnFailure("[verify]", "verifyReturn", async () => {
-    const options = { ...(prompt && { prompt }), jwt: token };
-    const { overlay, truncated } = await verifyResponse(text, options, service);
+    const { overlay, truncated } = await verifyResponse(text, prompt ? { prompt } : {}, service);
     return isJsonObject(overlay.claims) ? { claims: countsOf(overlay.claims), truncated } : null;
   });
 }

@@ -1,17 +1,14 @@
 import { expect, it } from "vitest";
+import { playEvidence } from "../../board/testing/evidenceService.js";
 import type { Artifact, ArtifactContent } from "../../project/artifact.js";
 import { claimVerdictView, verifyReturn } from "./claimVerdict.js";
 import { checkableArtifactText, hostedVerifyClient } from "./claimVerification.js";
 
 const asked: { address: URL; request: RequestInit | undefined }[] = [];
-const service = {
-  address: "https://evidence.test/",
-  tenantId: "",
-  fetch: async (url: unknown, request?: RequestInit) => {
-    asked.push({ address: new URL(String(url)), request });
-    return Response.json({ claims: {} });
-  },
-};
+const service = playEvidence(async (url, request) => {
+  asked.push({ address: new URL(String(url)), request });
+  return Response.json({ claims: {} });
+});
 
 it.each([
   ["a short text", "All 12 tests pass.", false],
@@ -19,7 +16,7 @@ it.each([
   ["a text that grows in the address", "ж€".repeat(1200), true],
 ])("sends as much of %s as fits into an address", async (_, text, truncated) => {
   const prompt = "語".repeat(600);
-  const answer = await hostedVerifyClient.verifyResponse(text, { jwt: "token", prompt }, service);
+  const answer = await hostedVerifyClient.verifyResponse(text, { prompt }, service);
   expect(answer).toEqual({ overlay: { claims: {} }, truncated });
   const { address, request } = asked.at(-1) ?? {};
   expect(address?.search.length).toBeLessThanOrEqual(6001);
@@ -32,10 +29,11 @@ it.each([
 
 it("refuses without a service, and says why the service refused", async () => {
   await expect(hostedVerifyClient.verifyResponse("x")).rejects.toThrow("is not configured");
-  const fetch = async () => Response.json({ detail: "too busy" }, { status: 503 });
-  await expect(
-    hostedVerifyClient.verifyResponse("x", {}, { ...service, fetch }),
-  ).rejects.toMatchObject({ status: 503, message: "Veldrum 503: too busy" });
+  const busy = playEvidence(async () => Response.json({ detail: "too busy" }, { status: 503 }));
+  await expect(hostedVerifyClient.verifyResponse("x", {}, busy)).rejects.toMatchObject({
+    status: 503,
+    message: "Veldrum 503: too busy",
+  });
 });
 
 const FINDINGS = [
@@ -53,7 +51,7 @@ it.each<[ArtifactContent, string | undefined]>([
 });
 
 it("ignores an answer without claims, and sends no credentials", async () => {
-  const answering = (answer: object) => ({ ...service, fetch: async () => Response.json(answer) });
+  const answering = (answer: object) => playEvidence(async () => Response.json(answer));
   const text = "All 12 tests pass.";
   expect(await verifyReturn({ text })).toBeNull();
   expect(await verifyReturn({ text }, answering({ summary: "Fine" }))).toBeNull();

@@ -4,7 +4,6 @@ import {
   EVIDENCE_SERVICE,
   EvidenceServiceError,
   isServiceConfigured,
-  type ServiceOptions,
 } from "../../board/evidenceService.js";
 import type { Tone } from "../../components/ui/tone.js";
 import type { Artifact } from "../../project/artifact.js";
@@ -34,7 +33,7 @@ interface CheckedResponse {
 /** Throws an `EvidenceServiceError` if the service refuses. */
 async function verifyResponse(
   text: string,
-  { prompt, jwt }: ServiceOptions & { prompt?: string } = {},
+  { prompt }: { prompt?: string } = {},
   service = EVIDENCE_SERVICE,
 ): Promise<CheckedResponse> {
   if (!isVerifyAvailable(service)) {
@@ -47,7 +46,6 @@ async function verifyResponse(
     path: `/v1/veldrum/verify?${query}`,
     method: "POST",
     timeoutMs: TIMEOUT_MS,
-    jwt,
   });
   return { overlay, truncated };
 }

@@ -1,4 +1,5 @@
 import type { HostedDependencies, SignInWords } from "../../../common/hosted/callHosted.js";
+import { handleEvidenceRequest } from "../../../common/hosted/evidence.js";
 import { handleFleetCredits } from "../../../common/hosted/fleetCredits.js";
 import type { PlanningWords } from "../../../common/hosted/fleetGenerate.js";
 import {
@@ -8,6 +9,7 @@ import {
 import { handleFleetReview } from "../../../common/hosted/fleetReview.js";
 import { handleFleetSynthesize } from "../../../common/hosted/fleetSynth.js";
 import { handleVerifyContextProof } from "../../../common/hosted/verifyContextProof.js";
+import { EVIDENCE_SERVICE_ADDRESS } from "../../../common/product.js";
 import { hasWebSession, readWebJwt, signalWebAuthExpired } from "../../account/webSession.js";
 import type { HostedBridge } from "../../lib/bridge.js";
 import { webApiBase } from "../webBuild.js";
@@ -39,6 +41,12 @@ export function createWebClient(fetch = globalThis.fetch): HostedBridge {
       ),
     verifyContextProof: (path) =>
       handleVerifyContextProof(path, { apiBase: webApiBase, fetch: ownFetch }),
+    askEvidenceService: (request) =>
+      handleEvidenceRequest(request, {
+        address: EVIDENCE_SERVICE_ADDRESS,
+        fetch: ownFetch,
+        getToken: async () => readWebJwt(),
+      }),
     fleetIsAuthConfigured: async () => hasWebSession(),
   };
   const ownFetch: typeof globalThis.fetch = (...request) => fetch(...request);
