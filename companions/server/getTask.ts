@@ -2,6 +2,7 @@ import { currentStateFromMarkdown } from "../../common/board/packet/packet.js";
 import { isSettledState } from "../../common/board/packet/states.js";
 import { laneOf, type Stage } from "../../common/board/standing.js";
 import { textOrAbsent } from "../../common/lib/json.js";
+import { packetFileOf } from "../../main/board/packets/packetPlace.js";
 import { recordedStanding } from "../../main/board/readModel/recordedStanding.js";
 import { readForeignText } from "../../main/platform/foreignText.js";
 import {
@@ -18,7 +19,7 @@ import {
 export async function getTask(connection: Connection, dispatchId?: string): Promise<string> {
   if (dispatchId === undefined) return await listOpen(connection);
   const dispatch = await requiredDispatch(connection, dispatchId);
-  const { packetPath } = dispatch;
+  const packetPath = await packetFileOf(connection.board, dispatch);
   const brief = await briefOf(dispatch);
   const packet = await readForeignText(packetPath);
   const half = 30_000;
@@ -45,10 +46,14 @@ const DONE_STAGES: ReadonlySet<Stage> = new Set<Stage>(["accepted", "merged", "n
 async function listOpen(connection: Connection): Promise<string> {
   const now = await readBoard(connection);
   const lines: string[] = [];
-  for (const { assignmentId, agent, packetPath, taskId } of now.lanes.assignments.values()) {
+  for (const assignment of now.lanes.assignments.values()) {
+    const { assignmentId, agent, taskId } = assignment;
     const dispatch = findDispatch(now, assignmentId);
     if (!dispatch || !(await isCaller(connection, agent))) continue;
-    const written = currentStateFromMarkdown(await readForeignText(packetPath).catch(() => ""));
+    const text = await packetFileOf(connection.board, assignment)
+      .then(readForeignText)
+      .catch(() => "");
+    const written = currentStateFromMarkdown(text);
     const task = recordedStanding(now.records, taskId, written);
     const { stage, state } = laneOf(task, agent) ?? task;
     if (DONE_STAGES.has(stage) || isSettledState(state)) continue;

@@ -7,6 +7,7 @@ import {
   assertQueueChild,
   changePacketFile,
 } from "../../main/board/packets/packetFile.js";
+import { packetFileOf } from "../../main/board/packets/packetPlace.js";
 import { assertPacketTaskId } from "../../main/board/packets/packetRequest.js";
 import { readEventLinesWithIngestion } from "../../main/board/returns/ingestion.js";
 import { returnFromPayload } from "../../main/board/returns/signalRecord.js";
@@ -39,8 +40,9 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
   const { board, agent: caller } = connection;
   const dispatch = findDispatch(await readBoard(connection), work.dispatch_id);
   if (!dispatch) throw new Error(`${notOnThisBoard(connection)} ${PRINT_INSTEAD}`);
-  const { id, taskId, packetPath, copy, isCurrent } = dispatch;
-  assertQueueChild(board, packetPath);
+  const { id, taskId, copy, isCurrent } = dispatch;
+  assertQueueChild(board, dispatch.packetPath);
+  const packetPath = await packetFileOf(board, dispatch);
   const isOwn = isCurrent && (await isCaller(connection, dispatch.agent));
   const reported = work.files_changed;
   const block = signalBlock({

@@ -7,6 +7,7 @@ import {
   assertRunDispatchMatches,
   type DispatchOfRun,
 } from "../board/dispatch/runDispatchMatch.js";
+import { packetFileOf } from "../board/packets/packetPlace.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { hasExited } from "../platform/processes.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
@@ -53,12 +54,13 @@ export const CANCELLED_BEFORE_START =
  * Starts an agent program on its lane and supervises it until it ends. Answers once the process is
  * running, or with a `killed` record when the start was cancelled while it waited.
  */
-export async function startRun(input: RunStartInput): Promise<RunEventPayload> {
-  if (!path.isAbsolute(input.boardFolderPath) || !path.isAbsolute(input.packetPath)) {
+export async function startRun(asked: RunStartInput): Promise<RunEventPayload> {
+  if (!path.isAbsolute(asked.boardFolderPath) || !path.isAbsolute(asked.packetPath)) {
     throw new Error("startRun: paths must be absolute");
   }
   if (isClosing()) throw new Error("start refused: Ostrand is closing.");
-  assertBoardPathSafe(input.boardFolderPath);
+  assertBoardPathSafe(asked.boardFolderPath);
+  const input = { ...asked, packetPath: await packetFileOf(asked.boardFolderPath, asked) };
   const agentName = await agentNameOnBoard(input.boardFolderPath, input.agent);
   await lookAtUnwatchedRuns();
   await takeUpRunsOfBoard(input.boardFolderPath);

@@ -25,7 +25,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const fenced = (...lines: string[]) => `\n\`\`\`text\n${lines.join("\n")}\n\`\`\`\n`;
 const ingest = (stagedPacketPath: string | null = null, atStart = PACKET, agent = "codex") => {
-  const run = { taskId: "TASK-0007", agent };
+  const run = { boardFolderPath: folder, taskId: "TASK-0007", agent };
   const printed = new PrintedReturn(printedReturnReader(run, atStart));
   printed.push(output);
   return ingestRunReturn(run, packet, atStart, { printedReturn: printed.end(), stagedPacketPath });

@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import { replaceOrInsertState } from "../../common/board/packet/packet.js";
 import type { RunRecord, RunReturnLane } from "../../common/runs/runs.js";
 import { arrivalStateOf, changePacketFile } from "../board/packets/packetFile.js";
+import { packetFileOf } from "../board/packets/packetPlace.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { pause } from "../platform/heldFiles.js";
 import { canonicalRunReturn, signalStateOf } from "./canonicalReturn.js";
@@ -17,7 +18,7 @@ interface AgentOutput {
   stagedPacketPath: string | null;
 }
 
-type ReturningRun = Pick<RunRecord, "taskId" | "agent">;
+type ReturningRun = Pick<RunRecord, "boardFolderPath" | "taskId" | "agent">;
 
 /**
  * Recognises returns among the signal blocks that an agent printed. Blocks that were already in the
@@ -25,7 +26,7 @@ type ReturningRun = Pick<RunRecord, "taskId" | "agent">;
  * the output counts in any case: the agent may return twice with the same text.
  */
 export function printedReturnReader(
-  { taskId, agent }: ReturningRun,
+  { taskId, agent }: Pick<ReturningRun, "taskId" | "agent">,
   packetAtStart: string,
 ): (block: string, endsOutput?: boolean) => string | null {
   const read = (block: string) => canonicalRunReturn(block, taskId, agent);
@@ -42,7 +43,7 @@ export function printedReturnReader(
  */
 export async function ingestRunReturn(
   run: ReturningRun,
-  packetPath: string,
+  packetPathAtStart: string,
   packetAtStart: string,
   { printedReturn, stagedPacketPath }: AgentOutput,
 ): Promise<RunReturnLane | null> {
@@ -51,6 +52,13 @@ export async function ingestRunReturn(
       .flatMap((block) => canonicalRunReturn(block, run.taskId, run.agent) ?? [])
       .at(-1);
   const returned = printedReturn ?? lastReturnOf(await stagedBlocks(stagedPacketPath));
+  const packet = { taskId: run.taskId, packetPath: packetPathAtStart };
+  const packetPath = await packetFileOf(run.boardFolderPath, packet);
+  // The agent may have written its return under the name that the file had when it started.
+  const besides =
+    packetPath === packetPathAtStart
+      ? undefined
+      : lastReturnOf(signalBlocks(await readForeignText(packetPathAtStart).catch(() => "")));
 
   // The return and the resulting State are written in one change, because another agent or the
   // operator may be changing the packet too.
@@ -65,12 +73,13 @@ export async function ingestRunReturn(
   await changePacketFile(packetPath, (text) => {
     // The last block alone isn't enough, since it may be another agent's return.
     const own = lastReturnOf(signalBlocks(text));
-    carried = own ?? returned;
-    lane = own !== undefined ? "agent-direct" : returned !== undefined ? "log-fallback" : null;
+    const written = own ?? besides;
+    carried = written ?? returned;
+    lane = written !== undefined ? "agent-direct" : returned !== undefined ? "log-fallback" : null;
     if (carried === undefined) return undefined;
-    return own === undefined ? withReturn(text, carried) : withStateOf(text, own);
+    return written === undefined ? withReturn(text, carried) : withStateOf(text, written);
   });
-  if (carried !== undefined) {
+  if (carried !== undefined && besides === undefined) {
     const block = carried;
     void keepInPacket(packetPath, (text) =>
       lastReturnOf(signalBlocks(text)) === undefined ? withReturn(text, block) : undefined,

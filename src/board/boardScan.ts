@@ -1,3 +1,4 @@
+import { packetHeading } from "../../common/board/packet/packet.js";
 import type { QueueScanResult, ScannedPacket } from "../../common/board/packet/queueScan.js";
 import { byCollation } from "../../common/board/signalText.js";
 import { keepList } from "../lib/keepUnchanged.js";
@@ -32,7 +33,18 @@ export function parseBoardScan(
   }
   packets.sort((a, b) => byNumber.compare(a.id, b.id) || byCollation(a.filename, b.filename));
   unparseable.sort((a, b) => byCollation(a.filename, b.filename));
-  return { packets: keepList(held, packets), unparseable };
+  return { packets: keepList(held, withoutLeftNames(packets)), unparseable };
+}
+
+/**
+ * After a packet was renamed, its agent may append its return to the earlier name, which makes a
+ * second file without a heading. The record has that return, and the task is listed once.
+ */
+function withoutLeftNames(packets: readonly PacketRecord[]): readonly PacketRecord[] {
+  if (new Set(packets.map(({ id }) => id)).size === packets.length) return packets;
+  const isHeaded = ({ rawMarkdown }: PacketRecord) => packetHeading(rawMarkdown) !== undefined;
+  const headed = new Set(packets.filter(isHeaded).map(({ id }) => id));
+  return packets.filter((packet) => !headed.has(packet.id) || isHeaded(packet));
 }
 
 const EMPTY_FILE = "Empty packet file — no bytes to parse (likely an interrupted write)";

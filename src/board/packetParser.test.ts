@@ -127,6 +127,18 @@ describe("the queue", () => {
     ]);
   });
 
+  it("lists a renamed task once, also when its agent wrote to the earlier name", () => {
+    const block = "\n\n## TAVRIN_SIGNAL\n\n```text\ntask=TASK-1\nstate=RETURNED\n```\n";
+    const { packets } = parseBoardScan(
+      scan(
+        file("TASK-1-new.md", "# TASK-1 - A"),
+        file("TASK-1-old.md", block),
+        file("TASK-2-b.md", block),
+      ),
+    );
+    expect(packets.map(({ filename }) => filename)).toEqual(["TASK-1-new.md", "TASK-2-b.md"]);
+  });
+
   it("keeps the objects of files that didn't change", () => {
     const [a, b] = [file("TASK-1-a.md", "# TASK-1 - A"), file("TASK-2-b.md", "# TASK-2 - B")];
     const first = parseBoardScan(scan(a, b)).packets;

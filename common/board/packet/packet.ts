@@ -71,6 +71,11 @@ export function taskIdOfFilename(filename: string): string | undefined {
   return /^(TASK-[a-z0-9]+)-/i.exec(filename)?.[1]?.toUpperCase();
 }
 
+/** Whether a file in the queue has the name of this task's packet. */
+export function isNamedAfter(filename: string, taskId: string): boolean {
+  return TASK_FILE_RE.test(filename) && filename.toUpperCase().startsWith(`${taskId}-`);
+}
+
 /**
  * The value of a header field, from the first line that names it. Blanks at both ends are dropped.
  */

@@ -26,10 +26,10 @@ import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import {
   assertBoardPaths,
-  assertPacketFile,
   type PacketTarget,
   packetTargetOf,
   requestObject,
+  withPacketFile,
 } from "../packets/packetRequest.js";
 import { takeInReturns } from "../returns/ingestion.js";
 import { type Graded, gradedThroughout, readGradedWork } from "./gradedCommit.js";
@@ -67,7 +67,7 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
   const workspacePath = requireString(request.workspacePath, "workspacePath");
   if (!path.isAbsolute(workspacePath)) throw new Error(`${VERIFY}: paths must be absolute`);
   assertBoardPaths(VERIFY, target);
-  assertPacketFile(VERIFY, target);
+  await withPacketFile(VERIFY, target);
 
   const copy = JSON.stringify([target, path.resolve(workspacePath)]);
   let verification = underWay.get(copy);
@@ -79,9 +79,10 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
 }
 
 async function verifyCopy(
-  { boardFolderPath, filePath, taskId }: PacketTarget,
+  target: PacketTarget,
   workspacePath: string,
 ): Promise<PacketVerification> {
+  const { boardFolderPath, taskId } = target;
   const eventPath = eventPathOf(boardFolderPath);
   // Puts waiting returns on the record first. The return that is being checked must not come after
   // its check.
@@ -100,6 +101,8 @@ async function verifyCopy(
     isAfterwards: true,
   });
   const graded = gradedThroughout(found, left);
+  // The checks can take long enough for somebody to rename the file.
+  const { filePath } = await withPacketFile(VERIFY, target);
   const compared = outcome.checkInputs ?? checkInputsStatus(basis);
   const checkInputs = { ...compared, caveats: [...compared.caveats, ...graded.caveats] };
   const answer = { ...outcome, checkInputs, policy, configPin: graded.exam, filePath };

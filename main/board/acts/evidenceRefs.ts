@@ -5,10 +5,10 @@ import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import {
   assertBoardPaths,
   assertExpectedHash,
-  assertPacketFile,
   assertPacketTaskId,
   packetTargetOf,
   requestObject,
+  withPacketFile,
 } from "../packets/packetRequest.js";
 import { lineOf } from "./packetAct.js";
 
@@ -24,9 +24,8 @@ export async function appendEvidenceRef(input: unknown): Promise<EvidenceRefResu
   const reference = cleanEvidenceRef(requireString(request.evidenceRef, "evidenceRef"));
   if (reference === "") throw new Error("evidenceRef must be a non-empty string");
   assertBoardPaths(APPEND, target);
-  assertPacketFile(APPEND, target);
+  const { filePath, taskId } = await withPacketFile(APPEND, target);
 
-  const { filePath, taskId } = target;
   const note = lineOf(request.note);
   const section = [
     "## Evidence References",

@@ -12,7 +12,6 @@ import { endSentence } from "../../../common/lib/endSentence.js";
 import type { NewBoardEvent } from "../../record/appendEvent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
-import { laneTarget } from "../lanes/fields.js";
 import { laneCommandFits } from "../lanes/laneAuthority.js";
 import { lanesWithRecords } from "../lanes/laneProjection.js";
 import { laneControlUnverifiableRefusal } from "../lanes/refusals.js";
@@ -37,14 +36,14 @@ interface BoundCommand {
 }
 
 async function bindCommand(act: PacketAct): Promise<BoundCommand> {
-  const { name, request, taskId, filePath, eventPath } = act;
+  const { name, request, taskId, eventPath } = act;
   const agentId = await requiredAgent(act);
   const { lanes, records } = await lanesWithRecords(eventPath);
   if (lanes.integrity !== "verified") throw laneControlUnverifiableRefusal(name);
-  const assignment = requiredAssignment(
+  const assignment = await requiredAssignment(
     act,
     lanes,
-    laneTarget(taskId, agentId, filePath),
+    laneControlId(taskId, agentId),
     "Dispatch the exact lane before applying Davuz controls.",
   );
   const assignmentId = lineOf(request.laneCommandAssignmentId);

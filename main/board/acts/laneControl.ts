@@ -41,7 +41,7 @@ export async function holdOrReleaseLane(act: PacketAct): Promise<ActOutcome> {
   // A lane without an assignment can be held: the hold may be older than the assignment, or the
   // task was given to another agent.
   const releasesAlone = name === "operator_release" && hold !== undefined && !assigned;
-  if (!releasesAlone) requireLaneOfTask(act, lanes, lane);
+  if (!releasesAlone) await requireLaneOfTask(act, lanes, lane);
 
   if (name === "operator_hold") {
     if (hold) {
@@ -57,12 +57,16 @@ export async function holdOrReleaseLane(act: PacketAct): Promise<ActOutcome> {
 }
 
 /** A task that was never dispatched has no lane yet, so any agent's lane can be held. */
-function requireLaneOfTask(act: PacketAct, lanes: LaneProjection, lane: LaneTarget): void {
-  const assignment = boundAssignment(act, lanes, lane);
-  if (assignment || lanes.assignments.every(({ taskId }) => taskId !== lane.taskId)) return;
+async function requireLaneOfTask(
+  act: PacketAct,
+  lanes: LaneProjection,
+  { taskId, laneId }: LaneTarget,
+): Promise<void> {
+  const assignment = await boundAssignment(act, lanes, laneId);
+  if (assignment || lanes.assignments.every((other) => other.taskId !== taskId)) return;
   throw refusal(
     act,
-    `${lane.laneId} has no current chain-projected assignment. Refresh the exact lane target.`,
+    `${laneId} has no current chain-projected assignment. Refresh the exact lane target.`,
   );
 }
 

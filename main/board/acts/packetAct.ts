@@ -1,7 +1,6 @@
 import {
   type LaneAssignment,
   type LaneProjection,
-  type LaneTarget,
   OPERATOR_TEXT_MAX,
 } from "../../../common/board/lanes.js";
 import type { SignalFields } from "../../../common/board/packet/signalBlock.js";
@@ -12,6 +11,7 @@ import type { AppendedEvent, NewBoardEvent } from "../../record/appendEvent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { isBlank } from "../lanes/fields.js";
 import { formerAssigneeRefusal, laneRefusal } from "../lanes/refusals.js";
+import { isPacketFile } from "../packets/packetPlace.js";
 import type { PacketTarget } from "../packets/packetRequest.js";
 
 /** One action, after the request was validated and the packet read. */
@@ -58,30 +58,31 @@ export async function requiredAgent(act: PacketAct, what = "the governed lane"):
 }
 
 /** The lane's current assignment. Refuses a lane without one, or with one for another packet. */
-export function requiredAssignment(
+export async function requiredAssignment(
   act: PacketAct,
   lanes: LaneProjection,
-  lane: LaneTarget,
+  laneId: string,
   advice = "Refresh the exact lane target.",
-): LaneAssignment {
-  const assignment = boundAssignment(act, lanes, lane);
+): Promise<LaneAssignment> {
+  const assignment = await boundAssignment(act, lanes, laneId);
   if (assignment) return assignment;
-  throw refusal(act, `${lane.laneId} has no current chain-projected assignment. ${advice}`);
+  throw refusal(act, `${laneId} has no current chain-projected assignment. ${advice}`);
 }
 
 /** Like `requiredAssignment`, for actions that allow a lane without an assignment. */
-export function boundAssignment(
+export async function boundAssignment(
   act: PacketAct,
   lanes: LaneProjection,
-  { laneId, packetPath }: LaneTarget,
-): LaneAssignment | undefined {
+  laneId: string,
+): Promise<LaneAssignment | undefined> {
+  const { name, boardFolderPath, filePath } = act;
   const assignment = lanes.assignments.find((current) => current.laneId === laneId);
   const former = lanes.formerAssignees.find(({ formerLaneId }) => formerLaneId === laneId);
-  if (!assignment && former) throw formerAssigneeRefusal(act.name, former);
-  if (assignment && assignment.packetPath !== packetPath) {
+  if (!assignment && former) throw formerAssigneeRefusal(name, former);
+  if (assignment && !(await isPacketFile(filePath, boardFolderPath, assignment))) {
     throw refusal(
       act,
-      `${laneId} is bound to ${assignment.packetPath}, not ${packetPath}. Refresh the exact lane target.`,
+      `${laneId} is bound to ${assignment.packetPath}, not ${filePath}. Refresh the exact lane target.`,
     );
   }
   return assignment;

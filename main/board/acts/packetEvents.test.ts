@@ -225,6 +225,8 @@ test("a change request is recorded with the round that it answers", async () => 
 test("a packet that is gone fails the act before its record", async () => {
   const board = await makeActBoard();
   await rm(board.filePath);
-  await expect(board.act("operator_hold", { operatorReason: "Wait." })).rejects.toThrow("ENOENT");
+  await expect(board.act("operator_hold", { operatorReason: "Wait." })).rejects.toThrow(
+    "The file of TASK-0042 is missing: TASK-0042-mend.md.",
+  );
   expect(await board.records()).toEqual([]);
 });

@@ -24,11 +24,11 @@ import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import {
   assertBoardPaths,
   assertExpectedHash,
-  assertPacketFile,
   type PacketTarget,
   packetTargetOf,
   readPacketOfTask,
   requestObject,
+  withPacketFile,
 } from "../packets/packetRequest.js";
 import { changeRecordedPacket, type PacketChange } from "../packets/recordedChange.js";
 import { packetAsRecorded } from "../readModel/recordedStanding.js";
@@ -73,10 +73,10 @@ export async function appendPacketEvent(
   effects: BoardEffects = realEffects,
 ): Promise<PacketEventResult> {
   const request = requestObject(APPEND, input);
-  const target = packetTargetOf(request);
+  const named = packetTargetOf(request);
   requireString(request.verdict, "verdict");
-  assertBoardPaths(APPEND, target);
-  assertPacketFile(APPEND, target);
+  assertBoardPaths(APPEND, named);
+  const target = await withPacketFile(APPEND, named);
 
   const name = lineOf(request.action).toLowerCase();
   const laneAct = LANE_ACTS.get(name);

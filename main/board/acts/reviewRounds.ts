@@ -5,7 +5,7 @@ import {
   type GauntletRecord,
   type GauntletStandDown,
 } from "../../../common/board/laneReviews.js";
-import type { ChainPlace, LaneTarget } from "../../../common/board/lanes.js";
+import { type ChainPlace, type LaneTarget, laneControlId } from "../../../common/board/lanes.js";
 import {
   currentStateFromMarkdown,
   packetFieldFromMarkdown,
@@ -30,6 +30,7 @@ import {
   verdictRecord,
 } from "../lanes/reviewRecords.js";
 import { gauntletFromEventPath } from "../lanes/reviewRounds.js";
+import { isPacketFile } from "../packets/packetPlace.js";
 import {
   type ActOutcome,
   lineOf,
@@ -57,8 +58,18 @@ async function readReview(act: PacketAct): Promise<Review> {
   if (lanes.integrity !== "verified") throw laneControlUnverifiableRefusal(name);
   const reviews = await gauntletFromEventPath(eventPath);
   if (reviews.integrity !== "verified") throw gauntletUnverifiableRefusal(name);
-  const lane = laneTarget(taskId, agentId, filePath);
-  requiredAssignment(act, lanes, lane, "Dispatch the exact lane before recording gauntlet acts.");
+  const laneId = laneControlId(taskId, agentId);
+  const { packetPath } = await requiredAssignment(
+    act,
+    lanes,
+    laneId,
+    "Dispatch the exact lane before recording gauntlet acts.",
+  );
+  // All rounds of a lane must name the same path, even if the file was renamed meanwhile.
+  const earlier = reviews.lanes.get(laneId);
+  const goesOn =
+    earlier && (await isPacketFile(filePath, act.boardFolderPath, earlier).catch(() => false));
+  const lane = laneTarget(taskId, agentId, goesOn ? earlier.packetPath : packetPath);
   const policy = packetFieldFromMarkdown(packet, "review_policy")?.toLowerCase();
   if (policy !== GAUNTLET_REVIEW_POLICY) {
     throw refusal(
@@ -79,7 +90,7 @@ async function readReview(act: PacketAct): Promise<Review> {
       `declared adversary ${adversary} IS the builder on ${lane.laneId} — an agent cannot review its own work.`,
     );
   }
-  const rounds = reviews.lanes.get(lane.laneId)?.rounds ?? [];
+  const rounds = earlier?.rounds ?? [];
   const open = rounds.find(({ verdict }) => !verdict);
   return { lane, rounds, open, adversary, priorState: currentStateFromMarkdown(packet) };
 }
@@ -197,7 +208,7 @@ export async function standDownReview(act: PacketAct): Promise<ActOutcome> {
   const reviews = await gauntletFromEventPath(eventPath);
   if (reviews.integrity !== "verified") throw gauntletUnverifiableRefusal(name);
   const lane = laneTarget(taskId, agentId, filePath);
-  requiredAssignment(act, lanes, lane);
+  await requiredAssignment(act, lanes, lane.laneId);
   const hold = findHeldLane(lanes.heldLanes, taskId, agentId);
   if (hold) throw heldVerbRefusal(name, hold);
   const { armedDispatchId, adversary } = arming.lanes.get(lane.laneId) ?? {};

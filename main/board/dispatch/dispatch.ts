@@ -25,8 +25,8 @@ import { appendToPacket } from "../packets/packetFile.js";
 import {
   assertBoardPaths,
   assertExpectedHash,
-  assertPacketFile,
   readPacketOfTask,
+  withPacketFile,
 } from "../packets/packetRequest.js";
 import { changeRecordedPacket } from "../packets/recordedChange.js";
 import { takeInReturns } from "../returns/ingestion.js";
@@ -47,11 +47,11 @@ export async function dispatchPacketToAgent(
   request: unknown,
   effects: BoardEffects = realEffects,
 ): Promise<DispatchResult> {
-  const asked = askedDispatch(request);
-  const { boardFolderPath, taskId } = asked;
-  assertBoardPaths(DISPATCH, asked);
-  const agentId = await resolveStableAgentId(boardFolderPath, asked.agent, asked.agentId);
-  assertPacketFile(DISPATCH, asked);
+  const named = askedDispatch(request);
+  const { boardFolderPath, taskId } = named;
+  assertBoardPaths(DISPATCH, named);
+  const agentId = await resolveStableAgentId(boardFolderPath, named.agent, named.agentId);
+  const asked = await withPacketFile(DISPATCH, named);
   const { orders } = await judgeStart(asked, agentId);
   const made = await makeAgentCopy(asked, agentId);
   // The dispatch rewrites the agent's hand-off file, so a return that was written there must be put
@@ -73,7 +73,7 @@ async function judgeStart(asked: AskedDispatch, agentId: string) {
 
   const eventPath = eventPathOf(boardFolderPath);
   const lane = laneTarget(taskId, agentId, filePath);
-  const orders = await readLaneOrders(eventPath, lane);
+  const orders = await readLaneOrders(boardFolderPath, lane);
   const arming = await gauntletArmingFromEventPath(eventPath);
   if (arming.integrity !== "verified") throw gauntletArmingUnverifiableRefusal("dispatch");
   const review = await reviewToState(packet, lane, arming.lanes.get(lane.laneId), (text) =>

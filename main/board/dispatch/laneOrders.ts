@@ -1,6 +1,8 @@
 import type { AutoReground, LaneTarget, SteerCommand } from "../../../common/board/lanes.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { assertLaneFree } from "../lanes/laneControls.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
+import { isPacketFile } from "../packets/packetPlace.js";
 
 /** Everything that the lane's next dispatch must carry, in the order of the record. */
 export interface LaneOrders {
@@ -11,12 +13,14 @@ export interface LaneOrders {
 }
 
 /** Refuses a lane that can't be dispatched now. Only the record decides, never the packet. */
-export async function readLaneOrders(eventPath: string, lane: LaneTarget): Promise<LaneOrders> {
-  const { laneId, taskId, agent, packetPath } = lane;
-  const lanes = await heldLanesFromEventPath(eventPath);
+export async function readLaneOrders(
+  boardFolderPath: string,
+  { laneId, taskId, agent, packetPath }: LaneTarget,
+): Promise<LaneOrders> {
+  const lanes = await heldLanesFromEventPath(eventPathOf(boardFolderPath));
   assertLaneFree("dispatch", lanes, taskId, agent);
   const assignment = lanes.assignments.find((current) => current.laneId === laneId);
-  if (assignment && assignment.packetPath !== packetPath) {
+  if (assignment && !(await isPacketFile(packetPath, boardFolderPath, assignment))) {
     throw new Error(
       `dispatch refused: ${laneId} is assigned to packet ${assignment.packetPath}, not ${packetPath}. Refresh the exact lane target.`,
     );

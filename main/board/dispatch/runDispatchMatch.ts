@@ -11,6 +11,7 @@ import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { assertLaneNotHeld } from "../lanes/spawnBrake.js";
+import { packetFileOf } from "../packets/packetPlace.js";
 
 /** The members of a run's start that are checked. */
 export type RunDispatchClaim = Pick<
@@ -53,7 +54,8 @@ export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<D
     throw new Error("Prepare a current isolated handoff for this exact agent before running.");
   }
   await assertSamePath("workspace", run.workspace, dispatch.pin.sandboxWorkspace);
-  await assertSamePath("packet", run.packetPath, dispatch.packetPath);
+  const packetPath = await packetFileOf(boardFolderPath, assignment);
+  await assertSamePath("packet", run.packetPath, packetPath);
   await assertSamePath("handoff", run.handoffPath, dispatch.inboxPath);
   if (run.mode !== dispatch.mode) {
     throw new Error("Run mode does not match the current dispatch.");

@@ -2,6 +2,7 @@ import {
   AUTO_REGROUND_REFUSED,
   type AutoRegroundRequest,
   type AutoRegroundResult,
+  type LaneTarget,
   laneControlId,
   OPERATOR_TEXT_MAX,
   safeAgentSlug,
@@ -10,7 +11,9 @@ import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js
 import type { StateRead } from "../../../common/board/packet/states.js";
 import { singleLine } from "../../../common/board/signalText.js";
 import { readForeignText } from "../../platform/foreignText.js";
+import { eventChainBoardRoot } from "../../record/boardPlaces.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
+import { packetFileOf } from "../packets/packetPlace.js";
 import { autoRegroundRecord } from "./commandRecords.js";
 import { canonicalTaskId, isBlank, isCanonicalTaskId } from "./fields.js";
 import { laneCommandFits } from "./laneAuthority.js";
@@ -79,7 +82,7 @@ async function reground(
     return { ok: true, recordId, laneId, chainHash, chainPosition, alreadyPending: true };
   }
 
-  const priorState = await packetState(assignment.packetPath);
+  const priorState = await packetState(eventChainBoardRoot(eventPath), assignment);
   const record = autoRegroundRecord(assignment, { priorState, regroundedDecisionId, note });
   if (!laneCommandFits(records, record)) {
     throw regroundRefusal(
@@ -107,9 +110,9 @@ function regroundRefusal(reason: string): Error {
   return new Error(AUTO_REGROUND_REFUSED + reason);
 }
 
-async function packetState(packetPath: string): Promise<StateRead> {
+async function packetState(board: string, lane: LaneTarget): Promise<StateRead> {
   try {
-    return currentStateFromMarkdown(await readForeignText(packetPath));
+    return currentStateFromMarkdown(await readForeignText(await packetFileOf(board, lane)));
   } catch {
     return "UNKNOWN";
   }

@@ -9,7 +9,7 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { mkdtemp, readdir, readlink, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readlink, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -25,16 +25,19 @@ import {
 
 const text = "# TASK-0042 - Mend the map\nState: IN_PROGRESS\n\nText\n";
 
+let board: string;
 let folder: string;
 let packet: string;
 
 beforeEach(async () => {
-  folder = await mkdtemp(path.join(tmpdir(), "packet-"));
+  board = await mkdtemp(path.join(tmpdir(), "packet-"));
+  folder = path.join(board, "queue");
+  await mkdir(folder);
   packet = path.join(folder, "TASK-0042-mend.md");
   writeFileSync(packet, text);
 });
 
-afterEach(() => rm(folder, { recursive: true }));
+afterEach(() => rm(board, { recursive: true }));
 
 it("keeps what another program saves while a change is being written", async () => {
   let saved = false;
@@ -118,13 +121,13 @@ it("makes changes of one packet one after another, through links too", async () 
 });
 
 it("moves a packet's State for a return of its own task only", async () => {
-  expect(await advancePacketStateForArrival(packet, "AUDITED", "TASK-0007")).toBeUndefined();
-  expect(await advancePacketStateForArrival(`${packet}x`, "AUDITED", "TASK-0042")).toBeUndefined();
-  expect(await advancePacketStateForArrival(packet, "AUDITED", " task-0042")).toBe(
-    "RETURNED_UNREVIEWED",
-  );
+  const arrive = (taskId: string, state: string, packetPath = packet) =>
+    advancePacketStateForArrival(board, { taskId, packetPath }, state);
+  expect(await arrive("TASK-0007", "AUDITED")).toBeUndefined();
+  expect(await arrive("TASK-0042", "AUDITED", path.join(board, "TASK-0042-a.md"))).toBeUndefined();
+  expect(await arrive("TASK-0042", "AUDITED")).toBe("RETURNED_UNREVIEWED");
   expect(readFileSync(packet, "utf8")).toBe(text.replace("IN_PROGRESS", "RETURNED_UNREVIEWED"));
-  expect(await advancePacketStateForArrival(packet, "IN_PROGRESS", "TASK-0042")).toBeUndefined();
+  expect(await arrive("TASK-0042", "IN_PROGRESS")).toBeUndefined();
 });
 
 it("knows what lies in a board's queue", () => {

@@ -19,6 +19,7 @@ import { isPathInside } from "../../platform/paths.js";
 import { openRegularFile, readOpenFileUpTo } from "../../platform/regularFiles.js";
 import { sha256 } from "../../platform/sha256.js";
 import { replaceUnlessChanged } from "../../platform/wholeFiles.js";
+import { packetFileOf, type RecordedPacket } from "./packetPlace.js";
 
 /** Somebody else keeps changing the packet. */
 export const PACKET_CHANGED = "Packet changed on disk. Refresh before writing.";
@@ -115,12 +116,15 @@ export function appendToPacket(text: string, block: string): string {
  * stays the same. Never rejects, because the return is already on the record.
  */
 export async function advancePacketStateForArrival(
-  packetPath: string,
+  boardFolderPath: string,
+  packet: RecordedPacket,
   claimedState: string | null | undefined,
-  taskId: string,
   options: ArrivalOptions = {},
 ): Promise<PacketState | undefined> {
+  if (!isQueueChildPath(boardFolderPath, packet.packetPath)) return undefined;
   try {
+    const { taskId } = packet;
+    const packetPath = await packetFileOf(boardFolderPath, packet);
     let written: PacketState | undefined;
     await changePacketFile(packetPath, (text) => {
       written = arrivalStateOf(packetPath, text, claimedState, taskId, options);

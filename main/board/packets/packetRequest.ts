@@ -1,6 +1,7 @@
 import path from "node:path";
 import { TITLE_MAX } from "../../../common/board/packet/newTask.js";
 import {
+  isNamedAfter,
   packetHeading,
   packetTaskId,
   TASK_FILE_RE,
@@ -14,6 +15,7 @@ import { sha256 } from "../../platform/sha256.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { canonicalTaskId } from "../lanes/fields.js";
 import { assertQueueChild } from "./packetFile.js";
+import { packetFileOf } from "./packetPlace.js";
 
 /**
  * Checks with which every request about one packet begins: operator actions, dispatches, evidence
@@ -47,11 +49,18 @@ export function assertBoardPaths(name: string, { boardFolderPath, filePath }: Pa
   assertBoardPathSafe(boardFolderPath);
 }
 
-export function assertPacketFile(name: string, { boardFolderPath, filePath }: PacketTarget): void {
+/** The request with the packet's present file, in case it was renamed. */
+export async function withPacketFile<Target extends PacketTarget>(
+  name: string,
+  target: Target,
+): Promise<Target> {
+  const { boardFolderPath, taskId, filePath } = target;
   assertQueueChild(boardFolderPath, filePath);
   if (!TASK_FILE_RE.test(path.basename(filePath))) {
     throw new Error(`${name}: target must be a TASK-*.md packet`);
   }
+  const packet = { taskId, packetPath: filePath };
+  return { ...target, filePath: await packetFileOf(boardFolderPath, packet) };
 }
 
 /** Reads a packet after checking that its heading and file name belong to the task. */
@@ -77,11 +86,6 @@ export function assertPacketTaskId(filePath: string, taskId: string, text: strin
   throw new Error(
     `taskId/filePath mismatch: ${taskId} does not identify packet ${file} (${found}). ${advice} Nothing was changed.`,
   );
-}
-
-/** Whether a file in the queue has the name of this task's packet. */
-export function isNamedAfter(filename: string, taskId: string): boolean {
-  return TASK_FILE_RE.test(filename) && filename.toUpperCase().startsWith(`${taskId}-`);
 }
 
 /** Refuses to change a text that the caller hasn't seen. A caller without a hash isn't checked. */

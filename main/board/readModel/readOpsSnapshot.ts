@@ -29,6 +29,7 @@ import {
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
 import { withMerges } from "../acceptance/mergedWork.js";
+import { type RecordedPacket, renamedPackets } from "../packets/packetPlace.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
@@ -78,7 +79,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
       : defaultAccessRegistry(board).entries,
   ]);
   const head = trusted.at(-1);
-  return {
+  const snapshot: OpsSnapshot = {
     ...paths,
     eventChain: status,
     ...(head && { chainHeadPosition: trusted.length, chainHeadHash: head.chainHash }),
@@ -97,6 +98,31 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     access: enrichAccessProfiles(access),
     signalIngest: report,
   };
+  return withPacketsAsNamedNow(snapshot, await renamedPackets(board, lanesIn(snapshot)));
+}
+
+function lanesIn({
+  laneAssignments,
+  heldLanes,
+  recentDispatches,
+  openLaneDispatches,
+}: OpsSnapshot): RecordedPacket[] {
+  return [...laneAssignments, ...heldLanes, ...recentDispatches, ...openLaneDispatches];
+}
+
+/** The page finds a task's lanes by its file, and the record has only the file's earlier name. */
+function withPacketsAsNamedNow<Part>(part: Part, renamed: ReadonlyMap<string, string>): Part;
+function withPacketsAsNamedNow(part: unknown, renamed: ReadonlyMap<string, string>): unknown {
+  if (renamed.size === 0 || typeof part !== "object" || part === null) return part;
+  if (Array.isArray(part)) return part.map((item) => withPacketsAsNamedNow(item, renamed));
+  return Object.fromEntries(
+    Object.entries(part).map(([name, value]) => [
+      name,
+      name === "packetPath" && typeof value === "string"
+        ? (renamed.get(value) ?? value)
+        : withPacketsAsNamedNow(value, renamed),
+    ]),
+  );
 }
 
 /** A damaged agent list doesn't affect the record and the tasks, so they are still shown. */

@@ -20,7 +20,7 @@ import {
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
-import { advancePacketStateForArrival, isQueueChildPath } from "../packets/packetFile.js";
+import { advancePacketStateForArrival } from "../packets/packetFile.js";
 import {
   type ScanRoot,
   type SignalScanLimits,
@@ -30,7 +30,7 @@ import {
 import { scannedSignalRecord } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
 import { returningAgent } from "./laneReturn.js";
-import { isOnRecord, type RecordLines, recordLinesOf } from "./recordLines.js";
+import { newReturns, type RecordLines, recordLinesOf } from "./recordLines.js";
 import { type BoardMemory, memoryOf, returnsInSources } from "./scannedSignals.js";
 import { OBSERVING_MS, scopeNoteOf } from "./scopeNote.js";
 import {
@@ -113,10 +113,9 @@ async function withScopeNotes(
   if (!record?.walk.valid || !record.walk.anchorValid) return returns;
   const { walk, lines } = record;
   const newest = new Map<string, FoundReturn>();
-  for (const found of returns) {
+  for (const found of newReturns(returns, lines)) {
     const { signal } = found;
-    if (signal.sourceKind === "report" || isConsoleAct(signal) || isOnRecord(found, lines))
-      continue;
+    if (signal.sourceKind === "report" || isConsoleAct(signal)) continue;
     // The copy shows only the latest work.
     newest.set(laneControlId(signal.taskId, signal.agent), found);
   }
@@ -203,9 +202,7 @@ async function ingestAgentSignals(
   const trusted = verified ? walk.chained : [];
   const lanes = evaluateLaneCommands(trusted);
   const authority = verified ? lanes : { ...lanes, valid: false };
-  const taken = new Set<string>();
-  const deferred = new Set<string>();
-  const waiting = new Set<string>();
+  let [appended, deferred, waiting] = [0, 0, 0];
   const warnings: (string | undefined)[] = [];
   const arrivals = new Map<string, AgentSignalRecord>();
   const deadline = clock() + SIGNAL_INGEST_LOCK_BUDGET_MS;
@@ -213,11 +210,10 @@ async function ingestAgentSignals(
   let spent = false;
 
   try {
-    for (const found of returns) {
-      const { signal } = found;
-      if (taken.has(signal.id) || isOnRecord(found, lines)) continue;
+    for (const { signal } of newReturns(returns, lines)) {
       if (headBehind || spent) {
-        (headBehind ? waiting : deferred).add(signal.id);
+        if (headBehind) waiting += 1;
+        else deferred += 1;
         continue;
       }
       const ingestedAt = new Date().toISOString();
@@ -226,14 +222,14 @@ async function ingestAgentSignals(
         assumeLocked: true,
         addedOnly: true,
       });
-      taken.add(signal.id);
+      appended += 1;
       warnings.push(landed.warning);
       headBehind = landed.headBehind !== undefined;
       if (record.type === "agent_signal" && returningAgent(record) !== undefined) {
         noteArrival(arrivals, record);
       }
       // Checked after the append, so that a pass with new returns always records at least one.
-      spent = taken.size >= MAX_SIGNAL_INGESTS_PER_PASS || clock() >= deadline;
+      spent = appended >= MAX_SIGNAL_INGESTS_PER_PASS || clock() >= deadline;
     }
   } finally {
     // This must also run after a failed append, so that returns already on the record don't count
@@ -244,12 +240,12 @@ async function ingestAgentSignals(
         packets.byDispatch.get(dispatchId ?? "")?.packetPath ??
         packets.byTask.get(taskId)?.packetPath ??
         (sourceKind === "packet" ? sourcePath : undefined);
-      if (packetPath !== undefined && isQueueChildPath(boardFolderPath, packetPath)) {
-        await advancePacketStateForArrival(packetPath, state, taskId);
+      if (packetPath !== undefined) {
+        await advancePacketStateForArrival(boardFolderPath, { taskId, packetPath }, state);
       }
     }
   }
-  return { appended: taken.size, deferred: deferred.size, waiting: waiting.size, warnings };
+  return { appended, deferred, waiting, warnings };
 }
 
 /**

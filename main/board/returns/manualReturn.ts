@@ -30,7 +30,7 @@ import { canonicalTaskId } from "../lanes/fields.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { advancePacketStateForArrival, isQueueChildPath } from "../packets/packetFile.js";
+import { advancePacketStateForArrival } from "../packets/packetFile.js";
 import { classifyAgentSignalAssignment } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
 import { scopeNoteOf } from "./scopeNote.js";
@@ -159,12 +159,13 @@ async function ingestPaste(paste: Paste, scopeNote?: string): Promise<ManualRetu
   const { byDispatch, byTask } = dispatchedPacketsOf(walk.chained);
   const named = byDispatch.get(signal.dispatchId ?? "");
   const packetPath = (named?.taskId === taskId ? named : byTask.get(taskId))?.packetPath;
-  if (packetPath !== undefined && isQueueChildPath(boardFolderPath, packetPath)) {
+  if (packetPath !== undefined) {
     // Pasting is the operator's own action, so it changes the packet even when the return is
     // withheld.
     const claimed = normalizeStateForRead(signal.state);
     const state = ARRIVAL_GRADE_STATES.has(claimed) ? claimed : "RETURNED_UNREVIEWED";
-    await advancePacketStateForArrival(packetPath, state, taskId, { operatorPaste: true });
+    const packet = { taskId, packetPath };
+    await advancePacketStateForArrival(boardFolderPath, packet, state, { operatorPaste: true });
   }
   return withLandedWarning({ eventPath, reportPath, signal }, warning);
 }

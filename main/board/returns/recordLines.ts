@@ -29,19 +29,48 @@ interface KnownRecords {
    * The folders in which the board lay when records were written. Each path ends with a separator.
    */
   boardFolders: Set<string>;
+  /** By task id: what its packet was called when returns were found in it. */
+  packetNames: Map<string, Set<string>>;
 }
 
 /**
- * Whether a return is on the record, also if it was recorded before the board was moved, or by an
- * earlier version.
+ * The returns that aren't on the record yet. A return is known also if it was recorded before its
+ * board was moved or its packet renamed, or by an earlier version.
  */
-export function isOnRecord(
-  { signal, formerIdIn }: FoundReturn,
-  { known: { ids, boardFolders } }: RecordLines,
-): boolean {
-  if (ids.has(signal.id)) return true;
-  for (const folder of boardFolders) if (ids.has(formerIdIn(folder))) return true;
-  return false;
+export function newReturns(
+  returns: readonly FoundReturn[],
+  { known }: RecordLines,
+): readonly FoundReturn[] {
+  const { ids } = known;
+  // One record stands for one return, so that an agent can say the same again in a second file.
+  const claimed = new Set<string>();
+  const left = new Map<string, FoundReturn>();
+  for (const found of returns) {
+    const { id } = found.signal;
+    if (ids.has(id)) claimed.add(id);
+    else if (!left.has(id)) left.set(id, found);
+  }
+  return [...left.values()].filter((found) => {
+    const former = formerIds(found, known).find((id) => ids.has(id) && !claimed.has(id));
+    if (former !== undefined) claimed.add(former);
+    return former === undefined;
+  });
+}
+
+function formerIds(
+  { signal, onBoard, idAt }: FoundReturn,
+  { boardFolders, packetNames }: KnownRecords,
+): string[] {
+  const folder = onBoard.slice(0, -1);
+  const names = new Set(onBoard.slice(-1));
+  if (signal.sourceKind === "packet") {
+    for (const name of packetNames.get(signal.taskId) ?? []) names.add(name);
+  }
+  return [...names].flatMap((name) => {
+    const place = [...folder, name];
+    const earlier = [...boardFolders].map((board) => board + place.join(board.at(-1)));
+    return [place.join("/"), ...earlier].map(idAt);
+  });
 }
 
 /**
@@ -65,7 +94,11 @@ const linesOfRecords = rememberedWithWalk(
 );
 
 function knownOf(records: readonly JsonObject[]): KnownRecords {
-  const known = { ids: new Set<string>(), boardFolders: new Set<string>() };
+  const known = {
+    ids: new Set<string>(),
+    boardFolders: new Set<string>(),
+    packetNames: new Map<string, Set<string>>(),
+  };
   for (const record of records) addRecord(record, known);
   return known;
 }
@@ -73,13 +106,17 @@ function knownOf(records: readonly JsonObject[]): KnownRecords {
 /** Finds the end of the board's path, which is followed by a folder for returns. */
 const BOARD_FOLDER_END = /[\\/](?=(?:queue|inbox|handoffs)[\\/])/g;
 
-function addRecord({ id, sourcePath }: JsonObject, { ids, boardFolders }: KnownRecords): void {
+function addRecord({ id, sourcePath, taskId }: JsonObject, known: KnownRecords): void {
   if (typeof id !== "string") return;
-  ids.add(id);
+  known.ids.add(id);
   if (typeof sourcePath !== "string") return;
   for (const { index } of sourcePath.matchAll(BOARD_FOLDER_END)) {
-    boardFolders.add(sourcePath.slice(0, index + 1));
+    known.boardFolders.add(sourcePath.slice(0, index + 1));
   }
+  const packetName = /[\\/]queue[\\/]([^\\/]+)$/.exec(sourcePath)?.[1];
+  if (packetName === undefined || typeof taskId !== "string") return;
+  const names = known.packetNames.get(taskId) ?? new Set();
+  known.packetNames.set(taskId, names.add(packetName));
 }
 
 /** Boards from before the chain keep their old lines forever. */

@@ -40,11 +40,13 @@ export interface FoundReturn {
   signal: AgentSignalRecord;
   /** The files that the agent says it changed, as it listed them. */
   filesChanged: string | undefined;
+  /** The names that lead from the board's folder to the file. Empty for a file outside of it. */
+  onBoard: readonly string[];
   /**
-   * The id that earlier versions gave the return while the board lay in `boardFolder`. Their ids
-   * depended on the file's whole path. The folder's path must end with a separator.
+   * The id that the return would have in another file, given as its path within the board, or, as
+   * in earlier versions, its whole path.
    */
-  formerIdIn(boardFolder: string): string;
+  idAt(place: string): string;
 }
 
 /** The return that a block reports, or null. */
@@ -82,13 +84,13 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   ];
   const idAt = (place: string) =>
     `signal-${sha256([place, ...said].map((part) => part ?? "").join("\n")).slice(0, 24)}`;
-  const onBoard = segmentsBelow(boardFolderPath, sourcePath);
+  const names = segmentsBelow(boardFolderPath, sourcePath);
   // Report folders of a repository lie outside the board.
-  const isOnBoard = onBoard[0] !== ".." && !path.isAbsolute(onBoard.join(path.sep));
+  const onBoard = names[0] === ".." || path.isAbsolute(names.join(path.sep)) ? [] : names;
   const signal: AgentSignalRecord = {
     // Depends on the file's place within the board, so that moving or copying a board doesn't make
     // its returns look new.
-    id: idAt(isOnBoard ? onBoard.join("/") : sourcePath),
+    id: idAt(onBoard.join("/") || sourcePath),
     type: "agent_signal",
     taskId,
     state,
@@ -102,9 +104,7 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
     at: at ?? sourceMtime.toISOString(),
     ingestedAt: new Date().toISOString(),
   };
-  const formerIdIn = (boardFolder: string) =>
-    isOnBoard ? idAt(boardFolder + onBoard.join(boardFolder.at(-1))) : signal.id;
-  return { signal, filesChanged: payload.get("files_changed"), formerIdIn };
+  return { signal, filesChanged: payload.get("files_changed"), onBoard, idAt };
 }
 
 /**

@@ -1,0 +1,96 @@
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import {
+  isNamedAfter,
+  packetHeading,
+  packetTaskId,
+  taskIdOfFilename,
+} from "../../../common/board/packet/packet.js";
+import { readForeignText } from "../../platform/foreignText.js";
+import { isMissing } from "../../platform/heldFiles.js";
+import { normalizedPath } from "../../platform/paths.js";
+
+/**
+ * People and agents rename the files of tasks, but the record keeps the name that a packet had at
+ * its dispatch. Whoever opens a packet by a recorded path, or compares it, asks here.
+ */
+
+export interface RecordedPacket {
+  taskId: string;
+  packetPath: string;
+}
+
+/**
+ * The packet's file as it is called now. An agent that was told the earlier name may have made a
+ * file under it again, to append its return; such a file has no heading.
+ */
+export async function packetFileOf(
+  boardFolderPath: string,
+  { taskId, packetPath }: RecordedPacket,
+): Promise<string> {
+  const recorded = await readForeignText(packetPath).catch((error: unknown) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
+  // A packet is empty only while somebody is saving it.
+  if (recorded === "" || (recorded && packetHeading(recorded))) return packetPath;
+  const queue = path.join(boardFolderPath, "queue");
+  const fitting: string[] = [];
+  for (const name of await namesIn(queue)) {
+    if (!isNamedAfter(name, taskId)) continue;
+    const file = path.join(queue, name);
+    const text = await readForeignText(file).catch(() => "");
+    if (packetTaskId(text, name) === taskId) fitting.push(file);
+  }
+  const [found, another] = fitting;
+  if (found && !another) return found;
+  if (recorded !== undefined) return packetPath;
+  const named = path.basename(packetPath);
+  throw new Error(
+    another
+      ? `${taskId} was started from ${named}, which is missing, and several other files have its heading. Keep one of them in queue/, then try again. Nothing was changed.`
+      : `The file of ${taskId} is missing: ${named}. Put it back into queue/, then try again. Nothing was changed.`,
+  );
+}
+
+/** Whether a recorded path means this file. */
+export async function isPacketFile(
+  filePath: string,
+  boardFolderPath: string,
+  recorded: RecordedPacket,
+): Promise<boolean> {
+  const present = await packetFileOf(boardFolderPath, recorded);
+  return normalizedPath(present) === normalizedPath(filePath);
+}
+
+/** The present files of the packets whose names have changed, by recorded path. */
+export async function renamedPackets(
+  boardFolderPath: string,
+  packets: readonly RecordedPacket[],
+): Promise<ReadonlyMap<string, string>> {
+  const filesOfTask = new Map<string | undefined, string[]>();
+  for (const name of await namesIn(path.join(boardFolderPath, "queue"))) {
+    const taskId = taskIdOfFilename(name);
+    filesOfTask.set(taskId, [...(filesOfTask.get(taskId) ?? []), name]);
+  }
+  const renamed = new Map<string, string>();
+  const seen = new Set<string>();
+  for (const packet of packets) {
+    const { taskId, packetPath } = packet;
+    if (seen.has(packetPath)) continue;
+    seen.add(packetPath);
+    const [file, another] = filesOfTask.get(taskIdOfFilename(`${taskId}-`)) ?? [];
+    // Nearly all packets keep their names, so only the others are read.
+    if (!file || (!another && file === path.basename(packetPath))) continue;
+    const present = await packetFileOf(boardFolderPath, packet).catch(() => packetPath);
+    if (present !== packetPath) renamed.set(packetPath, present);
+  }
+  return renamed;
+}
+
+async function namesIn(folder: string): Promise<string[]> {
+  return await readdir(folder).catch((error: unknown) => {
+    if (isMissing(error)) return [];
+    throw error;
+  });
+}
