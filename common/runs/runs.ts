@@ -45,6 +45,9 @@ interface RunProcess {
 /** How much of a run's output its record keeps. */
 export const RUN_TAIL_MAX_CHARS = 1600;
 
+/** A longer log lacks its middle. */
+export const RUN_LOG_MAX_BYTES = 1_000_000_000;
+
 /** What the page sends to start a run. Other members of its request are dropped. */
 export interface RunStartInput {
   /** An absolute path. */
@@ -96,7 +99,7 @@ export interface RunRecord {
   tail: string;
   /** Why a queued run is waiting. */
   waitMessage: string | null;
-  /** Why a run was refused or cancelled before it had a process. */
+  /** Why a run never had a process, or which signal ended it. */
   failureReason: string | null;
   tempDir: string | null;
   /**

@@ -3,7 +3,7 @@ import path from "node:path";
 import type { BoardBurn } from "../../common/runs/startBrake.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { openRegularFile } from "../platform/regularFiles.js";
-import { parseCodexTokensUsed, recordedAgentFromLog } from "./reportedUsage.js";
+import { parseCodexTokensUsed, recordedAgentFromLog, USAGE_AT_END_BYTES } from "./reportedUsage.js";
 import { runLogFolder } from "./runFolders.js";
 
 /** Covers the header of a log, which names the agent. */
@@ -16,7 +16,7 @@ interface MeasureLimits {
   totalBytes: number;
 }
 
-const LIMITS: MeasureLimits = { tailBytes: 256 * 1024, totalBytes: 8 * 1024 ** 2 };
+const LIMITS: MeasureLimits = { tailBytes: USAGE_AT_END_BYTES, totalBytes: 8 * 1024 ** 2 };
 
 /** The latest reported usage of each unfinished run, by the name of its log. */
 export type LiveUsage = ReadonlyMap<string, number>;

@@ -13,6 +13,9 @@ const COMPLETE_REPORT = /tokens used(\s+)([\d,]+)(?![\d,]|$)/gi;
 /** Enough for a report that is split between two parts of the output. */
 const STREAM_CARRY_CHARS = 96;
 
+/** How much of a log's end is searched for the total. */
+export const USAGE_AT_END_BYTES = 256 * 1024;
+
 /** The beginning of every run log, by which logs are recognised. */
 export const RUN_LOG_FIRST_WORDS = "# Ostrand run ";
 

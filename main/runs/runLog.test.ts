@@ -26,6 +26,34 @@ test.runIf(existsSync("/dev/full"))(
   },
 );
 
+test("a log past its limit keeps its beginning and its end, and says what is missing", async () => {
+  const file = path.join(await makeFolder(), "run.log");
+  const log = new RunLog(file, "header\n", { bytes: 1000, endBytes: 200, note: "[cut]" });
+  const lines = Array.from({ length: 2000 }, (_, n) => `line ${n}\n`);
+  for (const [n, line] of lines.entries()) {
+    log.write(line);
+    // The file is whole at any moment.
+    if (n % 500 === 499) {
+      await log.note("");
+      const text = readFileSync(file, "utf8");
+      expect(text.length).toBeLessThanOrEqual(1000 + "[cut]".length + 400);
+      expect(
+        text.endsWith(
+          lines
+            .slice(0, n + 1)
+            .join("")
+            .slice(-200),
+        ),
+      ).toBe(true);
+    }
+  }
+  log.write("x".repeat(5000));
+  await log.close("\n[exit 0]\n");
+  const [beginning = "", end = ""] = readFileSync(file, "utf8").split("[cut]");
+  expect(beginning).toBe(`header\n${lines.join("")}`.slice(0, 1000));
+  expect(end).toMatch(/^x{190,}\n\[exit 0\]\n$/);
+});
+
 test("a missing folder loses the log and nothing else", async () => {
   const log = new RunLog(path.join(await makeFolder(), "gone", "run.log"), "header");
   expect(log.write("text")).toBe(true);

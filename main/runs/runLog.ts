@@ -1,9 +1,10 @@
-import { createWriteStream, openSync, statSync, type WriteStream } from "node:fs";
+import { statSync } from "node:fs";
 import { readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { RUN_LOG_MAX_BYTES, type RunRecord } from "../../common/runs/runs.js";
+import { BoundedFile } from "./boundedFile.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
-import { RUN_LOG_FIRST_WORDS } from "./reportedUsage.js";
+import { RUN_LOG_FIRST_WORDS, USAGE_AT_END_BYTES } from "./reportedUsage.js";
 import { runLogFolder } from "./runFolders.js";
 import { invalidateRunHistory } from "./runHistory.js";
 
@@ -12,19 +13,27 @@ const RUN_LOG_RETENTION = 200;
 /** How much output may wait for the disk. Beyond that, the agent's pipes aren't read. */
 const BUFFERED_BYTES = 4 * 1024 * 1024;
 
+/** An agent that prints without end would otherwise fill the disk, on which the board lies too. */
+const BOUNDS = {
+  bytes: RUN_LOG_MAX_BYTES,
+  endBytes: USAGE_AT_END_BYTES,
+  note: supervisorNote(
+    "[The agent printed more than 1 GB. The middle of its output is left out here.]",
+  ),
+};
+
 /**
  * Writes the log of one run. If the log can't be written, the run continues and only its output is
  * lost.
  */
 export class RunLog {
-  readonly #stream: WriteStream | undefined;
+  readonly #stream: BoundedFile | undefined;
   #ready: Promise<void> | undefined;
   #closed: Promise<void> | undefined;
 
-  constructor(file: string, header: string) {
+  constructor(file: string, header: string, bounds = BOUNDS) {
     try {
-      const fd = openSync(file, "a");
-      this.#stream = createWriteStream(file, { fd, highWaterMark: BUFFERED_BYTES });
+      this.#stream = new BoundedFile(file, bounds, BUFFERED_BYTES);
       this.#stream.on("error", () => {});
     } catch {
       // Without a stream, all text is dropped.
@@ -74,7 +83,7 @@ export class RunLog {
     return this.#closed;
   }
 
-  #open(): WriteStream | undefined {
+  #open(): BoundedFile | undefined {
     return this.#closed || this.#stream?.destroyed ? undefined : this.#stream;
   }
 }

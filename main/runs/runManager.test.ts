@@ -302,7 +302,7 @@ test("a failed start releases everything, whatever the reason", async () => {
   const notFound = "codex was not found on PATH";
   await expect(startRun(input)).rejects.toThrow(notFound);
   const [missing] = listRuns();
-  expect(missing).toMatchObject({ status: "failed", pid: null, returnLane: null });
+  expect(missing).toMatchObject({ status: "failed", pid: null, failureReason: notFound });
   expect(readFileSync(missing?.logPath ?? "", "utf8")).toContain(
     `[spawn failed] Error: ${notFound}`,
   );
@@ -310,7 +310,11 @@ test("a failed start releases everything, whatever the reason", async () => {
   const program = await agent("codex", "");
   await writeFile(program, "#!/none\n");
   const unread = await ended(await startRun(input));
-  expect(unread).toMatchObject({ status: "failed", pid: null, returnLane: null });
+  expect(unread).toMatchObject({
+    status: "failed",
+    pid: null,
+    failureReason: expect.stringContaining("ENOENT"),
+  });
   expect(readFileSync(unread.logPath, "utf8")).toMatch(/\[process error\] .*ENOENT\n$/);
   // A file in place of the copy makes the start itself fail.
   await agent("codex", "echo x");

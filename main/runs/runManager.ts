@@ -224,6 +224,7 @@ async function launchRun(
     dropReservation(brake);
     slot.release();
     void removeRunTempDir(record.runId);
+    record.failureReason = refusalReason(error, null);
     endQueued(record, "failed");
     throw error;
   }

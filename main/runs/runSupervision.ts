@@ -1,4 +1,5 @@
 import type { Readable } from "node:stream";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { RUN_TAIL_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
@@ -56,13 +57,16 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
   handOverAtExit(child);
   const outputEnded = new Promise<true>((resolve) => child.on("close", () => resolve(true)));
 
-  child.on("exit", async (code) => {
+  child.on("exit", async (code, signal) => {
     exitSeen = true;
     if (record.status === "stopping") await untilNothingLives(run);
     record.exitCode = code;
     record.endedAt = new Date().toISOString();
     record.status = record.status === "stopping" ? "killed" : code === 0 ? "exited" : "failed";
     if (record.status === "exited") record.awaitsReturn = true;
+    if (record.status === "failed" && signal) {
+      record.failureReason = `The agent was ended by the signal ${signal}.`;
+    }
     delete record.leftProcesses;
     closingLogs.add(record.runId);
     emitRun(record);
@@ -77,6 +81,7 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
     const lives = child.pid !== undefined && !hasExited(child);
     if (exitSeen || lives) return;
     stopListening();
+    record.failureReason = errorMessageOf(error);
     void endWithoutExit(run, means);
   });
 }

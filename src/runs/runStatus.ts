@@ -42,10 +42,16 @@ export function runDurationText(
 }
 
 /** Shown after a request to stop was accepted, until the run's status changes. */
-export const STOP_ACCEPTED_NOTE = "Stop request accepted. Waiting for supervisor status.";
+const STOP_ACCEPTED_NOTE = "Stop request accepted. Waiting for supervisor status.";
+
+/** For a run that was live, or had only left something running, when the stop was requested. */
+export function stopAcceptedNote({ status }: Pick<RunRecord, "status">): string {
+  return isLiveStatus(status) ? STOP_ACCEPTED_NOTE : "What the agent had left running was ended.";
+}
 
 export function stopNoteText(run: Pick<RunRecord, "status" | "pid">, note: string): string {
-  if (run.status !== "killed" || note !== STOP_ACCEPTED_NOTE) return note;
+  if (note !== STOP_ACCEPTED_NOTE || isLiveStatus(run.status)) return note;
+  if (run.status !== "killed") return "The agent had already ended by itself.";
   return run.pid === null
     ? "Supervisor reports the queued run was cancelled before any process started."
     : "Supervisor reports the process stopped.";

@@ -14,8 +14,8 @@ import {
   neverStarted,
   runDurationText,
   runNeedsAttention,
-  STOP_ACCEPTED_NOTE,
   shownRunState,
+  stopAcceptedNote,
   stopNoteText,
 } from "./runStatus.js";
 import { runIcon, runIconUnreadable } from "./runSummary.js";
@@ -47,11 +47,13 @@ test.each([
 
 test("updates the note about a stop with its result", () => {
   const killed = run("a", { status: "killed", exitCode: null });
-  expect(stopNoteText(killed, STOP_ACCEPTED_NOTE)).toMatch(/cancelled before any process started/);
-  expect(stopNoteText({ ...killed, pid: 7 }, STOP_ACCEPTED_NOTE)).toMatch(/the process stopped/);
-  expect(stopNoteText(run("a", { status: "running" }), STOP_ACCEPTED_NOTE)).toBe(
-    STOP_ACCEPTED_NOTE,
-  );
+  const live = run("a", { status: "running" });
+  const accepted = stopAcceptedNote(live);
+  expect(stopNoteText(killed, accepted)).toMatch(/cancelled before any process started/);
+  expect(stopNoteText({ ...killed, pid: 7 }, accepted)).toMatch(/the process stopped/);
+  expect(stopNoteText(live, accepted)).toBe(accepted);
+  const left = run("a", { leftProcesses: [{ pid: 7, name: "node" }] });
+  expect(stopNoteText(run("a"), stopAcceptedNote(left))).toMatch(/left running was ended/);
   expect([neverStarted(killed), neverStarted({ ...killed, tail: "x" })]).toEqual([true, false]);
 });
 

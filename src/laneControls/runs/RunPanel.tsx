@@ -1,7 +1,7 @@
 import { Maximize2 } from "lucide-react";
 import { memo, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { withoutOwnAgentId } from "../../../common/agents/agents.js";
-import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
+import { isLiveStatus, RUN_LOG_MAX_BYTES, type RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useAgentNames } from "../../board/useAgentNames.js";
 import { Button } from "../../components/ui/Button.js";
@@ -22,7 +22,7 @@ import {
   canStop,
   leftProcessesNote,
   neverStarted,
-  STOP_ACCEPTED_NOTE,
+  stopAcceptedNote,
   stopLabel,
   stopNoteText,
   unknownAfterQuitNote,
@@ -103,7 +103,7 @@ export const RunPanel = memo(function RunPanel(props: Props) {
   );
 });
 
-function useRunStop({ runId }: RunRecord, onStop: Props["onStop"]) {
+function useRunStop(run: RunRecord, onStop: Props["onStop"]) {
   const [stopping, setStopping] = useState(false);
   const [note, setNote] = useState<string>();
   const [failure, setFailure] = useState<UserMessage>();
@@ -114,9 +114,9 @@ function useRunStop({ runId }: RunRecord, onStop: Props["onStop"]) {
     setFailure(undefined);
     setStopping(true);
     try {
-      const accepted = await onStop(runId);
+      const accepted = await onStop(run.runId);
       setNote(
-        accepted ? STOP_ACCEPTED_NOTE : "Stop was not confirmed. Refresh to check the process.",
+        accepted ? stopAcceptedNote(run) : "Stop was not confirmed. Refresh to check the process.",
       );
     } catch (error) {
       setFailure(stopFailureMessage(error));
@@ -211,6 +211,7 @@ function RunOutput({ run, agent }: { run: RunRecord; agent: string }) {
         <span>
           Captured output tail ·{" "}
           {logBytes === null ? "size not observed" : `${logBytes.toLocaleString()} bytes in log`}
+          {(logBytes ?? 0) > RUN_LOG_MAX_BYTES && ", which lacks the middle of the output"}
         </span>
         <LinkButton className="end" onClick={() => setHeld(follows ? text : undefined)}>
           {follows ? "Pause scroll" : "Follow output"}
