@@ -10,7 +10,9 @@ import { folderOf } from "./startPlace.js";
 import { refusalOfFailure, type StartRefusal } from "./startRefusal.js";
 
 export type StartOutcome<Answer, Step extends StartStep> =
-  | { kind: "done"; answer: Answer; warning?: string; permit: StartPermit<Step> }
+  { kind: "done"; answer: Answer; warning?: string; permit: StartPermit<Step> } | StartFailure;
+
+export type StartFailure =
   /** Nothing was written. Without a refusal, the operator changed his mind. */
   | { kind: "refused"; refusal: StartRefusal | null }
   /** It failed on the way, so something may have been written. */

@@ -5,7 +5,7 @@ import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { notify } from "../lib/notify.js";
 import { countStartedRun } from "../runs/startedRuns.js";
-import { attemptStart, type StartOutcome } from "./attemptStart.js";
+import { attemptStart, type StartFailure } from "./attemptStart.js";
 import { prepareHandoff } from "./prepareHandoff.js";
 import { type Handoff, requireStarted, runAgent } from "./runAgent.js";
 import type { StartRefusal } from "./startRefusal.js";
@@ -62,7 +62,7 @@ export function useLaunch({ bridge, board, onRefresh }: LaunchContext): Launch {
 
   function tellFailure(
     taskId: string,
-    failure: Exclude<StartOutcome<never, never>, { kind: "done" }>,
+    failure: StartFailure,
     texts: { uncertain: (why: string) => string },
   ): void {
     if (failure.kind === "uncertain") {

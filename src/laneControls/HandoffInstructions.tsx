@@ -23,7 +23,9 @@ export function HandoffInstructions({ handoffPath, workspace }: Handoff) {
       <Field label="Task instructions">
         <TextArea readOnly rows={4} value={instructions} />
       </Field>
-      <Button onClick={() => void copy()}>Copy handoff instructions</Button>
+      <Button kind="primary" onClick={() => void copy()}>
+        Copy handoff instructions
+      </Button>
       {isCopied !== undefined && (
         <p role="status" className={isCopied ? undefined : "alarm"}>
           {isCopied

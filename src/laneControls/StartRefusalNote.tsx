@@ -39,9 +39,11 @@ export function StartRefusalNote({ refusal, ...props }: Props) {
       >
         {refusal.message}
       </p>
-      {refusal.remedies.map((remedy) => (
-        <Remedy key={remedy.kind} {...props} remedy={remedy} />
-      ))}
+      <div className={refusal.remedies.length > 1 ? "line" : undefined}>
+        {refusal.remedies.map((remedy) => (
+          <Remedy key={remedy.kind} {...props} remedy={remedy} />
+        ))}
+      </div>
     </>
   );
 }

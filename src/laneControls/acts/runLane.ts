@@ -1,12 +1,12 @@
 import type { RunRecord } from "../../../common/runs/runs.js";
-import { attemptStart } from "../../dispatch/attemptStart.js";
+import { attemptStart, type StartFailure } from "../../dispatch/attemptStart.js";
 import { runAgent } from "../../dispatch/runAgent.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { queuedRunWait } from "../../runs/queuedRun.js";
 import { lastRunText, runOutcome } from "../../runs/runOutcome.js";
 import { countStartedRun } from "../../runs/startedRuns.js";
 import { runStore } from "../../runs/useRuns.js";
-import type { RunContext, StartAct, StartRequest } from "./startLane.js";
+import type { RunContext, StartAct, StartAgent, StartRequest } from "./startLane.js";
 
 /** Runs the agent in its copy, and follows the run until it has ended and its return is known. */
 export async function runLane(
@@ -44,19 +44,7 @@ export async function runLane(
   );
   if (outcome.kind !== "done") {
     unfollow();
-    const refusal =
-      outcome.kind === "refused" ? outcome.refusal : { message: outcome.message, remedies: [] };
-    if (!refusal) {
-      act.set({ agent, kind: "sent", run });
-      return;
-    }
-    const isCopyGone = refusal.remedies.some(({ kind }) => kind === "startAgain");
-    act.finish(
-      isCopyGone
-        ? { agent, kind: "refused", refusal }
-        : { agent, kind: "launch-error", run, refusal },
-      `The run did not start: ${refusal.message}`,
-    );
+    tellFailure(act, agent, run, outcome);
     return;
   }
   const { answer, permit } = outcome;
@@ -67,6 +55,22 @@ export async function runLane(
   }
   // A short run may have ended before the call that started it returns.
   look();
+}
+
+function tellFailure(
+  act: StartAct,
+  agent: StartAgent,
+  run: RunContext,
+  failure: StartFailure,
+): void {
+  const refusal =
+    failure.kind === "refused"
+      ? failure.refusal
+      : { message: `The run did not start: ${failure.message}`, remedies: [] };
+  if (!refusal) act.set({ agent, kind: "sent", run });
+  else if (refusal.remedies.some(({ kind }) => kind === "startAgain")) {
+    act.finish({ agent, kind: "refused", refusal }, refusal.message);
+  } else act.finish({ agent, kind: "launch-error", run, refusal }, refusal.message);
 }
 
 /**

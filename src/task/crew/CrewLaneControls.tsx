@@ -171,20 +171,23 @@ interface ResumeProps extends LaneOf {
   onRefresh: () => void;
 }
 
-/** For an agent that received the task but was never started, or whose run returned nothing. */
+/**
+ * For an agent that received the task but was never started, or whose run returned nothing. Without
+ * a copy, it has to be started again.
+ */
 function ResumeRun({ ops, boardFolderPath, taskId, agentId, state, ...props }: ResumeProps) {
   const runs = useBoardRuns();
   const choice = resumeRunChoice({ ops, taskId, state, runs, agentId });
-  if (choice?.kind !== "run" || !ops.agents.find(({ id }) => id === agentId)?.hasManagedRun) {
-    return null;
-  }
+  const resume = choice?.kind === "run" ? choice : undefined;
+  // The row itself has the instructions for an agent that is opened by hand.
+  if (!choice || resume?.canRun === false) return null;
   return (
     <LaneStartControl
       boardFolderPath={boardFolderPath}
       packetPath={props.packetPath || null}
       taskId={taskId}
       agent={{ agentId, label: nameOnBoard(agentId, ops.agents) }}
-      resume={choice}
+      resume={resume}
       onDispatched={props.onRefresh}
     />
   );

@@ -118,7 +118,8 @@ async function launch(
 /** Agents are often refused for the same reason. */
 function allRefusedText(refusals: ReadonlyMap<string, StartRefusal>): string {
   const reasons = new Set([...refusals.values()].map(({ message }) => message));
-  return ["Nothing was dispatched.", ...reasons].join("\n\n");
+  const text = [...reasons].join("\n\n");
+  return /nothing was dispatched/i.test(text) ? text : `Nothing was dispatched.\n\n${text}`;
 }
 
 type Refusal = Extract<LocalLaunchResult, { ok: false }>;

@@ -1,0 +1,117 @@
+import { mkdir, readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import { type Machine, openOnBoard, pickRepository, sharedMachine, waitFor } from "./machine.js";
+import { createTask, openProject, openWorkshop } from "./workshop.js";
+
+let machine: Machine;
+let board: string;
+let repository: TestRepository;
+
+beforeEach(async () => {
+  machine = await sharedMachine();
+  ({ board, repository } = await openWorkshop(["true"], {}, machine));
+  await machine.installProgram("codex", "exec sleep 600");
+});
+
+const press = (page: Page, name: string | RegExp) =>
+  page.getByRole("button", { name }).first().click();
+const record = () => readFile(join(board, ".tavrin", "events.jsonl"), "utf8").catch(() => "");
+
+const ASK_FIRST = JSON.stringify({
+  version: 1,
+  rules: [
+    {
+      agent: "*",
+      kind: "*",
+      projectId: "*",
+      verb: "ask-first",
+      id: "abr-1",
+      createdAt: "2026-03-02T09:00:00.000Z",
+    },
+  ],
+});
+
+test("asks before each step of a start, and does nothing after a no", async () => {
+  const app = await machine.running();
+  const { page } = app;
+  await createTask(app, board, "codex");
+  const stored = {
+    "corvane.autonomyBoundaries.v1": ASK_FIRST,
+    "corvane.sandboxRepoPath": repository.top,
+  };
+  await openOnBoard(app, board, { stored });
+  const decline = async () => {
+    await press(page, "Decline");
+    await page.getByText(/you declined the ask-first boundary/).waitFor();
+  };
+  await page.locator("#job-TASK-0001").click();
+  await press(page, /^Start this task/);
+  await decline();
+  expect(await record()).not.toContain('"dispatch"');
+  await press(page, /^Start this task/);
+  await press(page, "Approve this dispatch");
+  await press(page, /^Run Codex now/);
+  await decline();
+  expect(await app.ask("listAgentRuns", board)).toEqual([]);
+});
+
+test("starts a project's agents in its own folder, or asks for a repository before it writes", async () => {
+  const app = await machine.running();
+  const { page } = app;
+  await app.ask("scanBoardFolder", board, { connect: true });
+  const plain = join(board, "..", "texts");
+  await mkdir(plain);
+  const source = { kind: "folder", target: plain } as const;
+  const launch = () => press(page, "Start local agents");
+  await openProject(app, board, { agents: ["codex"], source });
+  await press(page, "Ready to launch");
+  await launch();
+  await press(page, "Make this a repository");
+  expect(await readdir(join(board, "queue"))).toEqual([]);
+  await page.getByText(/ is now a git repository/).waitFor();
+  await launch();
+  await page.getByText("Local agent loop started.").waitFor();
+  expect(await readdir(`${plain}-worktrees`)).toEqual(["codex-TASK-0001"]);
+
+  // This project has no source, and there is no default repository.
+  await openProject(app, board, { id: "p-2", title: "Second", agents: ["codex"] });
+  await press(page, "Ready to launch");
+  await launch();
+  await pickRepository(app, repository.top);
+  await page.getByText("Local agent loop started.").waitFor();
+  expect(await readdir(`${repository.top}-worktrees`)).toEqual(["codex-TASK-0002"]);
+  for (const { runId } of await app.ask("listAgentRuns", board)) {
+    await app.ask("stopAgentRun", runId);
+  }
+});
+
+test("offers a new copy when that of a run is gone, and instructions for an agent opened by hand", async () => {
+  const app = await machine.running();
+  const { page } = app;
+  await machine.installProgram("codex", "exit 3");
+  await createTask(app, board, "codex");
+  await createTask(app, board, "cursor");
+  await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
+  await page.locator("#job-TASK-0001").click();
+  await press(page, /^Start this task/);
+  await press(page, /^Run Codex now/);
+  await page.getByText(/^The run failed \(exit 3\)/).waitFor();
+  const copy = `${repository.top}-worktrees/codex-TASK-0001`;
+  repository.git("worktree", "remove", "--force", copy);
+  const drawer = page.getByTestId("task-drawer");
+  await drawer.getByRole("button", { name: "Run again" }).click();
+  await drawer.getByText(`Codex worked is gone: ${copy}.`).waitFor();
+  await press(page, /^Start this task/);
+  await drawer.getByText(/^Started — /).waitFor();
+
+  await page.keyboard.press("Escape");
+  await page.locator("#job-TASK-0002").click();
+  await press(page, /^Start this task/);
+  const instructions = page.getByRole("textbox", { name: "Task instructions" });
+  await waitFor("them", async () =>
+    (await instructions.inputValue()).includes("cursor-TASK-0002") ? true : undefined,
+  );
+});
