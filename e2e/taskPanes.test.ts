@@ -62,7 +62,7 @@ test("updates the Code tab for each round of an agent", async () => {
   await app.ask("startAgentRun", run);
   await page.getByText("+second round").waitFor();
   expect(await page.getByText("+first round").count()).toBe(0);
-  await page.getByText("The agent wasn't allowed to commit them").waitFor();
+  await page.getByText("The agent's commit was refused").waitFor();
   await page.getByText(`git -C "${run.workspace}" add --all`).waitFor();
 
   repository.git("worktree", "remove", "--force", run.workspace ?? "");

@@ -111,7 +111,7 @@ export interface RunRecord {
   reportedTokens?: number;
   /** Set when this run's usage brought the board to the start brake. */
   usageWarning?: string;
-  /** The agent tried to commit its work, but wasn't allowed to. */
+  /** The agent's last commit was refused. */
   commitRefused?: boolean | undefined;
   /** The finished run couldn't be saved. */
   historyError?: string;

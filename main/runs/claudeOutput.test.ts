@@ -121,4 +121,6 @@ test("the last commit in the output decides whether the agent may commit", () =>
   expect(wasCommitRefused(`> git add . && git commit -m x\n${refused}> npm test\n`)).toBe(true);
   expect(wasCommitRefused(`${refused}> git commit -m x\nDone.\n`)).toBe(false);
   expect(wasCommitRefused(locked)).toBe(true);
+  const unsigned = "error: gpg failed to sign the data\nfatal: failed to write commit object\n";
+  expect(wasCommitRefused(unsigned)).toBe(true);
 });

@@ -30,7 +30,6 @@ test.each([
   const none = { present: false, sha256: null };
   const verifyConfig = { present: true, sha256: sha256(PINNED) };
   const pin = { verifyConfig, policyConfig: none };
-
   expect(await orderedCommands({ pin }, copy)).toEqual({ checks, merge: false });
   const conflict = { pin: { ...pin, merges: "main" } };
   expect(await orderedCommands(conflict, copy)).toEqual({ checks, merge: true });

@@ -2,11 +2,12 @@ import { CALL, REFUSED } from "./claudeOutput.js";
 
 /**
  * A call of Claude Code that commits, its refusal, or git's message when it can't create its lock
- * file.
+ * file or sign the commit. A sandbox keeps the keys of the operator from an agent.
  */
 const SIGN = new RegExp(
   `^(?:(${CALL})|${REFUSED}).{0,300}\\bgit\\b.{0,300}\\bcommit\\b` +
-    "|index\\.lock': (?:Read-only file system|Permission denied|Operation not permitted)",
+    "|index\\.lock': (?:Read-only file system|Permission denied|Operation not permitted)" +
+    "|^fatal: failed to write commit object",
   "gm",
 );
 

@@ -26,7 +26,7 @@ export function UncommittedReturn({ ops, taskId, agentId }: Props) {
   return (
     <div className="stack">
       <p className="pending">
-        {uncommittedNote} The agent wasn't allowed to commit them, so do it yourself
+        {uncommittedNote} The agent's commit was refused, so make it yourself
         {add && commit ? ":" : ` in ${workspacePath}.`}
       </p>
       {add && commit && (
