@@ -30,16 +30,17 @@ it("reads packets by name, and says what it left out and why", async () => {
     { filename: "TASK-0000-large.md", message: "file exceeds 100 byte cap (101 bytes)" },
   ]);
 
+  await utimes(path.join(queue, "TASK-0002-b.md"), 1, 1);
   const two = await scanQueueFolder(board, {
     taskFileRe: TASK_FILE_RE,
     maxFileBytes: 100,
     maxPackets: 2,
   });
-  expect(two.packets).toHaveLength(2);
+  expect(two.packets.map(({ filename }) => filename)).toEqual(["task-0001-a.md", "TASK-0003-c.md"]);
   expect(two.errors.at(-1)).toEqual({
     filename: "(queue truncated)",
     message:
-      "queue holds more than 2 packets — 2 packet file(s) after TASK-0002-b.md were not read. Archive completed packets out of queue/ to see them.",
+      "queue holds more than 2 packets — 1 older packet file(s) were not read. Archive completed packets out of queue/ to see them.",
   });
 });
 

@@ -1,3 +1,4 @@
+import type { BigIntStats } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import {
@@ -9,6 +10,7 @@ import { byCollation } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { fileVersion, isSettled } from "../platform/fileVersion.js";
 import { readForeignText } from "../platform/foreignText.js";
+import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 import { sha256 } from "../platform/sha256.js";
 
 const MAX_FILE_BYTES = 1_000_000;
@@ -29,8 +31,8 @@ interface QueueScanOptions {
 }
 
 /**
- * Reads the board's task packets. They are sorted by name, so that a queue beyond the limit always
- * shows the same ones. Fails only when the queue can't be listed.
+ * Reads the board's task packets, sorted by name. Beyond the limits, the ones that weren't changed
+ * for the longest time are left out. Fails only when the queue can't be listed.
  */
 export async function scanQueueFolder(
   folderPath: string,
@@ -49,61 +51,66 @@ export async function scanQueueFolder(
     throw new Error(`scanFolder: cannot read queue directory: ${errorMessageOf(error)}`);
   });
   const names = entries.filter((name) => taskFileRe.test(name)).sort(byCollation);
-  const hashes = hashMemoryOf(queuePath, names);
-  const read = (filename: string) => readPacket(queuePath, filename, maxFileBytes, hashes, known);
+  const errors: ScanError[] = entries
+    .filter((name) => !taskFileRe.test(name) && taskFileRe.test(name.replace(LINE_BREAKS, " ")))
+    .map((filename) => ({ filename, message: NAME_OF_TWO_LINES }));
 
-  const result: QueueScanResult = {
-    folderPath,
-    queuePath,
-    packets: [],
-    errors: entries
-      .filter((name) => !taskFileRe.test(name) && taskFileRe.test(name.replace(LINE_BREAKS, " ")))
-      .map((filename) => ({ filename, message: NAME_OF_TWO_LINES })),
-  };
-  const { packets, errors } = result;
+  const found = await mapWithConcurrency(names, FILES_AT_ONCE, (filename) =>
+    findPacket(queuePath, filename, maxFileBytes),
+  );
+  const newestFirst = found
+    .filter((file) => file !== undefined && "status" in file)
+    .sort((a, b) => b.mtimeMs - a.mtimeMs || byCollation(a.filename, b.filename));
+  const admitted = new Set<FoundPacket>();
   let bytesHeld = 0;
-  for (let start = 0; start < names.length; start += FILES_AT_ONCE) {
-    const readings = await Promise.all(names.slice(start, start + FILES_AT_ONCE).map(read));
-    for (const [index, reading] of readings.entries()) {
-      if (!reading) continue;
-      if ("message" in reading) {
-        errors.push(reading);
-        continue;
-      }
-      const cap =
-        packets.length >= maxPackets
-          ? `queue holds more than ${maxPackets} packets`
-          : bytesHeld + reading.size > maxTotalBytes
-            ? `queue exceeds the ${Math.round(maxTotalBytes / MEBIBYTE)} MB total-read cap`
-            : undefined;
-      if (cap) {
-        const left = names.length - start - index;
-        const last = packets.at(-1)?.filename ?? "the start";
-        errors.push({
-          filename: QUEUE_TRUNCATED,
-          message: `${cap} — ${left} packet file(s) after ${last} were not read. Archive completed packets out of queue/ to see them.`,
-        });
-        return result;
-      }
-      bytesHeld += reading.size;
-      packets.push(reading);
+  let cap: string | undefined;
+  for (const file of newestFirst) {
+    if (admitted.size >= maxPackets) cap = `queue holds more than ${maxPackets} packets`;
+    else if (bytesHeld + file.size > maxTotalBytes) {
+      cap = `queue exceeds the ${Math.round(maxTotalBytes / MEBIBYTE)} MB total-read cap`;
     }
+    if (cap) break;
+    admitted.add(file);
+    bytesHeld += file.size;
   }
-  return result;
+
+  const hashes = hashMemoryOf(queuePath, names);
+  const readings = await mapWithConcurrency(found, FILES_AT_ONCE, async (file) => {
+    if (!file || "message" in file) return file;
+    return admitted.has(file) ? await readPacket(file, hashes, known) : undefined;
+  });
+  const packets: ScannedPacket[] = [];
+  for (const reading of readings) {
+    if (!reading) continue;
+    if ("message" in reading) errors.push(reading);
+    else packets.push(reading);
+  }
+  if (cap) {
+    const left = newestFirst.length - admitted.size;
+    errors.push({
+      filename: QUEUE_TRUNCATED,
+      message: `${cap} — ${left} older packet file(s) were not read. Archive completed packets out of queue/ to see them.`,
+    });
+  }
+  return { folderPath, queuePath, packets, errors };
 }
 
 const LINE_BREAKS = /[\n\r\u2028\u2029]/g;
 /** Records, briefs and signal blocks hold the path of a packet on one line. */
 const NAME_OF_TWO_LINES = "the file's name has a line break. Rename the file to see its task";
 
+type ScanError = QueueScanResult["errors"][number];
+
+interface FoundPacket extends Omit<ScannedPacket, "content" | "sha256"> {
+  status: BigIntStats;
+}
+
 /** Undefined when the entry isn't a file. */
-async function readPacket(
+async function findPacket(
   queuePath: string,
   filename: string,
   maxFileBytes: number,
-  hashes: HashMemory,
-  known: QueueScanOptions["known"],
-): Promise<ScannedPacket | QueueScanResult["errors"][number] | undefined> {
+): Promise<FoundPacket | ScanError | undefined> {
   const file = path.join(queuePath, filename);
   try {
     const status = await stat(file, { bigint: true });
@@ -112,7 +119,19 @@ async function readPacket(
     if (size > maxFileBytes) {
       return { filename, message: `file exceeds ${maxFileBytes} byte cap (${size} bytes)` };
     }
-    const facts = { path: file, filename, mtimeMs: Number(status.mtimeNs) / 1e6, size };
+    return { path: file, filename, mtimeMs: Number(status.mtimeNs) / 1e6, size, status };
+  } catch (error) {
+    return { filename, message: errorMessageOf(error) };
+  }
+}
+
+async function readPacket(
+  { status, ...facts }: FoundPacket,
+  hashes: HashMemory,
+  known: QueueScanOptions["known"],
+): Promise<ScannedPacket | ScanError> {
+  const { filename } = facts;
+  try {
     const version = fileVersion(status);
     const held = hashes.get(filename);
     if (held?.version === version && known?.get(filename) === held.sha256) {
@@ -120,7 +139,7 @@ async function readPacket(
     }
 
     const mayRemember = isSettled(status);
-    const content = await readForeignText(file);
+    const content = await readForeignText(facts.path);
     const hash = sha256(content);
     if (mayRemember) hashes.set(filename, { version, sha256: hash });
     else hashes.delete(filename);

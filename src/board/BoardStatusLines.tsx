@@ -22,7 +22,7 @@ export function BoardStatusLines({ shownInBody }: Props) {
       folderPath: board.folderPath,
       packetCount: board.packets.length,
       unparseableCount: board.unparseable.length,
-      scanErrorCount: board.scanErrors.length,
+      scanErrors: board.scanErrors,
       lastScannedAt: board.lastScannedAt,
       error: board.error,
       opsError: board.opsError,

@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { CrashDiagnosis, EventLockDiagnosis } from "../../common/board/boardRecord.js";
+import { QUEUE_TRUNCATED } from "../../common/board/packet/queueScan.js";
 import { REMOTE_ERROR_PREFIX, type TavrinBridge } from "../../common/bridge.js";
 import { walkRecordChain } from "../record/recordChainWalk.js";
 import { BoardWriteBlockedBanner } from "./BoardWriteBlockedBanner.js";
@@ -11,7 +12,6 @@ describe("the status line", () => {
     folderPath: "/b",
     packetCount: 2,
     unparseableCount: 0,
-    scanErrorCount: 0,
     error: null,
     opsError: null,
     lastScannedAt: new Date(0),
@@ -19,7 +19,7 @@ describe("the status line", () => {
   it.each([
     [{ packetCount: 0 }, 3_000, "/b · 0 tasks · queue is empty · scanned 3s ago"],
     [
-      { unparseableCount: 1, scanErrorCount: 1 },
+      { unparseableCount: 1, scanErrors: [{ filename: "a.md", message: "EACCES" }] },
       95_000,
       "/b · 2 tasks · 1 unparseable · 1 read error · scanned 2m ago",
     ],
@@ -47,6 +47,9 @@ it("shows each failed read once, with the reason", () => {
   ]);
   const unwritable = { error: null, opsError: null, notTakenIn: "the disk is full" };
   expect(boardReadProblems(unwritable)).toMatchObject([{ why: "The disk is full." }]);
+  const cut = [{ filename: QUEUE_TRUNCATED, message: "1 older packet file(s) were not read" }];
+  const read = { error: null, opsError: null, scanErrors: cut };
+  expect(boardReadProblems(read)).toMatchObject([{ headline: "Older tasks aren't listed." }]);
 });
 
 it.each([

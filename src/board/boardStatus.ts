@@ -1,7 +1,9 @@
 import type { EventChainStatus } from "../../common/board/opsSnapshot.js";
+import { QUEUE_TRUNCATED } from "../../common/board/packet/queueScan.js";
 import { cleanIpcError } from "../lib/errorTexts.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
+import type { ScanError } from "./boardState.js";
 import { eventChainTexts } from "./eventChainProblem.js";
 
 /** One line about the open board, and a message for each read that failed. */
@@ -10,7 +12,6 @@ export interface BoardStatusInput extends BoardReads {
   folderPath: string | null;
   packetCount: number;
   unparseableCount: number;
-  scanErrorCount: number;
   lastScannedAt: Date | null;
   /** The page shows the failed scan itself. */
   scanFailureShownInBody?: boolean;
@@ -22,19 +23,26 @@ interface BoardReads {
   eventChain?: EventChainStatus | undefined;
   /** Why the board can't be written. */
   notTakenIn?: string | undefined;
+  scanErrors?: readonly ScanError[];
+}
+
+/** What the scan says when it left out the oldest tasks. */
+export function leftOutTasks(scanErrors: readonly ScanError[]): string | undefined {
+  return scanErrors.find(({ filename }) => filename === QUEUE_TRUNCATED)?.message;
 }
 
 export function boardStatusLine(
   board: BoardStatusInput,
   nowMs = Date.now(),
 ): { line: string | null; problems: UserMessage[] } {
-  const { folderPath, packetCount, unparseableCount, scanErrorCount, error } = board;
+  const { folderPath, packetCount, unparseableCount, scanErrors = [], error } = board;
+  const unread = scanErrors.filter(({ filename }) => filename !== QUEUE_TRUNCATED).length;
   if (folderPath === null) return { line: null, problems: [] };
   const parts = [
     folderPath,
     countNoun(packetCount, "task"),
     unparseableCount > 0 && `${unparseableCount} unparseable`,
-    scanErrorCount > 0 && countNoun(scanErrorCount, "read error"),
+    unread > 0 && countNoun(unread, "read error"),
     packetCount === 0 && error === null && "queue is empty",
     board.lastScannedAt && scanAge(nowMs - board.lastScannedAt.getTime()),
   ];
@@ -55,7 +63,7 @@ function scanAge(ms: number): string | false {
 const RECORD_UNCHANGED = "Nothing already on the record was changed";
 
 export function boardReadProblems(reads: BoardReads): UserMessage[] {
-  const { error, opsError, eventChain, notTakenIn } = reads;
+  const { error, opsError, eventChain, notTakenIn, scanErrors = [] } = reads;
   const problems: UserMessage[] = [];
   if (error !== null) {
     problems.push(boardReadErrorMessage(error));
@@ -75,6 +83,18 @@ export function boardReadProblems(reads: BoardReads): UserMessage[] {
       readProblem(notTakenIn, {
         headline: "This board can be read, but not written",
         changed: `${RECORD_UNCHANGED}. What agents return meanwhile is taken in once it can be written`,
+      }),
+    );
+  }
+  const leftOut = leftOutTasks(scanErrors);
+  if (leftOut !== undefined) {
+    problems.push(
+      userMessage({
+        headline: "Older tasks aren't listed",
+        changed: "Nothing was changed",
+        why: "This board holds more tasks than Ostrand lists",
+        next: "To see them, move the files of finished tasks out of the board's queue folder",
+        details: leftOut,
       }),
     );
   }

@@ -28,8 +28,11 @@ export function boardFocusLink(
   return { to: "/board", state };
 }
 
-export function notOnBoardText(taskId: string): string {
-  return `${taskId} is not on this board.`;
+/** `isCut` says that the list leaves out older tasks, so that nobody knows which ones are there. */
+export function notOnBoardText(taskId: string, isCut: boolean): string {
+  return isCut
+    ? `${taskId} isn’t listed. It can be one of the older tasks that were left out.`
+    : `${taskId} is not on this board.`;
 }
 
 export interface FocusRequestFacts {

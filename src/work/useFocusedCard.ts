@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useLocation } from "react-router-dom";
 import { membersOf, textOrAbsent } from "../../common/lib/json.js";
+import { leftOutTasks } from "../board/boardStatus.js";
 import { boardFocusLink, focusRequestStep, notOnBoardText } from "../board/focusRequests.js";
 import { useBoard } from "../board/useBoard.js";
 import { useGoTo } from "../lib/goTo.js";
@@ -17,6 +18,7 @@ export function useFocusedCard(
   const request = requestIn(useLocation().state);
   const isSettled = useBoard(({ isLoading, isRefreshing }) => !isLoading && !isRefreshing);
   const packetsById = useBoard((board) => board.packetsById);
+  const isCut = useBoard((board) => leftOutTasks(board.scanErrors) !== undefined);
   const refresh = useBoard((board) => board.refresh);
   const handled = useRef<string>(null);
   const rescannedFor = useRef<string>(null);
@@ -44,7 +46,7 @@ export function useFocusedCard(
     if (step === "none" || step === "wait") return;
     handled.current = key;
     if (step === "select" && card) onFound(card);
-    if (step === "absent") setMissing({ key, note: notOnBoardText(id) });
+    if (step === "absent") setMissing({ key, note: notOnBoardText(id, isCut) });
     if (step === "fallback_board") {
       const { to, state } = boardFocusLink(id, nonce);
       goTo(to, { state, replace: true });

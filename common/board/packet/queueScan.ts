@@ -28,5 +28,5 @@ export interface QueueScanResult {
   errors: { filename: string; message: string }[];
 }
 
-/** Stands in place of a file name when a limit left out the rest of the queue. */
+/** Stands in place of a file name when a limit left out the oldest part of the queue. */
 export const QUEUE_TRUNCATED = "(queue truncated)";
