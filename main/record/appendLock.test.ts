@@ -120,8 +120,13 @@ describe("taking the lock", () => {
       });
     const take = (code: string) =>
       withEventLogLock(eventPathOf(board), async () => {}, { effects: failing(code) });
-    await expect(take("EACCES")).rejects.toThrow("(the lock file could not be created: EACCES)");
-    await expect(take("ENOSPC")).rejects.toThrow(/^ENOSPC/);
+    for (const [code, why] of [
+      ["EACCES", "this account may not write there"],
+      ["ENOSPC", "the disk is full"],
+    ] as const) {
+      const refusal = { message: `the board's record can't be written: ${why}`, detail: code };
+      await expect(take(code)).rejects.toMatchObject(refusal);
+    }
   });
 
   it("never starts a board", async () => {

@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import path from "node:path";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../common/lib/refusals.js";
-import { errorCodeOf, isHeldHandleCode } from "../platform/heldFiles.js";
+import { errorCodeOf, isHeldHandleCode, whyUnwritable } from "../platform/heldFiles.js";
 import { realPathOfExistingPart } from "../platform/paths.js";
 import { createWholeFile, pathPresent } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireStartedBoard } from "./boardPathSafety.js";
@@ -148,9 +148,11 @@ async function acquireCrossProcessEventLock(
           return held;
         }
       } catch (error) {
+        const code = errorCodeOf(error);
         // On Windows, these codes also occur while the previous lock file is still being deleted.
-        if (!isHeldHandleCode(errorCodeOf(error))) throw error;
-        creationCode = errorCodeOf(error);
+        if (isHeldHandleCode(code)) creationCode = code;
+        else if (whyUnwritable(code) !== undefined) throw unwritableRefusal(code);
+        else throw error;
       }
     }
     if (effects.elapsed() - judgedAt >= JUDGE_EVERY_MS) {
@@ -159,20 +161,23 @@ async function acquireCrossProcessEventLock(
     }
     if (effects.elapsed() - start >= ACQUIRE_BUDGET_MS) {
       const isHeld = creationCode === undefined || (await pathPresent(lockPath, effects));
-      throw lockBusyRefusal(lockPath, isHeld ? undefined : creationCode);
+      throw isHeld ? lockBusyRefusal(lockPath) : unwritableRefusal(creationCode ?? "");
     }
     await effects.pause(SPIN_MS);
   }
 }
 
-/** `creationCode` is set when nobody holds the lock but the disk refuses to create the file. */
-function lockBusyRefusal(lockPath: string, creationCode: string | undefined): RefusalError {
-  const why = creationCode && ` (the lock file could not be created: ${creationCode})`;
+function lockBusyRefusal(lockPath: string): RefusalError {
   return new RefusalError(
     "EVENT_LOCK_BUSY",
-    `event append lock is busy at ${lockPath}${why ?? ""}; refusing to race another writer`,
-    creationCode,
+    `event append lock is busy at ${lockPath}; refusing to race another writer`,
   );
+}
+
+/** Nobody holds the lock, but the disk refuses its file. */
+function unwritableRefusal(code: string): RefusalError {
+  const why = whyUnwritable(code) ?? code;
+  return new RefusalError("EVENT_LOCK_BUSY", `the board's record can't be written: ${why}`, code);
 }
 
 /**

@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
@@ -42,6 +42,25 @@ it("tells whether a folder can host agent work", async () => {
     expect(await inspectRepository(` ${given} `)).toEqual({ path: given, ...verdict });
   }
   expect(await inspectRepository("shop")).toEqual({ path: "shop", state: "missing" });
+});
+
+it("takes neither a damaged repository nor one with another work tree for a plain folder", async () => {
+  for (const text of [null, ""]) {
+    makeTestRepository(at("broken"), { a: "" });
+    const head = at("broken", ".git", "HEAD");
+    if (text === null) rmSync(head);
+    else writeFileSync(head, text);
+    expect(await inspectRepository(at("broken"))).toMatchObject({
+      state: "git-error",
+      detail: expect.stringMatching(/^this repository is damaged/),
+    });
+    rmSync(at("broken"), { recursive: true });
+  }
+  repositoryAt(at("shop")).git("config", "core.worktree", at("plain"));
+  expect(await inspectRepository(at("shop"))).toMatchObject({
+    state: "git-error",
+    detail: expect.stringContaining(`core.worktree points to ${at("plain")}`),
+  });
 });
 
 it("tells a missing git and a repository that git refuses", async () => {

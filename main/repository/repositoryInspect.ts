@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import type { RepositoryInspection } from "../../common/repository/repository.js";
@@ -7,6 +8,7 @@ import { type GitFailure, saysNoRepository } from "./git/answers.js";
 import { checkedOut } from "./git/checkedOut.js";
 import { topFolder } from "./git/topFolder.js";
 import { outdatedGit } from "./git/version.js";
+import { workTreeElsewhere } from "./git/workTreeSetting.js";
 
 /** The time limit for each file access, because a drive may not respond. */
 export const STAT_TIMEOUT_MS = 5000;
@@ -32,9 +34,23 @@ async function stateOf(folder: string): Promise<Verdict> {
     checkedOut(folder, GIT_QUESTION),
   ]);
   if (outdated !== null) return { state: "git-outdated", detail: outdated };
-  if (!head.ok) return saysNoRepository(head) ? { state: "not-git" } : stateOfFailure(head);
-  if (!head.value.isWorkTree) return { state: "not-git" };
+  if (!head.ok && !saysNoRepository(head)) return stateOfFailure(head);
+  if (!head.ok) {
+    return isDamaged(folder) ? { state: "git-error", detail: DAMAGED } : { state: "not-git" };
+  }
+  if (!head.value.isWorkTree) {
+    const detail = await workTreeElsewhere(folder);
+    return detail === null ? { state: "not-git" } : { state: "git-error", detail };
+  }
   return head.value.commit === null ? await withoutCommits(folder) : { state: "ok" };
+}
+
+const DAMAGED =
+  "this repository is damaged: its .git folder holds a history, but git can't read it. Restore .git/HEAD, which usually reads “ref: refs/heads/main”";
+
+/** Making a repository there would begin a new history and hide the one that exists. */
+function isDamaged(folder: string): boolean {
+  return ["objects", "refs"].every((name) => existsSync(path.join(folder, ".git", name)));
 }
 
 /**

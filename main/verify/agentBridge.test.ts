@@ -1,6 +1,15 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { runGit } from "../repository/git/runner.js";
 import { parseWorktreePorcelain } from "../repository/git/worktrees.js";
 import {
   makeTestFolder,
@@ -89,6 +98,26 @@ describe("the isolated copy", () => {
     expect(made).toMatchObject({ created: true, hookFailure: expect.stringMatching("no network") });
     const marker = path.join(shop.top, ".git/worktrees/codex-TASK-0007/cv-worktree.json");
     expect(existsSync(marker)).toBe(true);
+  });
+
+  it("needs the programs of the repository's filters, and a folder that can be written", async () => {
+    shop.commit({ ".gitattributes": "* filter=lfs\n" });
+    shop.git("config", "filter.lfs.process", "git-no-lfs filter-process");
+    shop.git("config", "filter.lfs.required", "true");
+    await expect(prepare()).rejects.toThrow("needs git-no-lfs, which isn't installed");
+    rmSync(path.dirname(copy), { recursive: true });
+    writeFileSync(path.dirname(copy), "");
+    await expect(prepare()).rejects.toThrow(
+      /^copies lie beside their repository, in .* can't be made/,
+    );
+  });
+
+  it("names what puts it right after the repository was renamed", async () => {
+    await prepare();
+    renameSync(shop.top, `${shop.top}2`);
+    await expect(runGit(copy, ["status"])).rejects.toThrow(
+      `no longer lies at ${shop.top} — if you moved or renamed it, run “git worktree repair”`,
+    );
   });
 
   it("is found again below a folder with a line feed and blanks in its name", async () => {

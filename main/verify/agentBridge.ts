@@ -1,7 +1,7 @@
 import { lstat, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { isMissing } from "../platform/heldFiles.js";
+import { isMissing, whyNotWritten } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { copyFolder, laneBranch } from "../repository/copyPlaces.js";
@@ -11,6 +11,7 @@ import { commitAt } from "../repository/git/headCommit.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
 import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { workTreeOf } from "../repository/git/topFolder.js";
+import { workTreeElsewhere } from "../repository/git/workTreeSetting.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
 import { markWorktreeOwned, renewOwnership } from "./worktreeLifecycle.js";
 
@@ -75,7 +76,7 @@ export async function prepareWorkspace(
       `path exists but is not a registered worktree: ${workspace}. Remove it manually or pick a different task id.`,
     );
   }
-  await mkdir(path.dirname(workspace), { recursive: true });
+  await makeFolderOfCopies(path.dirname(workspace));
   if (earlier === null && base === null) {
     throw new AgentBridgeError(
       `${repo} has no commit yet that a copy could be made from. Commit something there, then start again.`,
@@ -88,6 +89,16 @@ export async function prepareWorkspace(
   const hasEarlierBranch = earlier !== null;
   const made = { workspace, branch: ownBranch, repo, baseRef, created: true, hasEarlierBranch };
   return hookFailure === null ? made : { ...made, hookFailure };
+}
+
+async function makeFolderOfCopies(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true });
+  } catch (error) {
+    throw new AgentBridgeError(
+      `copies lie beside their repository, in ${folder}, and that folder can't be made: ${whyNotWritten(error)}. Make ${path.dirname(folder)} writable, or move the repository`,
+    );
+  }
 }
 
 /**
@@ -134,7 +145,9 @@ async function resolveRepo(repositoryPath: string, revisions: readonly string[])
   }
   const workTree = required(await workTreeOf(repositoryPath, revisions));
   if (workTree !== null) return workTree;
-  throw new AgentBridgeError(`not inside a git work tree: ${repositoryPath}`);
+  throw new AgentBridgeError(
+    (await workTreeElsewhere(repositoryPath)) ?? `not inside a git work tree: ${repositoryPath}`,
+  );
 }
 
 const SAFE_COMPONENT_RE = /^[A-Za-z0-9][A-Za-z0-9._-]*$/;

@@ -17,6 +17,7 @@ import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { required } from "../../repository/git/answers.js";
 import { workTreeOf } from "../../repository/git/topFolder.js";
+import { workTreeElsewhere } from "../../repository/git/workTreeSetting.js";
 import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import type { CheckoutSettings } from "../../verify/dispatchPin.js";
 import { type MergePlan, mergeLane, planMerge } from "../../verify/laneMerge.js";
@@ -89,7 +90,9 @@ async function promoteLocked(
   // The full name, so that git can't confuse the branch with a tag or an option.
   const revisions = pin ? [`refs/heads/${pin.laneBranch}`] : [];
   const workTree = required(await workTreeOf(repoPath, revisions));
-  if (workTree === null) throw new Error(`not a git work tree: ${repoPath}`);
+  if (workTree === null) {
+    throw new Error((await workTreeElsewhere(repoPath)) ?? `not a git work tree: ${repoPath}`);
+  }
   const { top: repository, commits } = workTree;
   const [laneHead = null] = commits;
   // A merge writes to the whole repository, even if the operator chose a folder within it.

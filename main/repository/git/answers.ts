@@ -92,8 +92,10 @@ export function answerOf({ end, stdout, stderr }: ProgramResult, call: Call): Gi
       const errors = stderr.cut ? withoutFirstLine(stderr.text) : stderr.text;
       const said = errors.trim() || stdout.text.trim();
       const nothing = `git exited ${end.code}`;
-      const detail = gitReason(errors) || gitReason(stdout.text) || nothing;
-      const message = failed(said || nothing);
+      const cause = knownCause(errors);
+      const detail = cause ?? (gitReason(errors) || gitReason(stdout.text) || nothing);
+      const whole = failed(said || nothing);
+      const message = cause === undefined ? whole : `${cause}. ${whole}`;
       const lock = heldLock(errors, call.folder);
       return { ok: false, detail, message, said, code: end.code, stdout: stdout.text, ...lock };
     }
@@ -123,6 +125,27 @@ export function answerOf({ end, stdout, stderr }: ProgramResult, call: Call): Gi
 function withoutFirstLine(text: string): string {
   const end = text.indexOf("\n");
   return end === -1 ? "" : text.slice(end + 1);
+}
+
+/** Causes that git's own words hide, with what the operator can do about them. */
+const KNOWN_CAUSES: readonly [said: RegExp, explain: (name: string) => string][] = [
+  [
+    /^fatal: not a git repository: (.+)[\\/]\.git[\\/]worktrees[\\/]/m,
+    (place) =>
+      `the repository of this copy no longer lies at ${place} — if you moved or renamed it, run “git worktree repair” in its new folder`,
+  ],
+  [
+    /^.*: ([^\s:]+): (?:command )?not found$/m,
+    (program) => `a filter or hook of this repository needs ${program}, which isn't installed`,
+  ],
+];
+
+function knownCause(errors: string): string | undefined {
+  for (const [said, explain] of KNOWN_CAUSES) {
+    const name = said.exec(errors)?.[1];
+    if (name !== undefined) return explain(name);
+  }
+  return undefined;
 }
 
 /** Git's reason for a refusal, in one line. Any number of warnings may precede it. */
