@@ -302,6 +302,35 @@ test("commits that the operator hasn't pulled yet aren't settled by the agent un
   });
 });
 
+test("a project with a submodule goes from start to merge as the warnings say", async () => {
+  const { shop, dispatch, target, request, folder } = await verifiedWork();
+  // Git takes submodules from this disk only when told to.
+  const allowed = ["-c", "protocol.file.allow=always"];
+  const library = makeTestRepository(path.join(folder, "library"), { "lib.c": "1\n" });
+  shop.git(...allowed, "submodule", "--quiet", "add", library.top, "lib");
+  shop.commit({});
+  const started = await dispatch({ agent: "Codex" });
+  const copy = repositoryAt(started.sandbox?.workspace ?? "");
+  const [, command = ""] =
+    /lacks the files of lib\. Run “git (.+)”/.exec(started.warning ?? "") ?? [];
+  expect(await readFile(started.inboxPath, "utf8")).toContain(`Run \`git ${command}\` in the`);
+  copy.git(...allowed, ...command.split(" "));
+  expect(await readFile(path.join(copy.top, "lib/lib.c"), "utf8")).toBe("1\n");
+
+  library.commit({ "lib.c": "2\n" });
+  copy.git("-C", "lib", "fetch", "--quiet", "origin");
+  copy.git("-C", "lib", "checkout", "--quiet", "origin/main");
+  copy.commit({ "done.txt": "done\n" });
+  await verifyReturnedPacket({ ...target, workspacePath: copy.top });
+  const landed = await promoteLaneBranch({ ...request, agentId: "codex" });
+  expect(landed).toMatchObject({ merged: true, gateGreen: true });
+  const [, update = ""] =
+    /^Saved, but lib in .* Run “git (.+)” there/.exec(landed.warning ?? "") ?? [];
+  shop.git(...allowed, ...update.split(" "));
+  expect(await readFile(path.join(shop.top, "lib/lib.c"), "utf8")).toBe("2\n");
+  expect(shop.git("status", "--porcelain")).toBe("");
+}, 60_000);
+
 test("a branch that an agent moved is put back before anything else is advised", async () => {
   const { shop, copy, request } = await verifiedWork();
   shop.commit({ "a.txt": "mine\n" });

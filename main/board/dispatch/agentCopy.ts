@@ -2,14 +2,17 @@ import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
 import { requireString } from "../../../common/board/signalText.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
+import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
 import {
   assertRepositoryOutsideBoard,
   assertWorkdirOutsideBoard,
 } from "../../agents/boardWorkdir.js";
 import { existingFolderOf } from "../../agents/workFolder.js";
+import { withLandedWarning } from "../../record/durableWrites.js";
 import { type PreparedWorkspace, prepareWorkspace } from "../../verify/agentBridge.js";
 import type { DispatchPin } from "../../verify/dispatchPin.js";
+import { emptySubmodules } from "../../verify/emptySubmodules.js";
 import { captureConfigPin, noteCheckInputsAhead } from "../../verify/examPin.js";
 import { conflictOfCopy, type MergeConflict } from "../../verify/mergePreview.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
@@ -25,6 +28,8 @@ interface AgentCopy {
   branch: string;
   pin: DispatchPin;
   conflict: MergeConflict | null;
+  /** Submodules whose files the copy lacks. */
+  emptySubmodules: readonly string[];
   /** A problem that didn't prevent the copy. */
   warning: string | undefined;
 }
@@ -37,6 +42,7 @@ export interface MadeCopy {
     found: DispatchPin;
     /** Conflicts between work that is already in the copy and the operator's branch. */
     conflict: MergeConflict | null;
+    emptySubmodules: readonly string[];
   } | null;
   /** Set only when the operator asked for changes. */
   revisionRepo: RevisionRepo | undefined;
@@ -78,7 +84,8 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     const { sandboxHeadCommit: commit } = found;
     const conflict =
       prepared.created || commit === null ? null : await conflictOfCopy(workspace, commit);
-    return { copy: { prepared, found, conflict }, revisionRepo };
+    const copy = { prepared, found, conflict, emptySubmodules: await emptySubmodules(workspace) };
+    return { copy, revisionRepo };
   });
 }
 
@@ -103,13 +110,18 @@ export async function bindAgentCopy(
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
   if (round?.kind === "refused") throw new Error(round.message);
   if (copy === null) return null;
-  const { prepared, found, conflict } = copy;
+  const { prepared, found, conflict, emptySubmodules } = copy;
   const { workspace, branch, hookFailure } = prepared;
   await claimCopy(prepared, boardFolderPath, taskId, agentId);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
   const pin = conflict ? { ...exam, merges: conflict.into } : exam;
-  const warning =
+  const { warning } = withLandedWarning(
+    {},
     hookFailure &&
-    `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`;
-  return { workspace, branch, pin, conflict, warning };
+      `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`,
+    emptySubmodules.length === 0
+      ? undefined
+      : `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run “git submodule update --init” in ${workspace} before its checks.`,
+  );
+  return { workspace, branch, pin, conflict, emptySubmodules, warning };
 }

@@ -35,6 +35,8 @@ export interface BriefInput {
   regroundNotes: readonly (BriefNote & { regroundedDecisionId: string })[];
   sandbox?: { workspace: string; branch: string } | null;
   conflict?: MergeConflict | null;
+  /** Submodules whose files the copy lacks. */
+  emptySubmodules?: readonly string[] | undefined;
 }
 
 interface BriefNote {
@@ -225,7 +227,7 @@ export function buildBundleSection(bundle: WendrelBundle | undefined): string[] 
   ];
 }
 
-function workspaceLines({ sandbox, conflict }: BriefInput): string[] {
+function workspaceLines({ sandbox, conflict, emptySubmodules = [] }: BriefInput): string[] {
   if (!sandbox) return [];
   return [
     "## Workspace (Zozaz Ezidod sandbox)",
@@ -236,6 +238,11 @@ function workspaceLines({ sandbox, conflict }: BriefInput): string[] {
     "Work ONLY inside the workspace above — never edit the shared repo tree.",
     "Commit your work to the branch. Run the repo verification (.corvane/verify.json) before returning.",
     "Include `workspace=` in your TAVRIN_SIGNAL so the operator can verify your sandbox.",
+    ...(emptySubmodules.length > 0
+      ? [
+          `Git left ${quoted(namesInWords(emptySubmodules))} empty here. Run \`git submodule update --init\` in the workspace first.`,
+        ]
+      : []),
     ...(conflict ? [conflictLine(conflict)] : []),
     "",
   ];

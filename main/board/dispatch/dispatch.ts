@@ -142,6 +142,7 @@ async function dispatchLocked(
     regroundNotes: orders.regrounds,
     sandbox,
     conflict: copy?.conflict,
+    emptySubmodules: copy?.emptySubmodules,
   });
   const warning = await recordStart(boardFolderPath, record, brief, effects);
 
