@@ -6,12 +6,14 @@ import { importedElsewhereNote } from "./pythonSources.js";
 
 const SRC = { "src/shop/__init__.py": "" };
 const FLAT = { "shop/__init__.py": "" };
+const COMMENT = { ...SRC, "tests/conftest.py": '"""A folder added to sys.path."""' };
 const MODULE: [string, ...string[]] = ["python3", "-m", "pytest"];
 
 test.each<
   [what: string, files: Record<string, string>, command: typeof MODULE, own: string, notes: boolean]
 >([
   ["installed from another folder", SRC, MODULE, "", true],
+  ["installed elsewhere, whatever a comment says", COMMENT, MODULE, "", true],
   ["found through the check's own path", SRC, MODULE, "src:", false],
   [
     "found through the project's settings",

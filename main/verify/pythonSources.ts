@@ -45,7 +45,7 @@ const LOOK_UP_MS = 20_000;
 
 /** Where a project can say itself what its tests import. */
 const SETTINGS = ["pyproject.toml", "pytest.ini", "tox.ini", "setup.cfg", "tests/conftest.py"];
-const OWN_PATH = /^\s*pythonpath\s*=|\bsys\.path\b/m;
+const OWN_PATH = /^\s*pythonpath\s*=|\bsys\.path(?:\.\w+\(|\[|\s*=)/m;
 
 /**
  * Says that a check with pytest imported the project's package from outside the copy. Null when it
