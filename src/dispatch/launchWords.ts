@@ -10,6 +10,13 @@ import { projectNote } from "./projectTasks.js";
 
 type Project = Pick<ProjectRecord, "id" | "title" | "chat" | "source" | "workflow">;
 
+/** Questions for a hosted review, each sent with one press. They aren't meant for agents. */
+export const QUICK_ASKS: readonly string[] = [
+  "Find the blockers.",
+  "Compare the reviews.",
+  "What should I do next?",
+];
+
 /**
  * What the operator wrote after his first message, oldest first. Messages with a pill only record a
  * button that he pressed.
@@ -18,6 +25,7 @@ function addedWords({ chat }: Pick<Project, "chat">): string[] {
   return chat
     .filter(({ role, pill }) => role === "operator" && !pill)
     .slice(1)
+    .filter(({ body }) => !QUICK_ASKS.includes(body))
     .map(({ body }) => body.trim())
     .filter((body) => body !== "");
 }

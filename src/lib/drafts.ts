@@ -8,7 +8,10 @@ import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
 
-/** A kind of form. A stored draft that doesn't have the shape of `empty` is ignored. */
+/**
+ * A kind of form. A stored draft that doesn't have the shape of `empty` is ignored. An empty list
+ * there says nothing about its entries.
+ */
 export interface DraftForm<Draft> {
   name: string;
   empty: Draft;
@@ -84,7 +87,8 @@ function parseDraft<Draft>({ empty }: DraftForm<Draft>, text = ""): Draft {
 
 function isLike<Model>(value: unknown, model: Model): value is Model & {} {
   if (Array.isArray(model)) {
-    return Array.isArray(value) && value.every((each) => isLike(each, model[0]));
+    const [entry] = model;
+    return Array.isArray(value) && (!entry || value.every((each) => isLike(each, entry)));
   }
   return isJsonObject(model)
     ? isJsonObject(value) &&

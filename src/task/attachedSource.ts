@@ -4,8 +4,10 @@
  */
 
 import { redactContextSecrets } from "../../common/lib/redaction.js";
+import type { DraftForm } from "../lib/drafts.js";
 import { countNoun } from "../lib/shortTexts.js";
 import type { ProjectSource } from "../project/projectRecord.js";
+import { hasAttachedSource, isAbsoluteLocalPath } from "../project/projectSource.js";
 import { isFileUnder } from "./sourceSampler.js";
 
 export interface SourceIntake {
@@ -32,6 +34,45 @@ export function emptyIntake(): SourceIntake {
 
 export function hasIntake({ link, folder, pasted, files }: SourceIntake): boolean {
   return files.length > 0 || [link?.target, folder, pasted].some((text) => text?.trim());
+}
+
+/** What is attached but not sent yet. */
+export const attachedDraft: DraftForm<SourceIntake> = { name: "attached", empty: emptyIntake() };
+
+/** Everything that is attached, as a source that includes its text. Undefined if it is nothing. */
+export function attachedSource(intake: SourceIntake): ProjectSource | undefined {
+  const source = sourceFromIntake(intake);
+  const context = source && buildAttachedContext(intake);
+  return source && { ...source, ...(context && { context }) };
+}
+
+/**
+ * A project's source after something else was attached to it. The project keeps every attached
+ * text. The work itself moves only if the operator attaches a repository or folder of this
+ * computer.
+ */
+export function withAttached(
+  source: ProjectSource | undefined,
+  attached: ProjectSource,
+): ProjectSource {
+  const { kind, target } = attached;
+  const isPlace = kind === "folder" || (kind === "repo" && isAbsoluteLocalPath(target));
+  const moves = isPlace || !source || !hasAttachedSource({ source });
+  const context = [attached.context, source?.context].filter(Boolean).join("\n\n");
+  return { ...(moves ? attached : source), ...(context && { context: cutContext(context) }) };
+}
+
+/** Says which parts of the attachments aren't kept. Empty if everything is. */
+export function leftOutText(intake: SourceIntake): string {
+  const secret = intake.files.filter(({ name }) => isSecretFileName(name));
+  const cut = intake.files.filter((file) => file.truncated && !secret.includes(file));
+  const namesOf = (files: readonly AttachedFile[]) => files.map(({ name }) => name).join(", ");
+  return [
+    cut.length > 0 && `only the beginning of ${namesOf(cut)} is kept`,
+    secret.length > 0 && `left out, because such files usually hold secrets: ${namesOf(secret)}`,
+  ]
+    .filter(Boolean)
+    .join("; ");
 }
 
 /** Undefined if nothing is attached. */
@@ -68,8 +109,18 @@ export function buildAttachedContext(intake: SourceIntake): string | undefined {
       `${redactions} credential-like value(s) in the attached content were REDACTED before it left the machine.`,
   ];
   const context = [...attached, ...notes, ...texts].filter(Boolean).join("\n\n");
-  if (context.length <= CONTEXT_MAX_CHARS) return context || undefined;
-  return `${context.slice(0, CONTEXT_MAX_CHARS)}\n\n[attached context truncated to keep the request within limits]`;
+  return cutContext(context) || undefined;
+}
+
+const CUT_NOTE = "\n\n[attached context truncated to keep the request within limits]";
+
+function cutContext(context: string): string {
+  if (context.length <= CONTEXT_MAX_CHARS) return context;
+  return context.slice(0, CONTEXT_MAX_CHARS) + CUT_NOTE;
+}
+
+export function isContextCut({ context = "" }: ProjectSource): boolean {
+  return context.endsWith(CUT_NOTE);
 }
 
 /** What the project is about. A folder counts before a link, and a link before files. */

@@ -8,7 +8,7 @@ import { hostedPrivacyNote } from "../lib/hostedPrivacyNote.js";
 import { canStore } from "../lib/storedValues.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { SourceContextAttach } from "../task/attach/SourceContextAttach.js";
-import { emptyIntake, sourceFromIntake } from "../task/attachedSource.js";
+import { attachedSource, emptyIntake } from "../task/attachedSource.js";
 import { composerTexts, composerWorkflows } from "../task/composer.js";
 import "./missionComposer.css";
 
@@ -27,7 +27,7 @@ export function MissionComposer() {
     const ask = idea.trim();
     if (!ask || hasOpened.current) return;
     hasOpened.current = true;
-    const source = sourceFromIntake(intake);
+    const source = attachedSource(intake);
     const { create, appendChat } = projectsStore.getState();
     const { id } = create({ workflow, title: ask, ask, ...(source && { source }) });
     appendChat(id, {

@@ -1,17 +1,16 @@
 import { Cloud } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
+import type { KeyboardEvent } from "react";
 import { Button } from "../../components/ui/Button.js";
 import { Composer } from "../../components/ui/Composer.js";
+import { QUICK_ASKS } from "../../dispatch/launchWords.js";
 import { type DraftForm, useDraft } from "../../lib/drafts.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { SourceContextAttach } from "../attach/SourceContextAttach.js";
-import { emptyIntake, hasIntake } from "../attachedSource.js";
+import { attachedDraft, hasIntake } from "../attachedSource.js";
 import type { MissionFacts } from "../page/missionStatus.js";
 import { isHostedReviewNext } from "../page/taskStatus.js";
 import { hostedReviewButton } from "./messageWords.js";
 import { submitThreadMessage } from "./threadInput.js";
-
-const QUICK_ASKS = ["Find the blockers.", "Compare the reviews.", "What should I do next?"];
 
 const INPUT_ID = "task-thread-input";
 
@@ -35,14 +34,14 @@ export function ThreadReply({ facts, onAsk }: Props) {
   const projectId = facts.project.id;
   const { isReviewing } = facts;
   const [text, setText] = useDraft(MESSAGE, projectId);
-  const [intake, setIntake] = useState(emptyIntake);
+  const [intake, setIntake] = useDraft(attachedDraft, projectId);
 
   function send(): void {
     const words = text.trim();
     if (words === "" && !hasIntake(intake)) return;
     void submitThreadMessage(projectId, words, hasIntake(intake) ? intake : undefined);
     setText("");
-    setIntake(emptyIntake());
+    setIntake(attachedDraft.empty);
   }
   function pressKey(event: KeyboardEvent): void {
     if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
@@ -51,19 +50,21 @@ export function ThreadReply({ facts, onAsk }: Props) {
   }
   return (
     <div className="reply">
-      <div className="line">
-        {QUICK_ASKS.map((ask) => (
-          <Button
-            key={ask}
-            kind="quiet"
-            small
-            disabled={isReviewing}
-            onClick={() => void submitThreadMessage(projectId, ask)}
-          >
-            {ask}
-          </Button>
-        ))}
-      </div>
+      {onAsk && facts.hostedReview?.isSignedIn && (
+        <div className="line">
+          {QUICK_ASKS.map((ask) => (
+            <Button
+              key={ask}
+              kind="quiet"
+              small
+              disabled={isReviewing}
+              onClick={() => void submitThreadMessage(projectId, ask)}
+            >
+              {ask}
+            </Button>
+          ))}
+        </div>
+      )}
       <Composer
         id={INPUT_ID}
         label="Message"

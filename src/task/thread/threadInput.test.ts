@@ -38,3 +38,23 @@ test("keeps a message that the board's log refuses, and says so in the thread", 
     ["Task log", "Project history needs attention"],
   ]);
 });
+
+test("keeps the work where it is when texts or links are attached, and keeps all texts", async () => {
+  const { create, get } = projectsStore.getState();
+  const source = { kind: "repo", target: "/work/shopB" } as const;
+  const { id } = create({ ask: "Fix it", workflow: "build", source });
+  await submitThreadMessage(id, "Here is the error log.", { pasted: "line 1\nline 2", files: [] });
+  const link = { kind: "repo", target: "https://github.com/a/shopA.git" } as const;
+  const big = { name: "big.log", text: "begin", truncated: true };
+  await submitThreadMessage(id, "", { link, files: [big, { name: ".env", text: "A=1" }] });
+  expect(get(id)?.source).toMatchObject(source);
+  expect(get(id)?.chat.at(-1)?.body).toBe(
+    "Repo\nhttps://github.com/a/shopA.git · only the beginning of big.log is kept; left out, because such files usually hold secrets: .env",
+  );
+  await submitThreadMessage(id, "", { folder: "/work/shopC", files: [] });
+  await updateTaskSource(id, { kind: "repo", target: "/work/shopD" });
+  expect(get(id)?.source).toMatchObject({ kind: "repo", target: "/work/shopD" });
+  for (const text of ["line 1\nline 2", "shopA.git", "begin", "/work/shopC"]) {
+    expect(get(id)?.source?.context).toContain(text);
+  }
+});

@@ -6,7 +6,13 @@ import type { ChatMessage, ProjectSource } from "../../project/projectRecord.js"
 import { sourceChangeDetail, sourceKindLabels } from "../../project/projectSource.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
-import { buildAttachedContext, type SourceIntake, sourceFromIntake } from "../attachedSource.js";
+import {
+  attachedSource,
+  isContextCut,
+  leftOutText,
+  type SourceIntake,
+  withAttached,
+} from "../attachedSource.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import { appendBroadcastForMessage, appendOperatorActionEvent } from "../missionLog.js";
 import { reportLogProblem } from "./logProblem.js";
@@ -35,7 +41,7 @@ export async function submitThreadMessage(
       ...answerTo(before.isDogfood),
     });
   }
-  if (intake) attachSource(projectId, intake);
+  if (intake) attach(projectId, intake);
   if (text !== "" && !isWebShell()) {
     reportLogProblem(projectId, await appendBroadcastForMessage(before, said));
   }
@@ -85,17 +91,24 @@ export async function recordThreadAction(projectId: string, chip: string): Promi
   else reportLogProblem(projectId, await logged, "mission-action-log");
 }
 
-function attachSource(projectId: string, intake: SourceIntake): void {
-  const source = sourceFromIntake(intake);
-  if (!source) return;
-  const context = buildAttachedContext(intake);
-  changeSource(projectId, { ...source, ...(context && { context }) });
-  projectsStore.getState().appendChat(projectId, {
+function attach(projectId: string, intake: SourceIntake): void {
+  const { get, updateSource, appendChat } = projectsStore.getState();
+  const attached = attachedSource(intake);
+  if (!attached) return;
+  const before = get(projectId)?.source;
+  const source = withAttached(before, attached);
+  const isMoved = before?.target !== source.target;
+  if (isMoved) changeSource(projectId, source);
+  else updateSource(projectId, source);
+  const leftOut = [leftOutText(intake), isContextCut(source) && "the oldest text no longer fits"];
+  const what = [attached.target, ...leftOut].filter(Boolean).join(" · ");
+  const kind = sourceKindLabels[attached.kind];
+  appendChat(projectId, {
     id: `m-${projectId}-src-${Date.now()}`,
     role: "system",
     label: "Ostrand · source context",
-    pill: { variant: "active", text: taskPanelCopy.targetSetPill },
-    body: taskPanelCopy.sourceSetBody(sourceKindLabels[source.kind], source.target),
+    pill: { variant: "active", text: isMoved ? taskPanelCopy.targetSetPill : "Attached" },
+    body: isMoved ? taskPanelCopy.sourceSetBody(kind, what) : `${kind}\n${what}`,
   });
 }
 
@@ -109,7 +122,7 @@ function changeSource(projectId: string, source: ProjectSource | undefined): voi
   });
 }
 
-/** Undefined removes the source. */
+/** Undefined removes the source, with the texts attached to it. */
 export async function updateTaskSource(
   projectId: string,
   source: ProjectSource | undefined,
@@ -117,7 +130,8 @@ export async function updateTaskSource(
   const { get, appendChat } = projectsStore.getState();
   const before = get(projectId);
   if (!before) return;
-  changeSource(projectId, source);
+  const context = before.source?.context;
+  changeSource(projectId, source && { ...(context && { context }), ...source });
   const notice: ChatMessage = {
     id: `m-${projectId}-source-update-${Date.now()}`,
     role: "system",
