@@ -105,78 +105,67 @@ function searchedFiles({ name, args }: Call, { valued, telling }: Searcher): str
   return isTold ? operands : operands.slice(1);
 }
 
-export function filesUsedBy(call: Call): FileUse[] {
-  const { name, args, folder } = call;
-  const use = (how: FileUse["how"], paths: readonly string[], more?: Partial<FileUse>): FileUse[] =>
-    paths.flatMap(namedByBraces).flatMap((path) => withMatches({ path, folder, how, ...more }));
-  const redirected = [
-    ...use("read", call.reads),
-    ...use("write", call.writes, { becomes: () => (SILENT.has(name) ? "" : printedBy(call)) }),
-  ];
-  const operands = operandsOf(args);
-  const [sources, target] = [operands.slice(0, -1), operands.slice(-1)];
+type Use = (how: FileUse["how"], paths: readonly string[], more?: Partial<FileUse>) => FileUse[];
 
+export function filesUsedBy(call: Call): FileUse[] {
+  const { name, folder, reads, writes } = call;
+  const use: Use = (how, paths, more) =>
+    paths.flatMap(namedByBraces).flatMap((path) => withMatches({ path, folder, how, ...more }));
+  return [
+    ...use("read", reads),
+    ...use("write", writes, { becomes: () => (SILENT.has(name) ? "" : printedBy(call)) }),
+    ...filesNamedBy(call, use),
+  ];
+}
+
+function filesNamedBy(call: Call, use: Use): FileUse[] {
+  const { name, args } = call;
+  const operands = operandsOf(args);
   const searcher = SEARCHERS.get(name);
   if (searcher) {
     const isChanged = name === "sed" && args.some((arg) => /^(?:-[A-Za-z]*i|--in-place)/.test(arg));
-    const how = isChanged ? "write" : "read";
-    return [...redirected, ...use(how, searchedFiles(call, searcher), { isWhole: !isChanged })];
+    const files = searchedFiles(call, searcher);
+    return isChanged ? use("write", files) : use("read", files, { isWhole: true });
   }
   if (READERS.has(name)) {
     const leftOut = name === "zip" ? args.indexOf("-x") : -1;
     const read = leftOut === -1 ? operands : operandsOf(args.slice(0, leftOut));
-    return [...redirected, ...use("read", read, { isWhole: true })];
+    return use("read", read, { isWhole: true });
   }
   if (name === "dd") {
     const named = (key: string) =>
       args.flatMap((arg) => (arg.startsWith(key) ? arg.slice(key.length) : []));
-    return [...redirected, ...use("read", named("if=")), ...use("write", named("of="))];
+    return [...use("read", named("if=")), ...use("write", named("of="))];
   }
   if (name === "git show" || name === "git cat-file") {
     // A file in a commit, as in `HEAD:.env`.
     const shown = operands.flatMap((operand) => /^[^:]*:(.+)$/s.exec(operand)?.[1] ?? []);
-    return [...redirected, ...use("read", shown)];
+    return use("read", shown);
   }
-  if (name === "curl" || name === "wget") {
-    return [...redirected, ...use("read", sentFiles(call)), ...use("write", savedFiles(call))];
-  }
-  if (name === "openssl" && /^(?:base64|enc)$/.test(args[0] ?? "")) {
-    return [...redirected, ...use("read", valuesOf(args, /^-in$/))];
-  }
+  if (name === "curl" || name === "wget")
+    return [...use("read", sentFiles(call)), ...use("write", savedFiles(call))];
+  if (name === "openssl" && /^(?:base64|enc)$/.test(args[0] ?? ""))
+    return use("read", valuesOf(args, /^-in$/));
   if (INTERPRETERS.has(name)) {
     // Scripts aren't analysed, but one that names the guard's settings probably changes them.
     const text = [...args, call.input ?? ""].join("\n");
     const named = SETTINGS_IN_SCRIPTS.filter(([pattern]) => pattern.test(text));
-    return [
-      ...redirected,
-      ...use(
-        "write",
-        named.map(([, file]) => `${UNKNOWN}/${file}`),
-      ),
-    ];
+    const files = named.map(([, file]) => `${UNKNOWN}/${file}`);
+    return use("write", files);
   }
-  if (name === "truncate") return [...redirected, ...use("write", operands, { becomes: () => "" })];
-  if (name === "tee")
-    return [...redirected, ...use("write", operands, { becomes: () => call.input })];
-  if (WRITERS.has(name) || name === "git add") return [...redirected, ...use("write", operands)];
-  if (COPIERS.has(name)) {
+  if (name === "truncate") return use("write", operands, { becomes: () => "" });
+  if (name === "tee") return use("write", operands, { becomes: () => call.input });
+  if (WRITERS.has(name) || name === "git add") return use("write", operands);
+  if (REMOVERS.has(name)) return use("remove", operands);
+  if (COPIERS.has(name) || MOVERS.has(name)) {
+    const sources = operands.slice(0, -1);
     const from = sources.length === 1 ? sources[0] : undefined;
     return [
-      ...redirected,
-      ...use("write", sources, { isWhole: true }),
-      ...use("write", target, { from }),
+      ...use(COPIERS.has(name) ? "write" : "remove", sources, { isWhole: true }),
+      ...use("write", operands.slice(-1), { from }),
     ];
   }
-  if (REMOVERS.has(name)) return [...redirected, ...use("remove", operands)];
-  if (MOVERS.has(name)) {
-    const from = sources.length === 1 ? sources[0] : undefined;
-    return [
-      ...redirected,
-      ...use("remove", sources, { isWhole: true }),
-      ...use("write", target, { from }),
-    ];
-  }
-  return redirected;
+  return [];
 }
 
 const SETTINGS_IN_SCRIPTS = [
