@@ -1,7 +1,5 @@
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
-import { membersOf, textOrAbsent } from "../../common/lib/json.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../main/agents/agentRegistry.js";
-import type { ProjectedDispatch } from "../../main/board/lanes/dispatchRecord.js";
 import {
   evaluateLaneCommands,
   type LaneCommandEvaluation,
@@ -18,7 +16,7 @@ export interface Connection {
 }
 
 /** The current state of the board's record. */
-interface BoardNow {
+export interface BoardNow {
   records: readonly BoardEventRecord[];
   lanes: LaneCommandEvaluation;
 }
@@ -38,38 +36,6 @@ export async function readBoard({ board }: Connection): Promise<BoardNow> {
     );
   }
   return { records: chained, lanes };
-}
-
-export interface FoundDispatch extends ProjectedDispatch {
-  record: BoardEventRecord;
-  /** The agent's own copy of the repository. */
-  copy: string | undefined;
-  /** Whether the dispatch is still its lane's current assignment. */
-  isCurrent: boolean;
-}
-
-/** Task ids are the same on every board, so only the id of a dispatch identifies it. */
-export function findDispatch({ records, lanes }: BoardNow, id: string): FoundDispatch | undefined {
-  const dispatch = lanes.dispatches.get(id);
-  const record = dispatch && records[dispatch.chainPosition - 1];
-  if (!record) return undefined;
-  const pin = membersOf(record.pin);
-  return {
-    ...dispatch,
-    record,
-    copy: textOrAbsent(pin.sandboxWorkspace),
-    isCurrent: lanes.assignments.get(dispatch.laneId)?.assignmentId === id,
-  };
-}
-
-export function notOnThisBoard({ board }: Connection): string {
-  return `This dispatch isn't on the board that these tools are connected to (${board}).`;
-}
-
-export async function requiredDispatch(connection: Connection, id: string): Promise<FoundDispatch> {
-  const dispatch = findDispatch(await readBoard(connection), id);
-  if (!dispatch) throw new Error(notOnThisBoard(connection));
-  return dispatch;
 }
 
 /** Whether the agent uses the coding tool that makes this call. */

@@ -1,19 +1,8 @@
-import { currentStateFromMarkdown } from "../../common/board/packet/packet.js";
-import { isSettledState } from "../../common/board/packet/states.js";
-import { laneOf, type Stage } from "../../common/board/standing.js";
 import { textOrAbsent } from "../../common/lib/json.js";
 import { packetFileOf } from "../../main/board/packets/packetPlace.js";
-import { recordedStanding } from "../../main/board/readModel/recordedStanding.js";
 import { readForeignText } from "../../main/platform/foreignText.js";
-import {
-  type Connection,
-  type FoundDispatch,
-  findDispatch,
-  isCaller,
-  readBoard,
-  requiredDispatch,
-  shortened,
-} from "./connection.js";
+import { type Connection, shortened } from "./connection.js";
+import { type FoundDispatch, listOf, openDispatches, requiredDispatch } from "./dispatches.js";
 
 /** The brief and the packet of one dispatch. Without an id, the open tasks of the calling tool. */
 export async function getTask(connection: Connection, dispatchId?: string): Promise<string> {
@@ -41,25 +30,9 @@ async function briefOf({ id, record }: FoundDispatch) {
   return undefined;
 }
 
-const DONE_STAGES: ReadonlySet<Stage> = new Set<Stage>(["accepted", "merged", "notChosen"]);
-
 async function listOpen(connection: Connection): Promise<string> {
-  const now = await readBoard(connection);
-  const lines: string[] = [];
-  for (const assignment of now.lanes.assignments.values()) {
-    const { assignmentId, agent, taskId } = assignment;
-    const dispatch = findDispatch(now, assignmentId);
-    if (!dispatch || !(await isCaller(connection, agent))) continue;
-    const text = await packetFileOf(connection.board, assignment)
-      .then(readForeignText)
-      .catch(() => "");
-    const written = currentStateFromMarkdown(text);
-    const task = recordedStanding(now.records, taskId, written);
-    const { stage, state } = laneOf(task, agent) ?? task;
-    if (DONE_STAGES.has(stage) || isSettledState(state)) continue;
-    lines.push(`- ${assignmentId}: ${taskId}, ${textOrAbsent(dispatch.record.title)} (${state})`);
-  }
-  return lines.length === 0
+  const waiting = (await openDispatches(connection)).filter(({ waitsForAgent }) => waitsForAgent);
+  return waiting.length === 0
     ? `No task on the board ${connection.board} waits for ${connection.agent}.`
-    : `Read one of them with its dispatch_id:\n${lines.join("\n")}`;
+    : `Read one of them with its dispatch_id:\n${listOf(waiting)}`;
 }

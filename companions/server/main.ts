@@ -10,7 +10,8 @@ import { changeProjectTruth, readProjectTruth } from "../../main/board/projectTr
 import { requireStartedBoard } from "../../main/record/boardPathSafety.js";
 import { projectTruthText } from "../agentLines.js";
 import { endAfterWriting } from "../endAfterWriting.js";
-import { type Connection, requiredDispatch, shortened } from "./connection.js";
+import { type Connection, shortened } from "./connection.js";
+import { requiredDispatch } from "./dispatches.js";
 import { getTask } from "./getTask.js";
 import { revisionContext } from "./revisionContext.js";
 import { submitReturn } from "./submitReturn.js";

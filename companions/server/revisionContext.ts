@@ -3,7 +3,8 @@ import type { LatestLaneReturn, RecentVerify } from "../../common/board/opsSnaps
 import { textOrAbsent } from "../../common/lib/json.js";
 import { sameWorkspacePath } from "../../common/verify/verifyPass.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
-import { type Connection, findDispatch, notOnThisBoard, readBoard } from "./connection.js";
+import { type Connection, readBoard } from "./connection.js";
+import { requiredDispatch } from "./dispatches.js";
 
 /**
  * Why a task was sent back to its agent: what the operator asked for, and the state of the work.
@@ -13,11 +14,9 @@ export async function revisionContext(connection: Connection, dispatchId: string
   const { latestLaneReturns, openLaneVerifies, recentVerifies } = await readOpsSnapshot(
     connection.board,
   );
-  const now = await readBoard(connection);
-  const dispatch = findDispatch(now, dispatchId);
-  if (!dispatch) throw new Error(notOnThisBoard(connection));
-  const { taskId, agent, copy = "" } = dispatch;
-  const request = now.records.findLast(
+  const { taskId, agent, copy = "" } = await requiredDispatch(connection, dispatchId);
+  const { records } = await readBoard(connection);
+  const request = records.findLast(
     (record) => record.type === "request_changes" && record.taskId === taskId,
   );
   const lastReturn = latestLaneReturns.find(

@@ -67,6 +67,36 @@ test("very long file names in a return don't make the packet unreadable", async 
   expect(await packet()).toContain(", …+398 more\n");
 });
 
+test("an agent that can't go on hears what its next return has to wait for", async () => {
+  const { call, dispatch_id, request } = await startWork();
+  const submit = async (work: object) =>
+    (await call("corvane_submit_return", { dispatch_id, verdict: "Done.", ...work })).text;
+  const waiting = async () => (await call("corvane_get_task")).text;
+  expect(await waiting()).toContain(dispatch_id);
+  expect(await submit({ state: "BLOCKED", verdict: "No key." })).toContain("reviews it now");
+  expect(await submit({})).toContain(
+    `${TASK} is still blocked. The operator sees your return and has to unblock it first.`,
+  );
+  expect(await waiting()).toContain("waits for claude");
+  await appendPacketEvent({ ...request, action: "unblock", state: "READY", verdict: "Here." });
+  await verifyReturnedPacket(request);
+  await appendPacketEvent({ ...request, action: "accept", state: "AUDITED", verdict: "Good." });
+  expect(await waiting()).toContain("waits for claude");
+});
+
+test("an agent that names the wrong dispatch is told the right one", async () => {
+  const { call, dispatch, records, dispatch_id: first } = await startWork();
+  await dispatch();
+  const second = (await records()).findLast(({ type }) => type === "dispatch")?.id;
+  const verdict = "It is mended.";
+  for (const wrong of [TASK, first]) {
+    const { text } = await call("corvane_submit_return", { dispatch_id: wrong, verdict });
+    expect(text).toContain(`- ${second}: ${TASK}, Mend (IN_PROGRESS)`);
+  }
+  const { text } = await call("corvane_submit_return", { dispatch_id: second, verdict });
+  expect(text).toContain("The operator reviews it now");
+});
+
 test("an agent learns why its task was sent back, and can ask for a hold", async () => {
   const { board, call, dispatch_id, request, dispatch } = await startWork(["false"]);
   await call("corvane_submit_return", { dispatch_id, verdict: "It is mended." });

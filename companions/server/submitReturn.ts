@@ -1,6 +1,7 @@
 import path from "node:path";
 import { signalBlock } from "../../common/board/packet/signalBlock.js";
 import { parseSignalPayloads } from "../../common/board/packet/signalPayloads.js";
+import type { StateRead } from "../../common/board/packet/states.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import {
   appendToPacket,
@@ -12,13 +13,14 @@ import { assertPacketTaskId } from "../../main/board/packets/packetRequest.js";
 import { readEventLinesWithIngestion } from "../../main/board/returns/ingestion.js";
 import { returnFromPayload } from "../../main/board/returns/signalRecord.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
+import { type Connection, isCaller } from "./connection.js";
 import {
-  type Connection,
-  findDispatch,
-  isCaller,
-  notOnThisBoard,
-  readBoard,
-} from "./connection.js";
+  type FoundDispatch,
+  openDispatches,
+  requiredDispatch,
+  standingOf,
+  yourDispatches,
+} from "./dispatches.js";
 
 interface ReturnedWork {
   dispatch_id: string;
@@ -38,8 +40,7 @@ const PRINT_INSTEAD = "Nothing was written. Print your TAVRIN_SIGNAL block inste
  */
 export async function submitReturn(connection: Connection, work: ReturnedWork): Promise<string> {
   const { board, agent: caller } = connection;
-  const dispatch = findDispatch(await readBoard(connection), work.dispatch_id);
-  if (!dispatch) throw new Error(`${notOnThisBoard(connection)} ${PRINT_INSTEAD}`);
+  const dispatch = await requiredDispatch(connection, work.dispatch_id, PRINT_INSTEAD);
   const { id, taskId, copy, isCurrent } = dispatch;
   assertQueueChild(board, dispatch.packetPath);
   const packetPath = await packetFileOf(board, dispatch);
@@ -61,7 +62,8 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
     assertPacketTaskId(packetPath, taskId, text);
     return appendToPacket(text, block);
   });
-  return await outcomeOf(board, recordId, `Your return is in ${path.basename(packetPath)}`);
+  const written = `Your return is in ${path.basename(packetPath)}`;
+  return await outcomeOf(connection, dispatch, { recordId, written });
 }
 
 const LISTED_FILES = 300;
@@ -98,17 +100,40 @@ function recordIdOf(board: string, packetPath: string, block: string): string {
   );
 }
 
-async function outcomeOf(board: string, recordId: string, written: string): Promise<string> {
+interface WrittenReturn {
+  recordId: string;
+  /** Where it was written, as the beginning of a sentence. */
+  written: string;
+}
+
+async function outcomeOf(
+  connection: Connection,
+  dispatch: FoundDispatch,
+  { recordId, written }: WrittenReturn,
+): Promise<string> {
+  const { board } = connection;
   try {
     const { walk } = await readEventLinesWithIngestion(board, eventPathOf(board));
     const position = walk.chained.findLastIndex(({ id }) => id === recordId) + 1;
     const record = walk.chained[position - 1];
     if (!record) return `${written}. The record takes it in when the console next reads the board.`;
     const place = `${written} and on the record (#${position})`;
-    return record.mismatchReason
-      ? `${place}, where it waits for the operator's decision: ${record.mismatchReason}`
-      : `${place}. The operator reviews it now.`;
+    if (record.mismatchReason) {
+      const open = await openDispatches(connection);
+      const advice = open.length > 0 ? `\n\n${yourDispatches(open)}` : "";
+      return `${place}, where it waits for the operator's decision: ${record.mismatchReason}${advice}`;
+    }
+    const { state } = await standingOf(connection, dispatch, walk.chained);
+    const step = state === record.state ? undefined : FIRST_STEPS[state];
+    return `${place}. ${step ? `${dispatch.taskId} ${step}` : "The operator reviews it now."}`;
   } catch (error) {
     return `${written}. The record takes it in when the console next reads the board (${errorMessageOf(error)}).`;
   }
 }
+
+/** What the operator does before he can review work on a task that he or its agent set aside. */
+const FIRST_STEPS: Readonly<Partial<Record<StateRead, string>>> = {
+  BLOCKED: "is still blocked. The operator sees your return and has to unblock it first.",
+  DEFERRED: "is still parked. The operator sees your return and has to take the task up first.",
+  CLOSED: "is closed. The operator sees your return and has to reopen the task first.",
+};
