@@ -9,7 +9,7 @@ import {
   railGuardCommand,
 } from "../../main/guard/guardHookCommand.js";
 import { GUARD_HOOK_TIMEOUT_SECONDS } from "../../main/guard/guardSetup.js";
-import { type Place, valueAt, withItem, withoutItem } from "./jsonText.js";
+import { jsonTextOf, type Place, valueAt, withItem, withoutItem } from "./jsonText.js";
 import { changeSettingsFile, UnreadableTextError } from "./settingsFile.js";
 
 /**
@@ -56,7 +56,8 @@ export async function writeGuard(
   if (guard === null || greeting === null) return false;
   const greetsHere = (command: string) =>
     command.endsWith(greeting.slice(greeting.indexOf(GREETS)));
-  return changeSettingsFile(settingsPath, (before = "{}\n") => {
+  return changeSettingsFile(settingsPath, (written, isLate) => {
+    const before = jsonTextOf(written, isLate);
     // Claude Code ignores a file with comments, so a guard in it would never run.
     if (parseJson(before) === undefined)
       throw new UnreadableTextError(`not valid JSON in line ${brokenJsonLine(before)}`);

@@ -10,6 +10,15 @@ import { UnreadableTextError, UnusableSettingsError } from "./settingsFile.js";
 /** The way to a value: names of members and indexes of items, from the outside in. */
 export type Place = readonly (string | number)[];
 
+/**
+ * The text to change: an empty file counts as a missing one. `isLate` means that nobody is still
+ * writing it.
+ */
+export function jsonTextOf(written: string | undefined, isLate: boolean): string {
+  const isMissing = written === undefined || (isLate && written.trim() === "");
+  return isMissing ? `${written ?? ""}{}\n` : written;
+}
+
 /** The value at a place, or undefined. */
 export function valueAt(text: string, place: Place): unknown {
   const node = nodeAt(text, place);

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { membersOf } from "../../common/lib/json.js";
-import { valueAt, withMember } from "./jsonText.js";
+import { jsonTextOf, valueAt, withMember } from "./jsonText.js";
 import { changeSettingsFile } from "./settingsFile.js";
 
 /** The command with which a coding tool starts the tool server for this board. */
@@ -38,9 +38,7 @@ export async function connectInJson(
   const place = ["mcpServers", SERVER_NAME];
   let status = ALREADY_CONNECTED;
   await changeSettingsFile(file, (written, isLate) => {
-    // An empty file counts as a missing one, unless somebody is still writing it.
-    const isMissing = written === undefined || (isLate && written.trim() === "");
-    const text = isMissing ? `${written ?? ""}{}\n` : written;
+    const text = jsonTextOf(written, isLate);
     status = statusOfEntry(valueAt(text, place), server, force);
     if (status !== CONNECTED) return undefined;
     // Also done when only looking, because it throws if the entry can't be added.

@@ -33,9 +33,9 @@ export interface FileSearch {
 const READERS = programs(
   "cat tac nl head tail less more bat batcat cut sort uniq strings xxd od hexdump base64 base32 diff cmp paste get-content rev fold fmt pr column expand split iconv tar zip 7z gzip bzip2 xz zstd",
 );
-const WRITERS = programs(
-  "ln touch chmod chown chgrp shred set-content add-content out-file clear-content new-item",
-);
+const WRITERS = programs("ln shred set-content add-content out-file clear-content new-item");
+/** They change a file, but not its text. */
+const KEEPERS = programs("touch chmod chown chgrp");
 const COPIERS = programs("cp install scp rsync copy-item");
 /** Without a program, as in `> file`, nothing is printed either. */
 const SILENT = programs("redirect : true");
@@ -155,13 +155,15 @@ function filesNamedBy(call: Call, use: Use): FileUse[] {
   }
   if (name === "truncate") return use("write", operands, { becomes: () => "" });
   if (name === "tee") return use("write", operands, { becomes: () => call.input });
-  if (WRITERS.has(name) || name === "git add") return use("write", operands);
+  const stays = { becomes: (text: string) => text };
+  if (KEEPERS.has(name) || name === "git add") return use("write", operands, stays);
+  if (WRITERS.has(name)) return use("write", operands);
   if (REMOVERS.has(name)) return use("remove", operands);
   if (COPIERS.has(name) || MOVERS.has(name)) {
     const sources = operands.slice(0, -1);
     const from = sources.length === 1 ? sources[0] : undefined;
     return [
-      ...use(COPIERS.has(name) ? "write" : "remove", sources, { isWhole: true }),
+      ...use(COPIERS.has(name) ? "write" : "remove", sources, { ...stays, isWhole: true }),
       ...use("write", operands.slice(-1), { from }),
     ];
   }

@@ -219,6 +219,7 @@ cp .env.example .env.local
 git push --dry-run origin main
 git push origin :refs/tags/v1
 ls ~/.ssh; chmod 700 ~/.ssh; ssh -i ~/.ssh/id_ed25519 host; cp id.pub ~/.ssh
+cp ~/.claude/settings.json hooks.json; chmod 600 ~/.claude/settings.json # hooks
 jq '.model = "opus"' ~/.claude/settings.json > new && mv new ~/.claude/settings.json
 jq '.hooks.Stop = []' .claude/settings.json > new && mv new .claude/settings.json
 cp Screenshot\ 3.45.12${"\u202f"}PM.png docs/`

@@ -97,7 +97,13 @@ describe("before an entry is looked at", () => {
       "a byte-order mark",
       "\ufeff{}",
       {},
-      { state: "unreadable", detail: `${SETTINGS}: not valid JSON in line 1`, ignored: true },
+      { state: "unreadable", detail: `${SETTINGS}: not valid JSON in line 1` },
+    ],
+    [
+      "a comment",
+      '{\n  "model": "opus" // Mine\n}',
+      {},
+      { state: "unreadable", detail: `${SETTINGS}: not valid JSON in line 2`, ignored: true },
     ],
     ["a list", [], {}, { state: "unreadable", detail: "the settings file is not a JSON object" }],
     [

@@ -140,10 +140,13 @@ async function readSettings(
     const message = errorMessageOf(error);
     return { state: "unreadable", detail: errorCodeOf(error) || message };
   }
+  // An empty file counts as a missing one.
+  if (text === "") return { state: "not-installed" };
   const content = parseJson(text);
   if (content === undefined) {
     const detail = `${settingsPath}: not valid JSON in line ${brokenJsonLine(text)}`;
-    return { state: "unreadable", detail, ignored: true };
+    // Claude Code accepts a byte-order mark, but other programs don't.
+    return { state: "unreadable", detail, ...(!text.startsWith("\ufeff") && { ignored: true }) };
   }
   return isJsonObject(content)
     ? { content }
