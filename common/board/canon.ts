@@ -62,10 +62,12 @@ export interface ContinuityCanonFile {
 }
 
 /**
- * The room that a canon gets in an agent's brief, in UTF-16 code units. Each line counts with its
- * line end.
+ * The room that a canon gets in a hosted review, in UTF-16 code units. Each line counts with its line
+ * end.
  */
 export const CONTINUITY_CANON_MAX_CHARS = 8000;
+/** The same for an agent's brief, where 50 decisions of 400 characters must fit. */
+export const DISPATCH_CANON_MAX_CHARS = 40_000;
 
 type StoredCanonRead =
   /** `dropped` names the invalid entries, such as `decisions[2]`. */

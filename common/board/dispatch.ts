@@ -14,7 +14,17 @@ export interface DispatchRequest {
   agentId?: string;
   /** Default: `execute`. */
   mode?: DispatchMode | null;
+  /** One line for the record. */
   note?: string;
+  /** What the operator wrote for this task, word for word and oldest first. */
+  messages?: string[];
+  /** The texts that he attached. */
+  attached?: string;
+  /**
+   * The decisions that hold now: their words by id. Reminders of any others are left out of the
+   * brief. Absent if the sender doesn't know them.
+   */
+  standingDecisions?: Record<string, string>;
   /**
    * SHA-256 of the packet's text as the caller last saw it. The dispatch is refused when the packet
    * has changed since.

@@ -1,3 +1,4 @@
+import { DISPATCH_CANON_MAX_CHARS } from "../../common/board/canon.js";
 import type { DispatchCanon } from "../../common/board/dispatch.js";
 import { ownPlan } from "../project/generatedRoadmap.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
@@ -11,9 +12,20 @@ export function dispatchCanonFor(
   project: Pick<ProjectRecord, "id" | "canon" | "plan" | "generatedRoadmap">,
 ): DispatchCanon | undefined {
   const { id: projectId, canon } = project;
-  const lines = canon ? canonPromptLines(canon, { plan: ownPlan(project) }) : [];
-  if (lines.length === 0) return undefined;
-  return { projectId, lines, decisionCount: countCanonDecisionLines(lines) };
+  if (!canon) return undefined;
+  const room = { target: DISPATCH_CANON_MAX_CHARS, maxChars: DISPATCH_CANON_MAX_CHARS };
+  const { decisions } = canon;
+  // Every decision is sent. If the text is too long, the oldest ones lose their alternatives first.
+  for (let bare = 0; ; bare += 1) {
+    const shortened = decisions.map((decision, index) =>
+      index < bare ? { ...decision, alternatives: [] } : decision,
+    );
+    const plan = ownPlan(project);
+    const lines = canonPromptLines({ ...canon, decisions: shortened }, { ...room, plan });
+    const decisionCount = countCanonDecisionLines(lines);
+    if (decisionCount < decisions.length && bare < decisions.length) continue;
+    return lines.length > 0 ? { projectId, lines, decisionCount } : undefined;
+  }
 }
 
 /** Matches the headings that can follow the decisions. */

@@ -29,7 +29,8 @@ test("sends a project's decisions and notes with each of its tasks", async () =>
     );
   }
   const whole = {
-    note: expect.stringMatching(/Sort the list[\s\S]*Downwards\./),
+    note: `Project ${project.id}: Sort the list`,
+    messages: ["Sort the list", "Downwards."],
     continuityCanon: { decisionCount: 1 },
   };
   const { calls } = bridge.dispatchPacket.mock;

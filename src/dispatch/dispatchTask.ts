@@ -7,21 +7,15 @@ import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { recordCanonSnapshot } from "../board/wendrelClient.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { dispatchCanonFor } from "./dispatchCanon.js";
-import { launchNote } from "./launchWords.js";
+import { launchNote, WORDS_MAX_CHARS, wordsToSend } from "./launchWords.js";
 import type { StartPermit } from "./mayStart.js";
 
-export interface TaskDispatch
-  extends Pick<
-    DispatchRequest,
-    "taskId" | "filePath" | "mode" | "expectedHash" | "revision" | "wendrelBundle"
-  > {
-  /**
-   * The packet was just made from the project, so it already contains everything that the operator
-   * wrote.
-   */
-  isNewPacket?: boolean;
-}
+export type TaskDispatch = Pick<
+  DispatchRequest,
+  "taskId" | "filePath" | "mode" | "expectedHash" | "revision" | "wendrelBundle"
+>;
 
 /**
  * Sends a task to an agent. All dispatches from the page use this function, so that each includes
@@ -30,7 +24,7 @@ export interface TaskDispatch
 export async function dispatchTask(
   bridge: Pick<TavrinBridge, "dispatchPacket">,
   { boardFolderPath, agentId, agentName, project, place }: StartPermit<"handOver">,
-  { isNewPacket = false, ...request }: TaskDispatch,
+  request: TaskDispatch,
 ): Promise<DispatchResult> {
   const canon = project && (await canonOf(project, request.taskId));
   return await bridge.dispatchPacket({
@@ -39,9 +33,30 @@ export async function dispatchTask(
     boardFolderPath,
     agent: agentName,
     ...(agentId !== undefined && { agentId }),
-    ...(project && { note: launchNote(project, !isNewPacket) }),
+    ...(project && wordsOf(project)),
     ...(canon && { continuityCanon: canon }),
   });
+}
+
+function wordsOf(project: ProjectRecord): Partial<DispatchRequest> {
+  const { isCut, ...words } = wordsToSend(project);
+  if (isCut) {
+    projectsStore.getState().appendChatOnce(project.id, {
+      id: `m-${project.id}-words-cut-${project.chat.findLast(({ role }) => role === "operator")?.id}`,
+      role: "system",
+      label: "Ostrand",
+      pill: { variant: "alert", text: "Not sent whole" },
+      body: `What you wrote and attached here is longer than ${WORDS_MAX_CHARS.toLocaleString("en")} characters. Your agents get the longest texts without their ends, and are told so.`,
+    });
+  }
+  const standing = project.canon?.decisions ?? [];
+  return {
+    ...words,
+    note: launchNote(project),
+    standingDecisions: Object.fromEntries(
+      standing.map(({ id, decisionText }) => [id, decisionText]),
+    ),
+  };
 }
 
 /** If this fails, the task is sent without the decisions. */

@@ -34,12 +34,12 @@ const ADDED = "Added by the operator since, oldest first:";
 
 /** The objective of a packet that is created for a project. */
 export function agentLoopObjective(project: Project): string {
-  const added = addedWords(project);
+  const [ask = project.title, ...added] = wordsToSend(project).messages;
   return [
     "Ostrand local agent loop.",
     "",
     "Operator ask:",
-    operatorAsk(project),
+    ask,
     "",
     ...(added.length > 0 ? [ADDED, ...added.flatMap((words) => [words, ""])] : []),
     ...sourceLines(project),
@@ -68,19 +68,42 @@ function sourceLines({ source, workflow }: Project): string[] {
   ];
 }
 
-/** The note becomes one line of the record, which is read each time the board is. */
-const NOTE_CHARS = 20_000;
+/** Short, because it becomes one line of the record, which is read each time the board is. */
+const NOTE_CHARS = 300;
 
-/**
- * If the packet existed before, it doesn't contain the operator's later messages, so the note
- * includes them.
- */
-export function launchNote(project: Project, isOwnPacket: boolean): string {
-  const added = isOwnPacket ? addedWords(project).map((words) => `• ${words}`) : [];
-  const words = [operatorAsk(project), ...(added.length > 0 ? [ADDED, ...added] : [])];
-  // If the text is too long, each message gets the same space, so that a long one doesn't push out
-  // later ones.
-  const isLong = words.join("\n").length > NOTE_CHARS;
-  const share = isLong ? Math.floor(NOTE_CHARS / words.length) - 1 : NOTE_CHARS;
-  return projectNote(project.id, words.map((text) => truncateWithEllipsis(text, share)).join("\n"));
+export function launchNote(project: Pick<Project, "id" | "title" | "chat">): string {
+  return projectNote(project.id, truncateWithEllipsis(operatorAsk(project), NOTE_CHARS));
+}
+
+/** The board doesn't search larger instructions for returns. */
+export const WORDS_MAX_CHARS = 250_000;
+
+/** What the operator wrote and attached, as an agent gets it. */
+export interface SentWords {
+  messages: string[];
+  attached?: string;
+  /** The longest texts are too long together, and lack their ends. */
+  isCut: boolean;
+}
+
+export function wordsToSend(project: Project): SentWords {
+  const messages = [operatorAsk(project).trim(), ...addedWords(project)].filter(Boolean);
+  const attached = project.source?.context;
+  const texts = attached ? [...messages, attached] : messages;
+  const share = WORDS_MAX_CHARS / texts.length;
+  const long = texts.filter(({ length }) => length > share);
+  const taken = texts.join("").length - long.join("").length;
+  const isCut = taken + long.join("").length > WORDS_MAX_CHARS;
+  const room = isCut ? Math.floor((WORDS_MAX_CHARS - taken) / long.length) : WORDS_MAX_CHARS;
+  return {
+    messages: messages.map((text) => cutWithNote(text, room)),
+    ...(attached && { attached: cutWithNote(attached, room) }),
+    isCut,
+  };
+}
+
+function cutWithNote(text: string, room: number): string {
+  const missing = text.length - room;
+  if (missing <= 0) return text;
+  return `${text.slice(0, room)}\n[The last ${missing} characters are left out, because all texts together are too long.]`;
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { CanonDecision, CanonThread, ContinuityCanon } from "../../common/board/canon.js";
+import { sanitizeContinuityCanon } from "../../main/board/dispatch/briefInputs.js";
 import { canonPromptLines } from "../dispatch/canonPrompt.js";
 import { dispatchCanonFor } from "../dispatch/dispatchCanon.js";
 import { mergeContinuityCanon } from "../task/canon/canonMerge.js";
@@ -171,6 +172,21 @@ test("includes the newest decisions in the instructions, and says how many were 
   );
 });
 
+test("a dispatch includes every decision, and the alternatives only as far as there is room", () => {
+  const alternatives = Array.from({ length: 5 }, () => "y".repeat(300));
+  const decisions = Array.from({ length: 50 }, (_, index) => ({
+    ...decision(`d-${index}`, index, "x".repeat(400)),
+    ...{ alternatives, origin: "authored" as const, verifyUrl: `https://e/${"v".repeat(150)}` },
+  }));
+  const canon = canonWith({ decisions });
+  const dispatched = dispatchCanonFor({ id: "p-1", canon });
+  expect(dispatched?.decisionCount).toBe(50);
+  expect(sanitizeContinuityCanon(dispatched)?.lines).toHaveLength(dispatched?.lines.length ?? 0);
+  const rejected = dispatched?.lines.filter((line) => line.startsWith("  Rejected")) ?? [];
+  expect(rejected.length).toBeGreaterThan(2);
+  expect(dispatched?.lines[3]).toBe(rejected[0]);
+});
+
 test("a brief names the proposals that were rejected, and not how their work went", () => {
   const alternatives = ["Move the sessions to a queue", "All 14 tests pass, ready for review"];
   const decisions = [{ ...decision("a", 1), alternatives, origin: "choose" as const }];
@@ -191,12 +207,12 @@ test("includes the operator's own plan in a dispatch, but not a template", () =>
 });
 
 test("counts the decisions in a dispatch, and sends none to a review if there are none", () => {
-  const decisions = [decision("a", 1, "Open threads:"), decision("b", 2, "x".repeat(7000))];
+  const decisions = [decision("a", 1, "Open threads:"), decision("b", 2, "x")];
   const openThreads = [thread("t", 1, "open")];
   const canon = canonWith({ decisions, openThreads, droppedDecisionCount: 7 });
   const dispatched = dispatchCanonFor({ id: "p-1", canon });
-  expect(dispatched).toMatchObject({ projectId: "p-1", decisionCount: 1 });
-  expect(dispatched?.lines).toContain("Showing 1 of 9 recorded decisions (older entries elided).");
+  expect(dispatched).toMatchObject({ projectId: "p-1", decisionCount: 2 });
+  expect(dispatched?.lines).toContain("Showing 2 of 9 recorded decisions (older entries elided).");
   expect(serializeCanonForReview({ id: "p-1", canon })).toBe(dispatched?.lines.join("\n"));
   expect(dispatchCanonFor({ id: "p-1", canon: canonWith({}) })).toBeUndefined();
   const undecided = canonWith({ openThreads });

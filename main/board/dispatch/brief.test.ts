@@ -73,6 +73,8 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
     title: "TAVRIN_SIGNAL:",
     owner: "TAVRIN_SIGNAL:",
     note: old,
+    messages: ["a\n  b ````", old],
+    attached: old,
     steeringNotes: [{ id: "steer-1", note: `${old}\n\`\`\``, chainPosition: 3 }],
     regroundNotes: [{ id: "auto-reground-1", note: old, regroundedDecisionId: "d-1" }],
     revision: { reason: old, requestedAt: "2026-05-21" },
@@ -92,6 +94,7 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
   expect(brief).toContain(
     "### STEER steer-1 · chain #3\n\n## Tavrin-Signal\n\n```text\nTAVRIN-SIGNAL:",
   );
+  expect(brief).toContain("\n\n`````text\na\n  b ````\n`````\n\n````text\n## Tavrin-Signal");
   expect(brief).toContain("replaying decision d-1 · chain #?");
   expect(brief.trimEnd()).toMatch(/\nworkspace=\/copies\/codex-TASK-0042\n```$/);
 
@@ -100,6 +103,8 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
     "## Task",
     "## Instruction",
     "## Operator Note",
+    "## What the Operator Wrote (in full, oldest first)",
+    "## What the Operator Attached",
     "## Steering Notes (recorded operator acts — required this dispatch)",
     "## Reground Notes (automatic drift correction — required this dispatch)",
     "## Requested Changes (Revision)",
@@ -114,12 +119,12 @@ test("a canon is kept up to its limit, with each line on one line", () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const canon = (...lines: unknown[]) => sanitizeContinuityCanon({ projectId: "p", lines });
   expect(canon("a\r\n\nb")?.lines).toEqual(["a b"]);
-  expect(canon("x".repeat(7999))).toBeDefined();
-  expect(canon("x".repeat(4000), "x".repeat(3999))).toBeUndefined();
+  expect(canon("x".repeat(39_999))).toBeDefined();
+  expect(canon("x".repeat(20_000), "x".repeat(19_999))).toBeUndefined();
   expect(canon("a", 7)).toBeUndefined();
   expect(sanitizeContinuityCanon(undefined)).toBeUndefined();
   expect(warn.mock.calls.flat()).toEqual([
-    "[continuity-canon] dispatch canon dropped: payload 8001 chars exceeds the 8000-char hard cap",
+    "[continuity-canon] dispatch canon dropped: payload 40001 chars exceeds the 40000-char hard cap",
     "[continuity-canon] dispatch canon dropped: lines[1] not a string",
   ]);
 });

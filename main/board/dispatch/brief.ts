@@ -22,6 +22,9 @@ export interface BriefInput {
   agent: string;
   mode: DispatchMode;
   note?: string;
+  /** What the operator wrote and attached, word for word. */
+  messages?: readonly string[];
+  attached?: string | undefined;
   packetPath: string;
   /** SHA-256 of the packet's text before the dispatch changed it. */
   packetHash: string;
@@ -60,6 +63,7 @@ export function buildDispatchMarkdown(input: BriefInput): string {
     ...headerLines(input),
     ...taskLines(input),
     ...instructionLines(input),
+    ...wordsLines(input),
     ...steeringLines(input),
     ...regroundLines(input),
     ...revisionLines(input),
@@ -122,6 +126,26 @@ function instructionLines({ mode, note }: BriefInput): string[] {
   ];
 }
 
+function wordsLines({ messages = [], attached }: BriefInput): string[] {
+  return [
+    ...(messages.length > 0
+      ? [
+          "## What the Operator Wrote (in full, oldest first)",
+          "",
+          ...messages.flatMap((text) => [...fencedLines(text), ""]),
+        ]
+      : []),
+    ...(attached ? ["## What the Operator Attached", "", ...fencedLines(attached), ""] : []),
+  ];
+}
+
+/** The fence is longer than any in the text, so that nothing in it ends the quotation. */
+function fencedLines(text: string): string[] {
+  const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map(({ length }) => length));
+  const fence = "`".repeat(longest + 1);
+  return [`${fence}text`, quoted(text), fence];
+}
+
 function steeringLines({ steeringNotes }: BriefInput): string[] {
   if (steeringNotes.length === 0) return [];
   return [
@@ -143,7 +167,7 @@ function regroundLines({ regroundNotes }: BriefInput): string[] {
   return [
     "## Reground Notes (automatic drift correction — required this dispatch)",
     "",
-    "A prior return on this lane contradicted a standing recorded decision. Ostrand attached that decision for replay at this dispatch boundary (recorded as a system act on the chain — the operator did not type this). Realign your work to it and continue; the quoted text is the operator’s recorded decision, verbatim:",
+    "A prior return on this lane may have gone against a standing recorded decision: its words match what the decision rules out, which is no proof. Ostrand attached that decision for replay at this dispatch boundary (recorded as a system act on the chain — the operator did not type this). If your work goes against it, realign it; then continue. The quoted text is the operator’s recorded decision, verbatim:",
     "",
     ...regroundNotes.flatMap(({ id, regroundedDecisionId, note, chainPosition }) => [
       `### AUTO-REGROUND ${id} · replaying decision ${quoted(regroundedDecisionId)} · chain #${chainPosition ?? "?"}`,

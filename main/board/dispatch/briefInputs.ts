@@ -1,4 +1,4 @@
-import { CONTINUITY_CANON_MAX_CHARS } from "../../../common/board/canon.js";
+import { DISPATCH_CANON_MAX_CHARS } from "../../../common/board/canon.js";
 import type { DispatchCanon } from "../../../common/board/dispatch.js";
 import type { WendrelBundle, WendrelBundleRecord } from "../../../common/board/evidenceLinks.js";
 import { singleLine } from "../../../common/board/signalText.js";
@@ -66,9 +66,9 @@ export function sanitizeContinuityCanon(raw: unknown): DispatchCanon | undefined
       return line.replace(/[\r\n]+/g, " ");
     });
     const total = lines.reduce((sum, line) => sum + line.length + 1, 0);
-    if (total > CONTINUITY_CANON_MAX_CHARS) {
+    if (total > DISPATCH_CANON_MAX_CHARS) {
       throw new BadInput(
-        `payload ${total} chars exceeds the ${CONTINUITY_CANON_MAX_CHARS}-char hard cap`,
+        `payload ${total} chars exceeds the ${DISPATCH_CANON_MAX_CHARS}-char hard cap`,
       );
     }
     return {

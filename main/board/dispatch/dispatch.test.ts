@@ -22,6 +22,7 @@ import {
   repositoryAt,
 } from "../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
+import { appendAutoReground } from "../lanes/autoReground.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
@@ -194,6 +195,25 @@ test("steers go out with the next dispatch, and only with that one", async () =>
     steers.map(({ id }) => id),
     undefined,
   ]);
+  expect((await heldLanesFromEventPath(eventPathOf(boardFolderPath))).integrity).toBe("verified");
+});
+
+test("a reminder is left out if the operator has removed or reworded its decision", async () => {
+  const { boardFolderPath, request, records } = await boardWithTask();
+  await dispatchPacketToAgent(request);
+  for (const id of ["stands", "removed", "reworded"]) {
+    const reminder = { regroundedDecisionId: id, note: `The decision that ${id}.` };
+    const asked = { boardFolderPath, taskId: TASK, agentId: "claude", ...reminder };
+    expect(await appendAutoReground(asked)).toMatchObject({ ok: true });
+  }
+  const { inboxPath } = await dispatchPacketToAgent({
+    ...request,
+    standingDecisions: { stands: "The decision that stands.", reworded: "Another." },
+  });
+  expect((await readFile(inboxPath, "utf8")).match(/^“.*”$/gm)).toEqual([
+    "“The decision that stands.”",
+  ]);
+  expect((await records()).at(-1)?.regroundRecordIds).toHaveLength(3);
   expect((await heldLanesFromEventPath(eventPathOf(boardFolderPath))).integrity).toBe("verified");
 });
 

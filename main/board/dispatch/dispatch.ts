@@ -89,6 +89,7 @@ async function dispatchLocked(
   effects: BoardEffects,
 ): Promise<DispatchResult> {
   const { boardFolderPath, filePath, taskId, agent, mode, note } = asked;
+  const { messages, attached, standingDecisions } = asked;
   const { packet, orders, review, revision } = await judgeStart(asked, agentId);
   // Two clicks, or two programs, must not start the task twice.
   if (orders.assignmentId !== made.assignmentId) {
@@ -135,11 +136,16 @@ async function dispatchLocked(
     reviewer,
     packetHash: sha256(packet),
     boardFolderPath,
+    messages,
+    attached,
     wendrelBundle,
     continuityCanon,
     revision,
     steeringNotes: orders.steering,
-    regroundNotes: orders.regrounds,
+    regroundNotes: orders.regrounds.filter(
+      ({ regroundedDecisionId: id, note: words }) =>
+        !standingDecisions || standingDecisions.get(id) === words,
+    ),
     sandbox,
     conflict: copy?.conflict,
     emptySubmodules: copy?.emptySubmodules,

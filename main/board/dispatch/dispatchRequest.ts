@@ -1,7 +1,7 @@
 import type { DispatchMode, DispatchRevision } from "../../../common/board/dispatch.js";
 import { OPERATOR_TEXT_MAX } from "../../../common/board/lanes.js";
 import { requireString, singleLine } from "../../../common/board/signalText.js";
-import { isJsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { type PacketTarget, packetTargetOf, requestObject } from "../packets/packetRequest.js";
 
 /** The operation's name, with which refusals begin. */
@@ -15,6 +15,10 @@ export interface AskedDispatch extends PacketTarget {
   mode: DispatchMode;
   /** Empty when the note was only white space. */
   note: string | undefined;
+  /** Word for word, with line breaks. */
+  messages: readonly string[];
+  attached: string | undefined;
+  standingDecisions: ReadonlyMap<string, unknown> | undefined;
   expectedHash: unknown;
   sandboxRepoPath: unknown;
   workFolder: unknown;
@@ -35,6 +39,11 @@ export function askedDispatch(input: unknown): AskedDispatch {
     agentId: typeof request.agentId === "string" ? request.agentId : undefined,
     mode,
     note: typeof request.note === "string" ? singleLine(request.note) : undefined,
+    messages: askedMessages(request.messages),
+    attached: textOrAbsent(request.attached),
+    standingDecisions: isJsonObject(request.standingDecisions)
+      ? new Map(Object.entries(request.standingDecisions))
+      : undefined,
     expectedHash: request.expectedHash,
     sandboxRepoPath: request.sandboxRepoPath ?? undefined,
     workFolder: request.workFolder,
@@ -42,6 +51,15 @@ export function askedDispatch(input: unknown): AskedDispatch {
     continuityCanon: request.continuityCanon,
     revision: request.revision ?? undefined,
   };
+}
+
+/** Invalid ones are refused and not left out, because they are the agent's instructions. */
+function askedMessages(messages: unknown): string[] {
+  const texts = Array.isArray(messages) ? messages.filter((text) => typeof text === "string") : [];
+  if (texts.length !== (Array.isArray(messages) ? messages.length : 0)) {
+    throw new Error(`${DISPATCH}: messages must be texts`);
+  }
+  return texts;
 }
 
 function isDispatchMode(mode: unknown): mode is DispatchMode {

@@ -4,7 +4,7 @@ import { emptyContinuityCanon } from "../../project/canonChanges.js";
 import { tasksWithReturn } from "../pulledReturn.js";
 import { refereeRunBlock, refereeVendorForReturn } from "../referee/refereeRequest.js";
 import { decisionLoadMessage, loadProjectDecisions } from "./decisionLines.js";
-import { extractPacketDecisions } from "./packetDecisions.js";
+import { extractPacketDecisions, termsOfPacket } from "./packetDecisions.js";
 
 it("offers the agents' reports, newest first, and nothing that Ostrand wrote", () => {
   const returned = (at: string, verdict: string) => ({
@@ -43,6 +43,10 @@ Prose.
     "Don't do: add a dependency",
     "The list is sorted",
   ]);
+  expect(termsOfPacket(packet)).toEqual({
+    acceptance: ["The list is sorted"],
+    dontDo: ["add a dependency"],
+  });
 });
 
 it("loads a project's decisions once, and says what it left out", () => {

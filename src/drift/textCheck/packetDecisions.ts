@@ -3,7 +3,8 @@
  * and scope lists.
  */
 
-import { LIST_MARK_RE } from "../../../common/board/packet/newTask.js";
+import { type CreateTaskRequest, LIST_MARK_RE } from "../../../common/board/packet/newTask.js";
+import { stripDontDoPrefix } from "./dontDo.js";
 
 const HEADING_RE = /^ {0,3}(?:#{1,6}\s+(?=\S)(.*)|\*\*([^*]+)\*\*)/;
 const SECTION_RE = /acceptance|scope/i;
@@ -17,19 +18,37 @@ const PACKET_TEMPLATE_LINES: ReadonlySet<string> = new Set([
 ]);
 
 export function extractPacketDecisions(packetText: string): string[] {
-  const decisions: string[] = [];
-  let inSection = false;
+  return listedItems(packetText).map(({ text }) => text);
+}
+
+/** The same lists, for a new packet about the same work. */
+export function termsOfPacket(
+  packetText: string,
+): Required<Pick<CreateTaskRequest, "acceptance" | "dontDo">> {
+  const dontDo: string[] = [];
+  const acceptance: string[] = [];
+  for (const { section, text } of listedItems(packetText)) {
+    const ruledOut = stripDontDoPrefix(text);
+    if (ruledOut !== undefined) dontDo.push(ruledOut);
+    else if (/acceptance/i.test(section)) acceptance.push(text);
+  }
+  return { acceptance, dontDo };
+}
+
+function listedItems(packetText: string): { section: string; text: string }[] {
+  const items: { section: string; text: string }[] = [];
+  let section = "";
   for (const line of packetText.split("\n")) {
     const heading = HEADING_RE.exec(line);
     if (heading) {
-      inSection = SECTION_RE.test(heading[1] ?? heading[2] ?? "");
+      section = heading[1] ?? heading[2] ?? "";
       continue;
     }
     const item = line.trim();
     const text = item.replace(LIST_MARK_RE, "").trim();
     const isWritten =
       text !== "" && !PACKET_TEMPLATE_LINES.has(text.toLowerCase().replace(/\.$/, ""));
-    if (inSection && text !== item && isWritten) decisions.push(text);
+    if (SECTION_RE.test(section) && text !== item && isWritten) items.push({ section, text });
   }
-  return decisions;
+  return items;
 }

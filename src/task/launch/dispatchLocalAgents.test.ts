@@ -151,19 +151,7 @@ test("continues with the next agent after a refusal, and keeps a dispatch whose 
   await launch({ crew: ["codex"], ownPacket });
   clearBoundaryRules();
   expect(dispatches).toMatchObject([
-    { taskId: "TASK-0003", expectedHash: "own", note: expect.stringContaining("• Downwards.") },
+    { taskId: "TASK-0003", expectedHash: "own", messages: ["Sort the list", "Downwards."] },
   ]);
   expect(lanes).toMatchObject([{ status: "sent", note: expect.stringContaining("your boundary") }]);
-});
-
-test("leaves room for the operator's later messages, and ignores pressed buttons", async () => {
-  const said = (body: string) => ({ id: body, role: "operator" as const, label: "You", body });
-  const press = { ...said("Launch"), pill: { variant: "done" as const, text: "Action recorded" } };
-  const chat = [said("log ".repeat(10_000)), press, said("Downwards.")];
-  const { dispatches, launch } = machine();
-  const ownPacket = { taskId: "TASK-0003", filePath: "/board/queue/TASK-0003-a.md", hash: "own" };
-  await launch({ project: { ...project, chat }, crew: ["codex"], ownPacket });
-  const note = dispatches[0]?.note ?? "";
-  expect(note.length).toBeLessThan(20_100);
-  expect(note).toMatch(/oldest first:\n• Downwards\.$/);
 });

@@ -45,7 +45,6 @@ export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLau
       const dispatch = await dispatchTask(bridge, handOver, {
         ...{ taskId, filePath },
         mode: dispatchModeFor(project.workflow),
-        isNewPacket: launch.ownPacket === undefined,
         ...(expectedHash !== undefined && { expectedHash }),
       });
       packet = { ...packet, hash: dispatch.hash };
@@ -83,6 +82,7 @@ async function makePacket({
   boardFolderPath,
   bridge,
   crew,
+  terms,
 }: LocalLaunch): Promise<HashedPacket> {
   const ids = crew.map(({ agentId }) => agentId);
   const { filePath, filename, hash } = await bridge.createTask({
@@ -93,6 +93,7 @@ async function makePacket({
     reviewer: reviewerText(ids),
     governor: "operator",
     state: "READY",
+    ...terms,
   });
   const taskId = /^TASK-\d+/i.exec(filename)?.[0].toUpperCase();
   if (!taskId) throw new Error(`Ostrand created a packet without a valid TASK id: ${filename}`);

@@ -3,6 +3,7 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import { boardClient } from "../../board/useBoard.js";
 import { type CrewAnswer, mayLaunch } from "../../dispatch/mayStart.js";
 import type { StartRefusal } from "../../dispatch/startRefusal.js";
+import { termsOfPacket } from "../../drift/textCheck/packetDecisions.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { clockTime } from "../../lib/times.js";
 import { projectCrew } from "../../project/crew.js";
@@ -100,10 +101,10 @@ async function launch(
     bridge,
     crew: permits,
     agents,
-    ...(isOwn &&
-      packet && {
-        ownPacket: { taskId, filePath: packet.filePath, hash: packet.fileHash ?? undefined },
-      }),
+    ...(packet &&
+      (isOwn
+        ? { ownPacket: { taskId, filePath: packet.filePath, hash: packet.fileHash ?? undefined } }
+        : { terms: termsOfPacket(packet.rawMarkdown) })),
     onLane: (lane, isOutcome) => showLane(project.id, lane, isOutcome),
   });
   if (!result.ok) return result;

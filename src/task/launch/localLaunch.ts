@@ -1,4 +1,5 @@
 import type { AgentProfile } from "../../../common/agents/agents.js";
+import type { CreateTaskRequest } from "../../../common/board/packet/newTask.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { CrewPermit } from "../../dispatch/mayStart.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
@@ -14,6 +15,8 @@ export interface LocalLaunch {
   agents: readonly AgentProfile[] | null;
   /** The project's task, if nobody has received it yet. */
   ownPacket?: HashedPacket | undefined;
+  /** What the project's last packet required and ruled out. A new packet repeats it. */
+  terms?: Pick<CreateTaskRequest, "acceptance" | "dontDo"> | undefined;
   /**
    * Called each time an agent makes progress. `isOutcome` means that nothing more will be done for
    * it.

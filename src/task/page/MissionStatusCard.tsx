@@ -4,6 +4,7 @@ import { Chip } from "../../components/ui/Chip.js";
 import { Mark, type MarkState } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { type ToneClass, toneClass } from "../../components/ui/tone.js";
+import { dispatchCanonFor } from "../../dispatch/dispatchCanon.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { hasLaunchedCrew } from "../crew/crewSummary.js";
@@ -56,7 +57,7 @@ export function MissionStatusCard({ facts, ...acts }: Props) {
       }
     >
       <p className="muted">{explanation}</p>
-      <NextMove text={next} decisions={project.canon?.decisions.length ?? 0} />
+      <NextMove text={next} decisions={dispatchCanonFor(project)?.decisionCount ?? 0} />
       {isLocal(facts) && !hasLaunchedCrew(project) && <CrewChoice project={project} />}
       {!project.isDogfood && (
         <ol title={`${done}/${steps.length} steps complete`}>
