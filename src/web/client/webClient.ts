@@ -9,6 +9,7 @@ import {
 import { handleFleetReview } from "../../../common/hosted/fleetReview.js";
 import { handleFleetSynthesize } from "../../../common/hosted/fleetSynth.js";
 import { handleVerifyContextProof } from "../../../common/hosted/verifyContextProof.js";
+import { isNonBlankText, textsIn } from "../../../common/lib/json.js";
 import { EVIDENCE_SERVICE_ADDRESS } from "../../../common/product.js";
 import { hasWebSession, readWebJwt, signalWebAuthExpired } from "../../account/webSession.js";
 import type { HostedBridge } from "../../lib/bridge.js";
@@ -21,14 +22,17 @@ export function createWebClient(fetch = globalThis.fetch): HostedBridge {
       signed((dependencies) =>
         handleFleetCredits(dependencies, words("Sign in to see the credit meter.")),
       ),
-    fleetSynthesize: (input) =>
-      signed((dependencies) =>
+    async fleetSynthesize(input) {
+      const answer = await signed((dependencies) =>
         handleFleetSynthesize(input, dependencies, words("Sign in to synthesize.")),
-      ),
+      );
+      const isMalformed = !answer.ok && answer.error === "validation";
+      return isMalformed ? { ...answer, message: "synth payload is malformed" } : answer;
+    },
     fleetReview: (input) =>
       signed((dependencies) =>
         handleFleetReview(
-          input,
+          { ...input, providers: textsIn(input.providers).filter(isNonBlankText) },
           dependencies,
           words("Sign in to run hosted reviews without local agent accounts."),
         ),

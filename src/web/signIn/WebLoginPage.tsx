@@ -24,7 +24,7 @@ export function WebLoginPage() {
   const [running, setRunning] = useState<"email" | "microsoft" | null>(null);
   const [problem, setProblem] = useState("");
   const microsoftAttempts = useRef(0);
-  const canSubmit = hasService && running === null && email.trim() !== "" && password !== "";
+  const canSubmit = hasService && running !== "email" && email.trim() !== "" && password !== "";
 
   function show(result: WebSignInResult): void {
     if (!result.ok && result.error !== "cancelled") setProblem(result.message);
