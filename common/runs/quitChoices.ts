@@ -44,8 +44,8 @@ const WINDOWS_RUNS = {
   keep: "the process Ostrand started ends with it. An agent behind an npm launcher (or a .cmd run through cmd.exe), and anything it spawned, may keep running unobserved. Each running process is recorded as unknown after quit.",
 };
 const LEFT_PROGRAMS = {
-  stop: "each of these programs is ended.",
-  keep: "each of these programs continues, and Ostrand lists it again after its next start.",
+  stop: "what is named above is ended.",
+  keep: "it continues, and Ostrand lists it again after its next start.",
 };
 
 function runLine({ agent, taskId, status, leftProcesses = [] }: RunAtQuit): string {

@@ -45,7 +45,7 @@ import {
 import { superviseRun } from "./runSupervision.js";
 import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempLifecycle.js";
 import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
-import { lookAtUnwatchedRuns, takeUpRunsOfBoard } from "./unwatchedRuns.js";
+import { lookAtUnwatchedRuns, takeUpUnendedRuns } from "./unwatchedRuns.js";
 
 export const CANCELLED_BEFORE_START =
   "Cancelled before the agent was started; nothing was spawned.";
@@ -63,7 +63,7 @@ export async function startRun(asked: RunStartInput): Promise<RunEventPayload> {
   const input = { ...asked, packetPath: await packetFileOf(asked.boardFolderPath, asked) };
   const agentName = await agentNameOnBoard(input.boardFolderPath, input.agent);
   await lookAtUnwatchedRuns();
-  await takeUpRunsOfBoard(input.boardFolderPath);
+  await takeUpUnendedRuns(input.boardFolderPath);
   const lane = reserveLane(input, agentName);
   try {
     return await startOnLane(input, lane);

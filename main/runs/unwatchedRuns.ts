@@ -89,9 +89,14 @@ const searchedBoards = new Map<string, Promise<void>>();
 /** The first listing of a board's runs waits for those that are still alive. */
 export function takeUpRunsOfListedBoard(boardFolderPath: string): Promise<void> {
   const key = boardUsageKey(boardFolderPath);
-  const search = searchedBoards.get(key) ?? takeUpRunsOfBoard(boardFolderPath);
+  const search = searchedBoards.get(key) ?? takeUpFromHistory(boardFolderPath, () => true);
   searchedBoards.set(key, search);
   return search;
+}
+
+/** The same before each start, for runs whose end wasn't seen. Others can't occupy a lane. */
+export function takeUpUnendedRuns(boardFolderPath: string): Promise<void> {
+  return takeUpFromHistory(boardFolderPath, ({ status }) => status === "unknown-after-quit");
 }
 
 /**
@@ -99,9 +104,13 @@ export function takeUpRunsOfListedBoard(boardFolderPath: string): Promise<void> 
  * another start of the application with other settings supervises them. The board's history names
  * the run, and its processes carry the run's id.
  */
-export async function takeUpRunsOfBoard(boardFolderPath: string): Promise<void> {
+async function takeUpFromHistory(
+  boardFolderPath: string,
+  isMeant: (run: RunRecord) => boolean,
+): Promise<void> {
   await earlierRuns;
-  const isOpen = ({ runId }: RunRecord) => !activeRuns.has(runId) && !unwatchedRuns.has(runId);
+  const isOpen = (run: RunRecord) =>
+    isMeant(run) && !activeRuns.has(run.runId) && !unwatchedRuns.has(run.runId);
   const open = (await readRunHistory(boardFolderPath).catch(() => [])).filter(isOpen);
   if (open.length === 0) return;
   const table = (await readProcessTable().catch(() => null)) ?? [];

@@ -97,7 +97,8 @@ export async function mayStart<Step extends StartStep>(
   bridge: StartBridge,
   question: StartQuestion<Step>,
 ): Promise<StartAnswer<Step>> {
-  const facts = await factsOfStart(bridge, question);
+  const ops = await readBoard(bridge, question);
+  const facts = typeof ops === "string" ? refusal(ops) : await factsOfStart(bridge, ops, question);
   if (!facts || "message" in facts) return { ok: false, refusal: facts };
   // Asked last, so that the operator isn't asked about a start that fails anyway.
   for (const step of question.steps) {
@@ -145,11 +146,15 @@ export async function mayLaunch(
   bridge: StartBridge,
   { crew, project, ...question }: CrewQuestion,
 ): Promise<CrewAnswer | null> {
+  const ops = await readBoard(bridge, question);
   const refusals = new Map<string, StartRefusal>();
   const able = new Map<string, StartFacts>();
   for (const agent of crew) {
     const steps = ["handOver", "run"] as const;
-    const facts = await factsOfStart(bridge, { ...question, steps, agent, project });
+    const facts =
+      typeof ops === "string"
+        ? refusal(ops)
+        : await factsOfStart(bridge, ops, { ...question, steps, agent, project });
     if (!facts) return null;
     if ("message" in facts) refusals.set(agent, facts);
     else able.set(agent, facts);
@@ -169,15 +174,21 @@ export async function mayLaunch(
   return { boundaries, refusals, permits };
 }
 
+/** The lane may have been held since the page last read the board. On failure, says why. */
+function readBoard(
+  bridge: StartBridge,
+  { boardFolderPath }: { boardFolderPath: string },
+): Promise<OpsSnapshot | string> {
+  return bridge.readOpsSnapshot(boardFolderPath).catch(sentenceText);
+}
+
 /** Everything but the operator's rules. Null if he was asked for a repository and cancelled. */
 async function factsOfStart(
   bridge: StartBridge,
+  ops: OpsSnapshot,
   question: StartQuestion<StartStep>,
 ): Promise<StartFacts | StartRefusal | null> {
   const { boardFolderPath, taskId, agent, steps, copy, isRunLater = false } = question;
-  // The lane may have been held since the page last read the board.
-  const ops = await bridge.readOpsSnapshot(boardFolderPath).catch(sentenceText);
-  if (typeof ops === "string") return refusal(ops);
   const profile = profileForAgent(agent, ops.agents);
   const lane = { taskId, agentId: profile?.id ?? agent };
   const agentName = nameOnBoard(agent, ops.agents);
