@@ -8,6 +8,7 @@ import { ErrorBoundary } from "./components/shell/ErrorBoundary.js";
 import { ErrorScreen } from "./components/shell/ErrorScreen.js";
 import { errorScreenCopy } from "./components/shell/errorScreenCopy.js";
 import { ToastHost } from "./components/shell/ToastHost.js";
+import { startBoardNotes } from "./dispatch/boardNotes.js";
 import { getTavrinBridge } from "./lib/bridge.js";
 import { plainErrorText } from "./lib/errorTexts.js";
 import { installRuntimeDiagnostics } from "./lib/runtimeDiagnostics.js";
@@ -25,6 +26,7 @@ function openPage({ lostSettings }: { lostSettings: boolean }): void {
   if (lostSettings) doubtBoundaryRules();
   installRuntimeDiagnostics();
   initTheme();
+  startBoardNotes();
   startCanonMirror();
   startBoundaryRuleSync();
   root.render(

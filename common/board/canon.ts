@@ -58,7 +58,12 @@ export interface CanonThread {
 export interface ContinuityCanonFile {
   version: 1;
   /** By project id. */
-  canons: Readonly<Record<string, ContinuityCanon>>;
+  canons: Readonly<Record<string, BoardCanon>>;
+}
+
+export interface BoardCanon extends ContinuityCanon {
+  /** The project's tasks, which find their decisions by it if the page lost the project. */
+  taskIds?: readonly string[];
 }
 
 /**
@@ -71,8 +76,7 @@ export const DISPATCH_CANON_MAX_CHARS = 40_000;
 
 type StoredCanonRead =
   /** `dropped` names the invalid entries, such as `decisions[2]`. */
-  | { canon: ContinuityCanon; dropped: string[] }
-  | { problem: "not-an-object" | "version" | "unnamed" };
+  { canon: BoardCanon; dropped: string[] } | { problem: "not-an-object" | "version" | "unnamed" };
 
 /** Reads a stored canon and drops its invalid entries. Valid entries stay unchanged. */
 export function readStoredCanon(stored: unknown): StoredCanonRead {
@@ -89,7 +93,8 @@ export function readStoredCanon(stored: unknown): StoredCanonRead {
       return holds;
     });
   };
-  const canon: ContinuityCanon = {
+  const taskIds = Array.isArray(stored.taskIds) ? stored.taskIds.filter(isNonEmptyText) : [];
+  const canon: BoardCanon = {
     version,
     projectId,
     updatedAt,
@@ -97,6 +102,7 @@ export function readStoredCanon(stored: unknown): StoredCanonRead {
     droppedDecisionCount: wholeCount(droppedDecisionCount),
     currentState: entriesOf("currentState", isCanonStateEntry),
     openThreads: entriesOf("openThreads", isCanonThread),
+    ...(taskIds.length > 0 && { taskIds }),
   };
   return { canon, dropped };
 }

@@ -18,6 +18,7 @@ import { latestDispatchFor } from "../lanes/laneRecords.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
+import { notesOfBoard } from "./boardNotes.js";
 import { notNow } from "./notNow.js";
 import { projectOfTask } from "./projectTasks.js";
 import {
@@ -175,11 +176,12 @@ export async function mayLaunch(
 }
 
 /** The lane may have been held since the page last read the board. On failure, says why. */
-function readBoard(
+async function readBoard(
   bridge: StartBridge,
   { boardFolderPath }: { boardFolderPath: string },
 ): Promise<OpsSnapshot | string> {
-  return bridge.readOpsSnapshot(boardFolderPath).catch(sentenceText);
+  await notesOfBoard(boardFolderPath);
+  return await bridge.readOpsSnapshot(boardFolderPath).catch(sentenceText);
 }
 
 /** Everything but the operator's rules. Null if he was asked for a repository and cancelled. */

@@ -14,7 +14,7 @@ export function projectNote(projectId: string, words: string): string {
   return `Project ${projectId}: ${words}`;
 }
 
-function projectOfNote(note: string | undefined): string | undefined {
+export function projectOfNote(note: string | undefined): string | undefined {
   return /\bProject ([^\s:]+):/.exec(note ?? "")?.[1];
 }
 

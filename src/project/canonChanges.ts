@@ -1,4 +1,5 @@
 import {
+  type BoardCanon,
   type CanonDecision,
   type CanonStateEntry,
   type CanonThread,
@@ -196,7 +197,7 @@ export function resolveCanonThreadRecord(
 }
 
 /** Validates a stored canon. Invalid entries are left out. */
-export function validateContinuityCanon(stored: unknown): ContinuityCanon | undefined {
+export function validateContinuityCanon(stored: unknown): BoardCanon | undefined {
   const read = readStoredCanon(stored);
   if ("problem" in read) {
     if (read.problem === "version") {

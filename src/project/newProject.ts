@@ -24,6 +24,8 @@ export interface NewProject {
   /** Set if the project is about a task that is already on a board. */
   taskId?: string;
   boardFolderPath?: string;
+  /** The id that the project had before the page lost it. */
+  formerId?: string;
   generatedRoadmap?: GeneratedRoadmap;
 }
 

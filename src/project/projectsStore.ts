@@ -92,7 +92,8 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
     get: (projectId) => get().byId[projectId],
     change,
     create(input) {
-      const project = newProjectRecord(input, creationSuffix());
+      const suffix = input.formerId?.replace(/^p-/, "") ?? creationSuffix();
+      const project = newProjectRecord(input, suffix);
       replace(project);
       return project;
     },

@@ -1,11 +1,11 @@
-import type { ContinuityCanon } from "../../../common/board/canon.js";
+import type { BoardCanon } from "../../../common/board/canon.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { getTavrinBridge, savedBoardFolderPath } from "../../lib/bridge.js";
 import { readStored, writeStored } from "../../lib/storedValues.js";
 import { validateContinuityCanon } from "../../project/canonChanges.js";
 import type { ProjectsById } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
-import { isOfBoard } from "../../project/tasksOfProject.js";
+import { isOfBoard, tasksOfProject } from "../../project/tasksOfProject.js";
 import { mergeContinuityCanon } from "./canonMerge.js";
 
 /**
@@ -61,11 +61,12 @@ export function scheduleCanonSidecarSave(projects: ProjectsById): void {
 }
 
 /** Only projects of this board are saved with it. */
-function canonsOf(projects: ProjectsById, folder: string): Record<string, ContinuityCanon> {
+function canonsOf(projects: ProjectsById, folder: string): Record<string, BoardCanon> {
   return Object.fromEntries(
     Object.values(projects).flatMap((project) => {
       const { id, isDogfood, canon } = project;
-      return canon && !isDogfood && isOfBoard(project, folder) ? [[id, canon] as const] : [];
+      if (!canon || isDogfood || !isOfBoard(project, folder)) return [];
+      return [[id, { ...canon, taskIds: tasksOfProject(project) }] as const];
     }),
   );
 }

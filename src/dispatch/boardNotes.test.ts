@@ -1,0 +1,117 @@
+import { cp, readFile, rename, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
+import {
+  appendMissionEvent,
+  listMissions,
+  loadMission,
+} from "../../main/authority/missionStore.js";
+import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
+import {
+  continuityCanonPath,
+  loadContinuityCanon,
+  saveContinuityCanon,
+} from "../../main/board/continuityCanon.js";
+import { scanQueueFolder } from "../../main/board/queueScan.js";
+import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { makeFolder } from "../../main/platform/testing/folders.js";
+import { boardClient } from "../board/useBoard.js";
+import { saveDefaultRepoPath } from "../lib/workSettings.js";
+import { projectsStore } from "../project/projectsStore.js";
+import { flushCanonSidecarSave, scheduleCanonSidecarSave } from "../task/canon/canonMirror.js";
+import { openWorkingNotes } from "../task/openWorkingNotes.js";
+import { submitThreadMessage } from "../task/thread/threadInput.js";
+import { wordsToSend } from "./launchWords.js";
+import { mayStart } from "./mayStart.js";
+import { startBridge } from "./testing/startBridge.js";
+
+const RULE = "Never push to the main branch directly";
+
+beforeEach(() => {
+  saveDefaultRepoPath("/shop");
+  vi.stubGlobal("tavrin", {
+    scanBoardFolder: (folder: string) => scanQueueFolder(folder, { taskFileRe: TASK_FILE_RE }),
+    watchBoardFolder: () => () => {},
+    loadWendrelLinks: async () => null,
+    readOpsSnapshot,
+    loadContinuityCanon,
+    saveContinuityCanon,
+    missionList: listMissions,
+    missionLoad: loadMission,
+    missionAppendEvent: appendMissionEvent,
+  });
+});
+afterEach(() => boardClient.getState().disconnect());
+
+const elsewhere = async () => path.join(await makeFolder("moved-"), "board");
+const forget = () => projectsStore.setState({ byId: {} });
+
+/** As written before the file named the tasks. Then the dispatches say whose they are. */
+async function withoutTasks(board: string): Promise<void> {
+  const file = continuityCanonPath(board);
+  const { version, canons } = JSON.parse(await readFile(file, "utf8"));
+  for (const canon of Object.values<{ taskIds?: unknown }>(canons)) delete canon.taskIds;
+  await writeFile(file, JSON.stringify({ version, canons }));
+}
+
+test.each<[what: string, change: (board: string) => Promise<string>, projects: number]>([
+  [
+    "a moved board",
+    async (board) => {
+      const moved = await elsewhere();
+      await rename(board, moved);
+      return moved;
+    },
+    1,
+  ],
+  [
+    "a copy beside the original",
+    async (board) => {
+      const copy = await elsewhere();
+      await cp(board, copy, { recursive: true });
+      return copy;
+    },
+    2,
+  ],
+  [
+    "a new profile",
+    async (board) => {
+      forget();
+      return board;
+    },
+    1,
+  ],
+  [
+    "a new profile, and a board of an earlier version",
+    async (board) => {
+      await withoutTasks(board);
+      forget();
+      return board;
+    },
+    1,
+  ],
+])("an agent gets the operator's rules and words on %s", async (_what, change, projects) => {
+  forget();
+  const { boardFolderPath, dispatch } = await makeActBoard("READY");
+  await boardClient.getState().scan(boardFolderPath);
+  const [packet = expect.fail("The board has no task.")] = boardClient.getState().packets;
+  const id = openWorkingNotes(packet).replace("/project/", "");
+  projectsStore.getState().appendCanonDecision(id, { decisionText: RULE, alternatives: [] });
+  await submitThreadMessage(id, "Downwards.");
+  await dispatch("codex", { note: `Project ${id}: Mend` });
+  scheduleCanonSidecarSave(projectsStore.getState().byId);
+  flushCanonSidecarSave();
+  await vi.waitFor(() => readFile(continuityCanonPath(boardFolderPath)));
+  boardClient.getState().disconnect();
+
+  const opened = await change(boardFolderPath);
+  await boardClient.getState().scan(opened);
+  const bridge = startBridge({ readOpsSnapshot });
+  const question = { boardFolderPath: opened, taskId: TASK, agent: "codex" };
+  const may = await mayStart(bridge, { ...question, steps: ["handOver"] });
+  const project = may.ok ? may.permit.project : expect.fail(may.refusal?.message);
+  expect(project?.canon?.decisions).toMatchObject([{ decisionText: RULE }]);
+  expect(project && wordsToSend(project).messages.at(-1)).toBe("Downwards.");
+  expect(projectsStore.getState().list()).toHaveLength(projects);
+});
