@@ -1,35 +1,46 @@
 import { Button } from "../components/ui/Button.js";
 import { TextArea } from "../components/ui/TextInput.js";
 import { toneClass } from "../components/ui/tone.js";
-import { type GauntletArmingView, gauntletArmingText } from "../lanes/gauntletArming.js";
+import { type ArmedLaneView, gauntletArmingText } from "../lanes/gauntletArming.js";
 import { dropSentDraft, useDraft } from "../lib/drafts.js";
-import { useLaneAct } from "./acts/laneActs.js";
+import { dropFinishedActs, useLaneAct } from "./acts/laneActs.js";
 import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
 import { type StandDownOffer, standDown } from "./acts/standDown.js";
 import { LaneReviewStep } from "./LaneReviewStep.js";
 
 interface Props {
-  offer: GauntletArmingView;
+  offer: ArmedLaneView;
   boardFolderPath: string;
   packetPath: string;
   onStoodDown: (recordId: string) => void;
 }
 
-/** Shows which adversarial review a lane has to pass, its next step, and lets him waive it. */
+/** The adversarial review that a lane has to pass: its next step, or why it isn't needed any more. */
 export function GauntletStandDownControl({ offer, ...rest }: Props) {
+  const { boardFolderPath, packetPath, onStoodDown } = rest;
+  const { taskId, laneId } = offer;
+  const [phase, act] = useLaneAct("standDown", { boardFolderPath, taskId, lane: laneId });
   const { text, tone } = gauntletArmingText(offer);
-  const { onStoodDown: onRecorded } = rest;
   return (
-    <div
-      className="stack"
-      data-testid="stand-down"
-      data-lane={"laneId" in offer ? offer.laneId : ""}
-    >
+    <div className="stack" data-testid="stand-down" data-lane={laneId}>
       <p className={toneClass(tone)}>{text}</p>
-      {"step" in offer && (
-        <LaneReviewStep lane={offer} {...rest} onRecorded={() => onRecorded("")} />
-      )}
-      {offer.kind === "offered" && <StandDownForm offer={offer} {...rest} />}
+      <LaneReviewStep
+        lane={offer}
+        boardFolderPath={boardFolderPath}
+        packetPath={packetPath}
+        onRecorded={() => {
+          // A refusal to accept the work was about the step before.
+          dropFinishedActs(boardFolderPath, taskId, (name) => name === "accept");
+          onStoodDown("");
+        }}
+      >
+        {offer.kind === "offered" && !phase && (
+          <Button small onClick={() => act.set({ kind: "draft" })}>
+            Stand down
+          </Button>
+        )}
+      </LaneReviewStep>
+      {offer.kind === "offered" && phase && <StandDownForm offer={offer} {...rest} />}
     </div>
   );
 }
@@ -46,7 +57,7 @@ function StandDownForm({
   boardFolderPath,
   packetPath,
   onStoodDown,
-}: Props & { offer: StandDownOffer }) {
+}: Omit<Props, "offer"> & { offer: StandDownOffer }) {
   const { taskId, laneId, armedDispatchId, adversary } = offer;
   const place = { boardFolderPath, taskId, lane: laneId };
   const [phase, act] = useLaneAct("standDown", place);
@@ -58,13 +69,6 @@ function StandDownForm({
     }
   };
 
-  if (!phase) {
-    return (
-      <Button small onClick={() => act.set({ kind: "draft" })}>
-        Stand down
-      </Button>
-    );
-  }
   return (
     <form
       className="stack"

@@ -84,7 +84,7 @@ function Merge({ ops, label, ...lane }: LaneProps) {
     <div className="stack" data-testid="lane-merge">
       {label && <p className="measured muted">{label}</p>}
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
-      {!promotion && diff && <HistoryNotes diff={diff} />}
+      {promotion?.kind !== "answered" && diff && <HistoryNotes diff={diff} />}
       <PromoteLane {...lane} repoPath={repoPath} into={diff?.into ?? null} />
       <SendBackToMerge {...place} />
     </div>

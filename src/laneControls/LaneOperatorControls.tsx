@@ -4,7 +4,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { eventChainProblem, eventChainTexts } from "../board/eventChainProblem.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
-import { gauntletArming, isReviewDue } from "../lanes/gauntletArming.js";
+import { gauntletArming } from "../lanes/gauntletArming.js";
 import { lanesBefore } from "../lanes/laneAssignments.js";
 import { laneHoldState } from "../lanes/laneHold.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "../lanes/laneTarget.js";
@@ -219,11 +219,11 @@ function ReviewLayout(props: LayoutProps) {
   return (
     <div className="stack">
       <DispatchScreenStrip taskId={props.taskId} />
-      {reviewable && <Reviews {...props} areDue />}
       {verdicts.map((target) => (
         <div key={target.laneId} className="stack">
           {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
           {areChecksInSight(target) && <Checks {...props} target={target} areInReview />}
+          {reviewable && <Reviews {...props} laneId={target.laneId} />}
           <div className="lane-verdict">
             <LaneVerdict {...props} target={target} />
           </div>
@@ -243,7 +243,7 @@ function ReviewLayout(props: LayoutProps) {
               {!areChecksInSight(target) && <Checks {...props} target={target} />}
             </div>
           ))}
-          <Reviews {...props} {...(reviewable && { areDue: false })} />
+          {verdicts.length === 0 && <Reviews {...props} />}
         </div>
       </Disclosure>
     </div>
@@ -308,14 +308,14 @@ function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: Lane
   );
 }
 
-/** The adversarial reviews that are due, or those that aren't. */
-function Reviews(props: TaskProps & { areDue?: boolean }) {
-  const { ops, taskId, boardFolderPath, packetPath, onRefresh, areDue } = props;
+/** The adversarial reviews of the task's lanes, or of one of them. */
+function Reviews({ ops, taskId, laneId, ...props }: TaskProps & { laneId?: string }) {
+  const { boardFolderPath, packetPath, onRefresh } = props;
   if (!boardFolderPath) return null;
   return gauntletArming(ops, taskId).map(
     (view) =>
       "step" in view &&
-      (areDue === undefined || areDue === isReviewDue(ops, taskId, view.laneId)) && (
+      (laneId === undefined || view.laneId === laneId) && (
         <GauntletStandDownControl
           key={view.laneId}
           offer={view}

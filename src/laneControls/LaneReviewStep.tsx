@@ -1,21 +1,25 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { Button } from "../components/ui/Button.js";
 import { Choice } from "../components/ui/Choice.js";
 import { TextInput } from "../components/ui/TextInput.js";
-import type { GauntletArmingView, ReviewStep } from "../lanes/gauntletArming.js";
+import type { ArmedLaneView } from "../lanes/gauntletArming.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { type ReviewAct, reviewLane } from "./acts/reviewLane.js";
+import "./laneReviewStep.css";
 
 interface Props {
-  lane: Extract<GauntletArmingView, { step: ReviewStep }>;
+  lane: ArmedLaneView;
   boardFolderPath: string;
   packetPath: string;
   onRecorded: () => void;
+  /** Stands beside the step's own button. */
+  children: ReactNode;
 }
 
 /** The next step of an adversarial review. The operator runs the adversary as he likes. */
-export function LaneReviewStep({ lane, boardFolderPath, packetPath, onRecorded }: Props) {
+export function LaneReviewStep({ lane, children, onRecorded, ...board }: Props) {
+  const { boardFolderPath, packetPath } = board;
   const { taskId, laneId, agent, adversary, adversaryName, step } = lane;
   const [phase, act] = useLaneAct("review", { boardFolderPath, taskId, lane: laneId });
   const isSending = phase?.kind === "submitting";
@@ -37,7 +41,9 @@ export function LaneReviewStep({ lane, boardFolderPath, packetPath, onRecorded }
               ? null
               : () => record({ name: "gauntlet_round_opened", adversary, head: step.head ?? "" })
           }
-        />
+        >
+          {children}
+        </Step>
       )}
       {step.kind === "judge" && (
         <VerdictForm
@@ -52,7 +58,9 @@ export function LaneReviewStep({ lane, boardFolderPath, packetPath, onRecorded }
           label="Confirm verdict"
           isSending={isSending}
           onRecord={() => record({ name: "gauntlet_operator_verified", verdictId: step.verdictId })}
-        />
+        >
+          {children}
+        </Step>
       )}
       {step.kind === "passed" && (
         <p className="verified">The review of commit {short(step.head)} is passed and confirmed.</p>
@@ -74,16 +82,18 @@ interface StepProps {
   isSending: boolean;
   /** Null while the step isn't possible yet. */
   onRecord: (() => void) | null;
+  children: ReactNode;
 }
 
-function Step({ text, label, isSending, onRecord }: StepProps) {
+function Step({ text, label, isSending, onRecord, children }: StepProps) {
   return (
     <>
       <p>{text}</p>
-      <div>
+      <div className="line">
         <Button small busy={isSending} disabled={!onRecord} onClick={() => onRecord?.()}>
           {isSending ? "Recording…" : label}
         </Button>
+        {children}
       </div>
     </>
   );
@@ -112,7 +122,7 @@ function VerdictForm({
       }}
     >
       <p>{text}</p>
-      <div className="line">
+      <div className="line review-verdict">
         <Choice
           label="Verdict"
           value={verdict}

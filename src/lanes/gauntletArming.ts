@@ -14,6 +14,8 @@ export type GauntletArmingView = { taskId: string } & (
   | ({ kind: "offered"; armedDispatchId: string } & ArmedLane)
 );
 
+export type ArmedLaneView = Extract<GauntletArmingView, ArmedLane>;
+
 interface ArmedLane {
   laneId: string;
   agent: string;

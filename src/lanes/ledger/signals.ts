@@ -13,11 +13,14 @@ const LANE_CONTROL_ACTIONS: ReadonlySet<string> = new Set([
   "operator_repair_lane_control",
   "operator_steer",
   "operator_reassign",
+  "gauntlet_round_opened",
+  "gauntlet_verdict",
+  "gauntlet_operator_verified",
+  "gauntlet_stand_down",
 ]);
 
 /**
- * The newest block that sets the packet's State. Blocks that hold, release or reassign a lane
- * don't.
+ * The newest block that sets the packet's State. Blocks that hold, reassign or review a lane don't.
  */
 export function newestStateSignal({
   signals,
