@@ -13,7 +13,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { delimiter, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
@@ -21,6 +21,7 @@ import { inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { findProgram } from "../main/platform/findProgram.js";
+import { settingsFolder } from "../main/platform/userFolders.js";
 import { allProcessors, ownProcessor } from "../tools/ownProcessor.js";
 import { endProcess, findProcesses } from "./machineFolder.js";
 
@@ -59,6 +60,8 @@ export interface RunningApp extends StartedProgram {
   page: Page;
   /** Finds a page that opened later, such as a dialog, by a part of its address or title. */
   otherPage(title: string): Promise<Page>;
+  /** The same for a page that opened after the browser, or the connection to it, had ended. */
+  laterPage(title: string): Promise<Page>;
   /** Calls an operation of the page's bridge, like the page itself. */
   ask<Operation extends keyof TavrinBridge>(
     operation: Operation,
@@ -79,7 +82,8 @@ const DEBIANS_BROWSER = "/usr/lib/chromium/chromium";
 /** The size of the window when it first opens. */
 const WINDOW = { width: 1400, height: 900 };
 
-export async function openMachine(): Promise<Machine> {
+/** With `darwin` given, the application takes the machine for a Mac. */
+export async function openMachine(platform: "linux" | "darwin" = "linux"): Promise<Machine> {
   const home = await mkdtemp(join(inject("machineFolder"), "home-"));
   const screen = await openScreen({ HOME: home });
   const environment: NodeJS.ProcessEnv = {
@@ -94,6 +98,12 @@ export async function openMachine(): Promise<Machine> {
   const browser = existsSync(DEBIANS_BROWSER) ? DEBIANS_BROWSER : findBrowser();
   const taskset = findProgram("taskset") ?? "";
   await installProgram(BROWSER, `exec ${taskset} -c ${ownProcessor} ${browser} "$@"`);
+  if (platform === "darwin") {
+    const application = join(home, "Applications", "Chromium.app", "Contents", "MacOS");
+    await mkdir(application, { recursive: true });
+    await symlink(join(home, "bin", BROWSER), join(application, "Chromium"));
+    environment.NODE_OPTIONS = `--import=${resolve("e2e/likeMac.mjs")}`;
+  }
   let current: RunningApp | undefined;
   /** Whether the page's stored values come from an earlier test. */
   let isLeftOver = false;
@@ -139,7 +149,8 @@ export async function openMachine(): Promise<Machine> {
   async function start(args?: readonly string[]): Promise<RunningApp> {
     // The browser chooses its port and writes it to this file. A port chosen here could be taken
     // before the browser starts.
-    const portFile = join(home, ".config", "Ostrand", "Browser", "DevToolsActivePort");
+    const settings = settingsFolder(platform, environment, home);
+    const portFile = join(settings, "Ostrand", "Browser", "DevToolsActivePort");
     await rm(portFile, { force: true });
     const program = launch(args, { CORVANE_E2E_PORT: "0" });
     const app = await attach(program, portFile);
@@ -221,7 +232,7 @@ export function prepareRuns({ environment }: Machine): void {
 
 async function attach(program: StartedProgram, portFile: string): Promise<RunningApp> {
   const browser = await connect(program, portFile);
-  const pages = () => browser.contexts().flatMap((context) => context.pages());
+  const pages = () => pagesOf(browser);
   const page = await waitFor("the application's page", () =>
     pages().find((candidate) => candidate.url().includes("/dist/index.html")),
   );
@@ -234,13 +245,8 @@ async function attach(program: StartedProgram, portFile: string): Promise<Runnin
   return {
     ...program,
     page,
-    otherPage: (title) =>
-      waitFor(`a window called "${title}"`, async () => {
-        for (const candidate of pages()) {
-          if ((await candidate.title().catch(() => "")).includes(title)) return candidate;
-        }
-        return undefined;
-      }),
+    otherPage: (title) => findPage(browser, title),
+    laterPage: async (title) => findPage(await connect(program, portFile), title),
     ask: (operation, ...args) =>
       page.evaluate(
         ([name, payloads]) => Reflect.apply(Reflect.get(window.tavrin ?? {}, name), null, payloads),
@@ -252,6 +258,19 @@ async function attach(program: StartedProgram, portFile: string): Promise<Runnin
       await program.exited;
     },
   };
+}
+
+function pagesOf(browser: Browser): Page[] {
+  return browser.contexts().flatMap((context) => context.pages());
+}
+
+function findPage(browser: Browser, title: string): Promise<Page> {
+  return waitFor(`a window called "${title}"`, async () => {
+    for (const candidate of pagesOf(browser)) {
+      if ((await candidate.title().catch(() => "")).includes(title)) return candidate;
+    }
+    return undefined;
+  });
 }
 
 async function connect(program: StartedProgram, portFile: string): Promise<Browser> {

@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { openAddress, openCommand, openPath, showCommand } from "./openInSystem.js";
+import { besideCommand, openAddress, openCommand, openPath, showCommand } from "./openInSystem.js";
 
 let folder = "";
 const path = process.env.PATH;
@@ -42,6 +42,15 @@ test.runIf(process.platform === "linux")("a failed opening is reported in a sent
 
 test("each system gets its own opener", () => {
   expect(openCommand("/a b", "darwin")).toEqual({ program: "/usr/bin/open", arguments: ["/a b"] });
+  const browser = "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome";
+  const application = "/Applications/Google Chrome.app";
+  expect(besideCommand("https://example.org/", browser).arguments).toEqual([
+    "-n",
+    "-a",
+    application,
+    "--args",
+    "https://example.org/",
+  ]);
   expect(openCommand("C:\\a b.txt", "win32")).toMatchObject({
     program: expect.stringMatching(/\\System32\\rundll32\.exe$/),
     arguments: ["url.dll,FileProtocolHandler", "C:\\a b.txt"],

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import { findProgram } from "./findProgram.js";
+import { findProgramToStart } from "./processes.js";
 import { windowsFolder, windowsSystemProgram } from "./processFacts.js";
 
 /**
@@ -30,6 +30,15 @@ export async function openAddress(address: string): Promise<void> {
   if (failure) throw new Error(`The system's browser could not be opened: ${failure}`);
 }
 
+/**
+ * Opens a web address on a Mac in another instance of the browser that also draws the windows. The
+ * system would hand it to the running one. Rejects when that fails.
+ */
+export async function openBesideWindows(address: string, browser: string): Promise<void> {
+  const failure = await run(besideCommand(new URL(address).href, browser));
+  if (failure) throw new Error(`The operator's browser could not be opened: ${failure}`);
+}
+
 /** Opens a file or folder with the system's program for it. Returns the error message, or "". */
 export async function openPath(target: string): Promise<string> {
   const exists = await stat(target).then(
@@ -54,6 +63,12 @@ export function openCommand(target: string, platform: NodeJS.Platform): OpenerCo
     arguments: ["url.dll,FileProtocolHandler", target],
     verbatimArguments: true,
   };
+}
+
+export function besideCommand(address: string, browser: string): OpenerCommand {
+  // The program lies in Contents/MacOS of its application.
+  const application = path.posix.resolve(browser, "../../..");
+  return { program: "/usr/bin/open", arguments: ["-n", "-a", application, "--args", address] };
 }
 
 export function showCommand(target: string, platform: NodeJS.Platform): OpenerCommand {
@@ -84,7 +99,7 @@ export function showCommand(target: string, platform: NodeJS.Platform): OpenerCo
 /** Returns the error message, or "". What was opened keeps running after this process has ended. */
 function run(command: OpenerCommand): Promise<string> {
   return new Promise((resolve) => {
-    const program = findProgram(command.program);
+    const program = findProgramToStart(command.program);
     if (program === null) return resolve(`${command.program} could not be started.`);
     const child = spawn(program, command.arguments, {
       stdio: "ignore",

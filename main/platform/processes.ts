@@ -255,7 +255,10 @@ export function hasExited(child: ChildProcess): boolean {
 }
 
 /** A full path is passed to the system, whose error message is the most precise. */
-function findProgramToStart(program: string, { environment }: ProgramOptions): string | null {
+export function findProgramToStart(
+  program: string,
+  { environment }: ProgramOptions = {},
+): string | null {
   return isFullPath(program, process.platform) ? program : findProgram(program, { environment });
 }
 

@@ -60,12 +60,11 @@ async function settleBeforeQuit(
   openWindow: () => Promise<void>,
 ): Promise<void> {
   quit.hold();
-  const { windows, facts } = shell.desktop;
+  const { windows } = shell.desktop;
   const parent = windows.focused() ?? windows.all()[0];
   if (await shell.quitSequence.settle(parent)) return quitAfterSettle(shell);
-  // The browser had crashed and the operator cancelled quitting, so he needs a window again. On
-  // macOS he can use the Dock icon.
-  if (windows.all().length === 0 && facts.platform !== "darwin") await openWindow();
+  // The browser had ended and the operator cancelled quitting, so he needs a window again.
+  if (windows.all().length === 0) await openWindow();
 }
 
 async function finishEverything(shell: Shell): Promise<void> {

@@ -10,6 +10,7 @@ import { displayAnswers } from "./displayAnswers.js";
 import { htmlAddress } from "./groundPage.js";
 import { endProfileHolder, findProfileHolder } from "./profileHolder.js";
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
+import type { StrangePage } from "./strangePages.js";
 
 export interface BrowserOptions {
   program: string;
@@ -24,6 +25,8 @@ export interface BrowserOptions {
   developerTools: boolean;
   /** Opens an additional connection to the pages, for the test driver. */
   debuggingPort?: string;
+  /** Called for each page that is closed because nobody here asked for it. */
+  hearStrangePage(page: StrangePage): void;
 }
 
 /** The running browser. It has no window by itself and keeps running without any. */
@@ -192,17 +195,19 @@ function browserEnvironment({ profileFolder }: BrowserOptions): NodeJS.ProcessEn
  * the address to the running one. Any unexpected page is closed immediately.
  */
 async function createPageOpener(
-  { connection }: { connection: ProtocolConnection },
+  { connection, ended }: Pick<Browser, "connection" | "ended">,
   options: BrowserOptions,
 ): Promise<Browser["openPage"]> {
   const expected = new Map<string, (targetId: string) => void>();
-  connection.on("Target.targetCreated", ({ targetInfo: { type, url, targetId } }) => {
+  connection.on("Target.targetCreated", ({ targetInfo: { type, url, targetId, openerId } }) => {
     // When the developer tools appear, their type isn't "page" yet.
     const areDeveloperTools = url.startsWith("devtools://");
     if (areDeveloperTools ? options.developerTools : type !== "page") return;
     const token = [...expected.keys()].find((known) => url.includes(known));
-    if (token) expected.get(token)?.(targetId);
-    else connection.send("Target.closeTarget", { targetId }).catch(() => {});
+    if (token) return expected.get(token)?.(targetId);
+    connection.send("Target.closeTarget", { targetId }).catch(() => {});
+    const hasOpener = openerId !== undefined;
+    options.hearStrangePage({ browser: options.program, address: url, hasOpener });
   });
   await connection.send("Target.setDiscoverTargets", { discover: true });
 
@@ -219,13 +224,17 @@ async function createPageOpener(
     );
     const failed = once(starter, "error").then(([error]) => Promise.reject(error));
     const patience = new AbortController();
-    const late = delay(START_TIME_MS, undefined, { signal: patience.signal }).then(() => {
-      // If no browser had been running, the second start would have become one.
+    const giveUp = (why: string) => {
+      // If no browser was running any more, the second start has become one.
       starter.kill();
-      throw new Error("The browser opened no window within 30 seconds.");
-    });
+      throw new Error(why);
+    };
+    const late = delay(START_TIME_MS, undefined, { signal: patience.signal }).then(() =>
+      giveUp("The browser opened no window within 30 seconds."),
+    );
+    const lost = ended.then(() => giveUp("The browser ended before it opened a window."));
     try {
-      return await Promise.race([created, failed, late]);
+      return await Promise.race([created, failed, late, lost]);
     } finally {
       patience.abort();
       expected.delete(token);

@@ -2,13 +2,14 @@ import { join } from "node:path";
 import { createChannelRegistry } from "../channelRegistry.js";
 import type { Desktop, LifeEvents } from "../desktop.js";
 import { createEvents, wasHeld } from "../events.js";
-import { openAddress, openPath, showInFolder } from "../openInSystem.js";
+import { openAddress, openBesideWindows, openPath, showInFolder } from "../openInSystem.js";
 import { createSecrets, systemKeyStore } from "../secrets.js";
 import { claimInstance } from "../singleInstance.js";
 import { systemVersion } from "../systemVersion.js";
 import { userFolder } from "../userFolders.js";
 import { createDialogs } from "./dialogs.js";
 import { keepBrowser } from "./startedBrowser.js";
+import { type StrangePage, wishBehind } from "./strangePages.js";
 import { createTaskbar } from "./taskbar.js";
 import { createWindowList } from "./windowList.js";
 
@@ -36,6 +37,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
   const folder = (name: Parameters<typeof userFolder>[0]) => userFolder(name, options.productName);
   const profileFolder = join(folder("data"), "Browser");
   const ownArguments = process.argv.slice(2);
+  const isMac = process.platform === "darwin";
 
   const life = createEvents<LifeEvents>();
   const registry = createChannelRegistry();
@@ -45,12 +47,17 @@ export function createDesktop(options: DesktopOptions): Desktop {
       reachableHosts: options.reachableHosts ?? [],
       developerTools: options.developerTools ?? false,
       ...(options.debuggingPort && { debuggingPort: options.debuggingPort }),
+      hearStrangePage(page) {
+        if (isMac) grantWish(page);
+      },
     },
     {
       started: (running) => list.follow(running),
       ended({ asked, signal, exitCode }) {
         list.forgetAll();
         if (asked) return;
+        // On a Mac, "Quit" in the menu bar or the Dock ends the browser.
+        if (isMac && exitCode === 0) return void quit();
         const reason = signal === "SIGKILL" ? "killed" : "crashed";
         life.emit("processGone", { type: "browser", reason, exitCode });
       },
@@ -78,9 +85,18 @@ export function createDesktop(options: DesktopOptions): Desktop {
     process.exit(0);
   }
 
+  function grantWish(page: StrangePage): void {
+    const wish = wishBehind(page);
+    if (wish === "window") life.emit("activated", undefined);
+    if (wish !== "visit") return;
+    openBesideWindows(page.address, page.browser).catch((error: Error) =>
+      console.warn(`${page.address} was not opened:`, error.message),
+    );
+  }
+
   function hearSecondStart(theirArguments: readonly string[]): void {
     // On macOS, this also happens when the user activates an application that has no window.
-    const turnedTo = process.platform === "darwin" && theirArguments.length === 0;
+    const turnedTo = isMac && theirArguments.length === 0;
     if (turnedTo && list.windows.all().length === 0) life.emit("activated", undefined);
     else life.emit("secondStart", { arguments: theirArguments });
   }

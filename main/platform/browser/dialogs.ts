@@ -39,11 +39,12 @@ export function createDialogs(
     };
     try {
       await Promise.all(earlier.map(({ ended }) => ended));
-      const running = await browser.get();
-      const window = await openDialogWindow(running, page, {
-        owner: ownerOf(over),
-        workAreas: await browser.readWorkAreas(),
-      });
+      const window = await browser.open(async (running) =>
+        openDialogWindow(running, page, {
+          owner: ownerOf(over),
+          workAreas: await browser.readWorkAreas(),
+        }),
+      );
       void window.closed.then(leave);
       return window;
     } catch (error) {

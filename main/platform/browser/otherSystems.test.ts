@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { TaskbarRequest } from "../windowsTaskbar.js";
 import { asciiJson } from "../windowsTaskbar.js";
 import { browserPlaces } from "./findBrowser.js";
+import { wishBehind } from "./strangePages.js";
 import { createTaskbar } from "./taskbar.js";
 
 test.each([
@@ -21,6 +22,19 @@ test.each([
   const places = browserPlaces(platform, environment);
   expect(places[0]).toBe(first);
   expect(places).toContain(another);
+});
+
+test.each([
+  ["chrome://newtab/", false, "window"],
+  ["edge://newtab/", false, "window"],
+  ["https://ntp.msn.com/edge/ntp?locale=en-US", false, "window"],
+  ["https://example.org/sign-in", false, "visit"],
+  // One of our own pages opened it.
+  ["https://example.org/sign-in", true, "nothing"],
+  ["chrome://settings/", false, "nothing"],
+  ["file:///Users/ada/report.html", false, "nothing"],
+] as const)("on a Mac, the page %s (opener: %s) means: %s", (address, hasOpener, wish) => {
+  expect(wishBehind({ address, hasOpener })).toBe(wish);
 });
 
 test("only Windows has a taskbar that can be asked", async () => {

@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { Rectangle } from "../desktop.js";
+import { pause } from "../heldFiles.js";
 import { makeDataFolder } from "../userFolders.js";
 import {
   type Browser,
@@ -12,6 +13,8 @@ import { findBrowser } from "./findBrowser.js";
 export interface StartedBrowser {
   /** Returns the running browser, and starts it if necessary. */
   get(): Promise<Browser>;
+  /** Opens something in the running browser or, if that one is just ending, in the next. */
+  open<T>(opener: (browser: Browser) => Promise<T>): Promise<T>;
   isRunning(): boolean;
   pid(): number | undefined;
   /** The usable areas of all displays, as last read. */
@@ -20,6 +23,9 @@ export interface StartedBrowser {
   readWorkAreas(): Promise<readonly Rectangle[]>;
   close(): Promise<void>;
 }
+
+/** How long a browser that can't open anything any more may need to end. */
+const END_TIME_MS = 5000;
 
 /** Runs one browser for the whole application, and restarts it when it has crashed. */
 export function keepBrowser(
@@ -45,13 +51,24 @@ export function keepBrowser(
     return browser;
   }
 
+  function get(): Promise<Browser> {
+    starting ??= start().catch((error) => {
+      starting = undefined;
+      throw error;
+    });
+    return starting;
+  }
+
   return {
-    get() {
-      starting ??= start().catch((error) => {
-        starting = undefined;
-        throw error;
-      });
-      return starting;
+    get,
+    async open(opener) {
+      const browser = await get();
+      try {
+        return await opener(browser);
+      } catch (error) {
+        if (!(await endsWithin(END_TIME_MS, browser))) throw error;
+        return await opener(await get());
+      }
     },
     isRunning: () => running !== undefined,
     pid: () => running?.pid,
@@ -64,6 +81,11 @@ export function keepBrowser(
       await running?.close();
     },
   };
+}
+
+export function endsWithin(timeMs: number, { ended }: Browser): Promise<boolean> {
+  const lives = pause(timeMs, { ref: false }).then(() => false);
+  return Promise.race([ended.then(() => true), lives]);
 }
 
 function browserProgram(): string {

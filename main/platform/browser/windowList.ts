@@ -1,11 +1,10 @@
 import type { ChannelRegistry } from "../channelRegistry.js";
 import type { AppWindow, MenuItem, Notice, Rectangle, WindowOptions, Windows } from "../desktop.js";
-import { pause } from "../heldFiles.js";
 import { type OpenWindow, openAppWindow } from "./appWindow.js";
 import type { Browser } from "./browserProcess.js";
 import type { DialogOwner } from "./dialogWindow.js";
 import { menuKeys } from "./menuKeys.js";
-import type { StartedBrowser } from "./startedBrowser.js";
+import { endsWithin, type StartedBrowser } from "./startedBrowser.js";
 import type { Taskbar } from "./taskbar.js";
 
 interface WindowList {
@@ -43,33 +42,31 @@ export function createWindowList(
   }
 
   /** Distinguishes a user who closes the last window from a browser that crashed. */
-  async function windowGone(window: OpenWindow, { ended }: Browser): Promise<void> {
+  async function windowGone(window: OpenWindow, running: Browser): Promise<void> {
     const wasOpen = windows.includes(window);
     forget(window);
     if (!wasOpen || windows.length > 0) return;
-    const died = ended.then(() => true);
-    const lived = pause(DEATH_FOLLOWS_MS, { ref: false }).then(() => false);
-    if (window.hasAgreedToClose() || !(await Promise.race([died, lived]))) {
-      lastClosed();
-    }
+    if (window.hasAgreedToClose() || !(await endsWithin(DEATH_FOLLOWS_MS, running))) lastClosed();
   }
 
   return {
     windows: {
       async open(options) {
-        const running = await browser.get();
         lastPageId += 1;
-        const window = await openAppWindow(options, {
-          browser: running,
-          pageId: lastPageId,
-          registry,
-          taskbar,
-          keys: menuKeys(menu, process.platform, quit),
-          place: placeOf(options, browser.workAreas()[0]),
-          hearDarkPreference(preference) {
-            dark = preference;
-          },
-        });
+        const pageId = lastPageId;
+        const window = await browser.open((running) =>
+          openAppWindow(options, {
+            browser: running,
+            pageId,
+            registry,
+            taskbar,
+            keys: menuKeys(menu, process.platform, quit),
+            place: placeOf(options, browser.workAreas()[0]),
+            hearDarkPreference(preference) {
+              dark = preference;
+            },
+          }),
+        );
         windows.push(window);
         return window;
       },
