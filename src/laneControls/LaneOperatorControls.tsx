@@ -4,7 +4,6 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { eventChainProblem, eventChainTexts } from "../board/eventChainProblem.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
-import { gauntletArming } from "../lanes/gauntletArming.js";
 import { lanesBefore } from "../lanes/laneAssignments.js";
 import { laneHoldState } from "../lanes/laneHold.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "../lanes/laneTarget.js";
@@ -22,9 +21,9 @@ import { isUnderWay } from "./acts/requestChanges.js";
 import type { ResumableRun } from "./acts/resumeRun.js";
 import type { StartAgent } from "./acts/startLane.js";
 import { DispatchScreenStrip } from "./DispatchScreenStrip.js";
-import { GauntletStandDownControl } from "./GauntletStandDownControl.js";
 import { LaneCommandControl } from "./LaneCommandControl.js";
 import { LaneHoldControl } from "./LaneHoldControl.js";
+import { LaneReviews } from "./LaneReviews.js";
 import { LaneStartControl } from "./LaneStartControl.js";
 import { isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
 import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
@@ -186,7 +185,7 @@ function TaskControls(props: TaskProps) {
           ))}
         </>
       )}
-      <Reviews {...props} />
+      <LaneReviews {...props} />
     </div>
   );
 }
@@ -223,7 +222,7 @@ function ReviewLayout(props: LayoutProps) {
         <div key={target.laneId} className="stack">
           {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
           {areChecksInSight(target) && <Checks {...props} target={target} areInReview />}
-          {reviewable && <Reviews {...props} laneId={target.laneId} />}
+          {reviewable && <LaneReviews {...props} laneId={target.laneId} />}
           <div className="lane-verdict">
             <LaneVerdict {...props} target={target} />
           </div>
@@ -243,7 +242,7 @@ function ReviewLayout(props: LayoutProps) {
               {!areChecksInSight(target) && <Checks {...props} target={target} />}
             </div>
           ))}
-          {verdicts.length === 0 && <Reviews {...props} />}
+          {verdicts.length === 0 && <LaneReviews {...props} />}
         </div>
       </Disclosure>
     </div>
@@ -305,24 +304,5 @@ function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: Lane
         onVerified={props.onRefresh}
       />
     )
-  );
-}
-
-/** The adversarial reviews of the task's lanes, or of one of them. */
-function Reviews({ ops, taskId, laneId, ...props }: TaskProps & { laneId?: string }) {
-  const { boardFolderPath, packetPath, onRefresh } = props;
-  if (!boardFolderPath) return null;
-  return gauntletArming(ops, taskId).map(
-    (view) =>
-      "step" in view &&
-      (laneId === undefined || view.laneId === laneId) && (
-        <GauntletStandDownControl
-          key={view.laneId}
-          offer={view}
-          boardFolderPath={boardFolderPath}
-          packetPath={packetPath}
-          onStoodDown={onRefresh}
-        />
-      ),
   );
 }

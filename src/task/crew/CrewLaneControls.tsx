@@ -8,6 +8,7 @@ import { useLaneActsOfTask } from "../../laneControls/acts/laneActs.js";
 import { resumeRunChoice } from "../../laneControls/acts/resumeRun.js";
 import { LandLane } from "../../laneControls/LandLanes.js";
 import { LaneHoldControl } from "../../laneControls/LaneHoldControl.js";
+import { LaneReviews } from "../../laneControls/LaneReviews.js";
 import { LaneStartControl } from "../../laneControls/LaneStartControl.js";
 import { LaneVerdict } from "../../laneControls/LaneVerdict.js";
 import { PolicyScopeCheck } from "../../laneControls/PolicyScopeCheck.js";
@@ -96,6 +97,10 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         workspacePath={workspacePath}
         disabled={isLaunching}
         onVerified={onRefresh}
+      />
+      <LaneReviews
+        {...{ ops, boardFolderPath, taskId, packetPath, onRefresh }}
+        laneId={target?.laneId}
       />
       <div className="line">
         {verdict}
