@@ -28,6 +28,8 @@ export interface EventChainCheck {
    * only the head records disagree.
    */
   brokenAt: number | null;
+  /** Tasks were started on this board, but the record mentions none of them. */
+  lacksStartedTasks?: true;
 }
 
 /** The result of a check that the operator asked for. */

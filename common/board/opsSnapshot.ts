@@ -63,7 +63,7 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
 }
 
 export type EventChainStatus =
-  | { status: "verified" }
+  | { status: "verified"; lacksStartedTasks?: true }
   | {
       status: "broken";
       check: EventChainCheck;

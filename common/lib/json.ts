@@ -65,6 +65,45 @@ export function parseJson(text: string): JsonValue | undefined {
 }
 
 /**
+ * Whether a text names a member twice in one object. Programs then take the last value, while people
+ * read the first. `value` is the parsed text.
+ */
+export function repeatsMember(text: string, value: JsonValue): boolean {
+  // Nearly every text was written like this, and then the value has all of its members.
+  if (JSON.stringify(value) === text) return false;
+  const open: Set<unknown>[] = [];
+  let string = "";
+  for (let at = 0; at < text.length; at += 1) {
+    const character = text[at];
+    if (character === "{") open.push(new Set());
+    if (character === "}") open.pop();
+    if (character === '"') {
+      const end = endOfString(text, at);
+      string = text.slice(at, end + 1);
+      at = end;
+    }
+    if (character !== ":") continue;
+    const members = open.at(-1);
+    const member = parseJson(string);
+    if (members?.has(member)) return true;
+    members?.add(member);
+  }
+  return false;
+}
+
+function endOfString(text: string, start: number): number {
+  let end = start;
+  let escapes: number;
+  do {
+    end = text.indexOf('"', end + 1);
+    if (end === -1) return text.length;
+    escapes = 0;
+    while (text[end - 1 - escapes] === "\\") escapes += 1;
+  } while (escapes % 2 === 1);
+  return end;
+}
+
+/**
  * A string as it is, any other value as JSON. `String` isn't used because it throws on
  * `{"toString":1}`.
  */

@@ -72,14 +72,20 @@ function attestationEntry({ lanes, unlistedVerifyRecordCount }: VerifyAttestatio
   return `- **\`verify-attestation.json\`** — the verification standing of each agent lane at export time, recomputed from the event chain (not from UI state): ${passed} of ${lanes.length} listed lane(s) had passed their repo-committed checks against the exam pinned at dispatch${others}.`;
 }
 
+function chainIntegrity(attestation: VerifyAttestation): string {
+  if (attestation.chainValid) return "valid";
+  if (attestation.chainNotBegun) return "nothing recorded yet";
+  return attestation.chainLacksStartedTasks
+    ? "INCOMPLETE — no entry mentions the tasks that were started, so the record is another board's or was removed"
+    : "BROKEN — nothing below can be trusted";
+}
+
 function standingAtExport(attestation: VerifyAttestation): string[] {
-  const { computedAt, chainValid, chainNotBegun, lanes, unlistedVerifyRecordCount } = attestation;
-  const unproven = chainNotBegun ? "nothing recorded yet" : "BROKEN — nothing below can be trusted";
-  const integrity = chainValid ? "valid" : unproven;
+  const { computedAt, lanes, unlistedVerifyRecordCount } = attestation;
   return [
     "## Verification standing at export",
     "",
-    `Computed ${computedAt} from the tavrin event chain (chain integrity: ${integrity}).`,
+    `Computed ${computedAt} from the tavrin event chain (chain integrity: ${chainIntegrity(attestation)}).`,
     "",
     ...lanes.map(({ agentId, taskId, state, detail }) => {
       const verdict = state === "passed" ? "PASSED committed checks" : "NOT VERIFIED";

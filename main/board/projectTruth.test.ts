@@ -32,6 +32,13 @@ it.each([
     "matches",
   ],
   [
+    "beside an entry that names a member twice",
+    TRUTH,
+    SAVED.replace('{"products"', '{"products":[],"products"'),
+    { verified: false, brokenAt: 1 },
+    "matches",
+  ],
+  [
     "beside a position that is text",
     TRUTH,
     SAVED.replace('"chainPosition":1', '"chainPosition":"1"'),

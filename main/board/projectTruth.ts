@@ -144,7 +144,7 @@ function verifyProjectTruthLog(log: TruthLogLines): TruthLogCheck {
   let previous: string | null = null;
   for (const [index, line] of log.lines.entries()) {
     const entry = parseJson(line);
-    const why = entryDefect(entry, previous, index + 1);
+    const why = entryDefect(line, entry, previous, index + 1);
     if (why) return { verified: false, length, brokenAt: index + 1, why };
     previous = isJsonObject(entry) && typeof entry.chainHash === "string" ? entry.chainHash : null;
   }
@@ -152,6 +152,7 @@ function verifyProjectTruthLog(log: TruthLogLines): TruthLogCheck {
 }
 
 function entryDefect(
+  line: string,
   entry: JsonValue | undefined,
   previous: string | null,
   position: number,
@@ -160,7 +161,7 @@ function entryDefect(
   if (!isJsonObject(entry) || entry.chainPrev !== previous || entry.chainPosition !== position) {
     return "chain linkage mismatch";
   }
-  return isHashedRight(entry, previous)
+  return isHashedRight(line, entry, previous)
     ? undefined
     : "hash mismatch (content altered after recording)";
 }

@@ -82,12 +82,17 @@ describe("on a board with records", () => {
     [
       "a forged marker",
       () => writeFile(join(board, ".corvane-events.era.json"), "{}"),
+      "the end of the board's record can't be confirmed now",
+    ],
+    [
+      "a changed entry",
+      async () => writeFile(log, (await readFile(log, "utf8")).replace("e-1", "e-0")),
       "isn't what was written to it",
     ],
     [
       "a shortened log",
       async () => writeFile(log, `${(await readFile(log, "utf8")).split("\n")[0]}\n`),
-      "isn't what was written to it",
+      "the end of the board's record can't be confirmed now",
     ],
   ])("refuses to extend %s", async (_, damage, refusal) => {
     await damage();

@@ -179,8 +179,11 @@ async function refuseUnverifiable(
     const details = diagnosis.findings.map((finding) => finding.detail).join("; ");
     throw new EventLogCrashLeftoversError(eventPath, details);
   }
-  throw new Error(RECORD_DOES_NOT_VERIFY);
+  throw new Error(walk.valid ? END_NOT_CONFIRMED : RECORD_DOES_NOT_VERIFY);
 }
+
+const END_NOT_CONFIRMED =
+  "the end of the board's record can't be confirmed now, so nothing can be added to it. Try again first, because another program may have one of its files open. If that doesn't help, restore the board's folder from a backup, or go on with a new board.";
 
 const RECORD_DOES_NOT_VERIFY =
   "the board's record isn't what was written to it, so nothing can be added to it. Verify chain on the Record page says where it breaks. Restore the board's folder from a backup, or go on with a new board.";

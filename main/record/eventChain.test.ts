@@ -44,6 +44,16 @@ describe("the walk of a log's text", () => {
     ["only such lines", legacy, { valid: true, length: 1, requiresMirroredAnchors: true }],
     ["no last line feed", `${first}\r\n${second}`, { valid: true, length: 2 }],
     ["a changed character", textOf([first, second.replace("r-2", "r-X"), third]), { brokenAt: 1 }],
+    ["a member twice", textOf([first, second.replace("{", '{"id":"r-0",')]), { brokenAt: 1 }],
+    [
+      "the same deeper down, and escaped",
+      textOf([
+        chainOf(1, (r) => {
+          r.pin = [{ a: ":{", b: '"' }];
+        })[0]?.replace('{"a"', String.raw`{"\u0061":0,"a"`) ?? "",
+      ]),
+      { brokenAt: 0 },
+    ],
     ["two lines swapped", textOf([first, third, second]), { brokenAt: 1, length: 3 }],
     ["a beginning cut away", textOf([second, third]), { brokenAt: 0 }],
     ["a line cut off", `${first}\n${second.slice(0, 40)}`, { brokenAt: 1, unfinished: true }],

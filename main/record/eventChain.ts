@@ -2,12 +2,7 @@ import { createHash, type Hash } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import type { RecordType } from "../../common/board/records.js";
-import {
-  isJsonObject,
-  type JsonObject,
-  type JsonValue,
-  parseJsonOrThrow,
-} from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, parseJson, repeatsMember } from "../../common/lib/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { eventChainBoardRoot, withPresentPlaces } from "./boardPlaces.js";
 import { chainCanonicalRecord } from "./chainCanonicalJson.js";
@@ -55,12 +50,12 @@ export function computeChainHash(record: JsonObject, chainPrev: string | null): 
 }
 
 /**
- * Whether a record's own hash is correct. False for a record that is nested too deeply to be
- * hashed.
+ * Whether a record's own hash is correct, and covers all that its line says. False for a record
+ * that is nested too deeply to be hashed.
  */
-export function isHashedRight(record: JsonObject, chainPrev: string | null): boolean {
+export function isHashedRight(line: string, record: JsonObject, chainPrev: string | null): boolean {
   try {
-    return record.chainHash === computeChainHash(record, chainPrev);
+    return record.chainHash === computeChainHash(record, chainPrev) && !repeatsMember(line, record);
   } catch {
     return false;
   }
@@ -282,12 +277,13 @@ function takeLines(progress: WalkProgress, bytes: Buffer, at: number, deadline: 
 function takeLine(progress: WalkProgress, line: Buffer): void {
   const index = progress.length++;
   if (progress.brokenAt !== null) return;
-  const record = parseLine(line);
+  const text = line.toString();
+  const record = parseJson(text);
   if (isJsonObject(record)) {
     if (showsMirroredAnchors(record)) progress.requiresMirroredAnchors = true;
     // A line from before the chain began. It has no hash and is never trusted.
     if (typeof record.chainHash !== "string" || record.chainHash === "") return;
-    if (continuesChain(record, progress)) {
+    if (continuesChain(text, record, progress)) {
       const { board } = progress;
       const present = board === undefined ? record : withPresentPlaces(record, board);
       freezeDeeply(present);
@@ -297,15 +293,6 @@ function takeLine(progress: WalkProgress, line: Buffer): void {
   }
   progress.brokenAt = index;
   progress.brokenText = record === undefined;
-}
-
-/** Undefined when the line isn't JSON or is too long. */
-function parseLine(line: Buffer): JsonValue | undefined {
-  try {
-    return parseJsonOrThrow(line.toString());
-  } catch {
-    return undefined;
-  }
 }
 
 const MIRRORED_ANCHOR_TYPES: ReadonlySet<unknown> = new Set<RecordType>([
@@ -328,6 +315,7 @@ function showsMirroredAnchors(record: JsonObject): boolean {
 }
 
 function continuesChain(
+  line: string,
   record: JsonObject,
   { earlier, added }: WalkProgress,
 ): record is BoardEventRecord {
@@ -335,7 +323,7 @@ function continuesChain(
   const position = earlier.length + added.length + 1;
   if (record.chainPrev !== chainPrev) return false;
   if (Object.hasOwn(record, "chainPosition") && record.chainPosition !== position) return false;
-  return isHashedRight(record, chainPrev);
+  return isHashedRight(line, record, chainPrev);
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { recordVerdictOf } from "../../common/board/recordVerdict.js";
 
 /**
  * Why the board's record can't be trusted. `changed`: an entry differs from what was written.
@@ -9,10 +10,11 @@ type EventChainProblem = "unreadable" | "changed" | "unconfirmed";
 type ChainView = Partial<Pick<OpsSnapshot, "eventChain">> | null;
 
 export function eventChainProblem(snapshot: ChainView): EventChainProblem | null {
-  const chain = snapshot?.eventChain;
-  if (!chain || chain.status === "verified") return null;
-  if (chain.status === "unreadable") return "unreadable";
-  return chain.check.recordsValid || chain.lastWriteUnfinished ? "unconfirmed" : "changed";
+  const eventChain = snapshot?.eventChain;
+  if (!eventChain || eventChain.status === "verified") return null;
+  const { kind } = recordVerdictOf({ eventChain });
+  if (kind === "unreadable") return "unreadable";
+  return kind === "broken" ? "changed" : "unconfirmed";
 }
 
 /** There is no text for an unconfirmed record here, because each page uses its own. */

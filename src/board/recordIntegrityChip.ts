@@ -1,24 +1,31 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { type RecordVerdict, recordVerdictOf } from "../../common/board/recordVerdict.js";
 import type { Tone } from "../components/ui/tone.js";
-import { laneControlVerified } from "./chainHead.js";
-import { eventChainProblem, eventChainTexts } from "./eventChainProblem.js";
+import { eventChainTexts } from "./eventChainProblem.js";
+
+interface Readout {
+  text: string;
+  tone: Tone;
+}
+
+const UNCONFIRMED: Readout = { text: "chain unverifiable", tone: "alarm" };
+const READOUTS: Record<RecordVerdict["kind"] | "unreadable", Readout> = {
+  valid: { text: "chain verified ✓", tone: "verified" },
+  nothing: { text: "no linked entries yet", tone: "faint" },
+  unrecorded: { text: "started tasks aren't on this record", tone: "pending" },
+  missing: { text: "entries are missing", tone: "alarm" },
+  broken: { text: eventChainTexts.changedReadout, tone: "alarm" },
+  unanchored: UNCONFIRMED,
+  "cut-off": UNCONFIRMED,
+  unreadable: { text: eventChainTexts.unreadableReadout, tone: "alarm" },
+};
 
 /** A few words on whether the board's record is intact. */
-export function recordIntegrityChip(
-  ops: OpsSnapshot | null,
-  readError: string | null,
-): { text: string; tone: Tone } {
+export function recordIntegrityChip(ops: OpsSnapshot | null, readError: string | null): Readout {
   if (!ops) {
-    return readError === null
-      ? { text: "verifying chain…", tone: "faint" }
-      : { text: eventChainTexts.unreadableReadout, tone: "alarm" };
+    return readError === null ? { text: "verifying chain…", tone: "faint" } : READOUTS.unreadable;
   }
-  if (laneControlVerified(ops)) return { text: "chain verified ✓", tone: "verified" };
-  if (ops.laneControlIntegrity === "verified") {
-    return { text: "no linked entries yet", tone: "faint" };
-  }
-  const problem = eventChainProblem(ops);
-  if (problem === "unreadable") return { text: eventChainTexts.unreadableReadout, tone: "alarm" };
-  const text = problem === "changed" ? eventChainTexts.changedReadout : "chain unverifiable";
-  return { text, tone: "alarm" };
+  const { kind } = recordVerdictOf(ops);
+  const isUsable = kind !== "valid" || ops.laneControlIntegrity === "verified";
+  return isUsable ? READOUTS[kind] : UNCONFIRMED;
 }

@@ -1,5 +1,6 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { eventChainProblem, eventChainTexts } from "./eventChainProblem.js";
+import { type RecordVerdict, recordVerdictOf } from "../../common/board/recordVerdict.js";
+import { eventChainTexts } from "./eventChainProblem.js";
 import { integrityLabels } from "./stateLabels.js";
 
 interface IntegrityTile {
@@ -8,22 +9,25 @@ interface IntegrityTile {
   tone?: "ok" | "bad";
 }
 
-const NOT_READ: IntegrityTile = { valueText: "—", caption: eventChainTexts.unreadableCaption };
+const UNCONFIRMED: IntegrityTile = { valueText: integrityLabels.unverifiable, tone: "bad" };
+const TILES: Record<RecordVerdict["kind"] | "unreadable", IntegrityTile> = {
+  valid: { valueText: integrityLabels.verified, tone: "ok" },
+  nothing: { valueText: "—", caption: "no linked entries yet" },
+  unrecorded: { valueText: "—", caption: "started tasks aren't on this record" },
+  missing: { valueText: "Entries missing", tone: "bad" },
+  broken: { valueText: eventChainTexts.changedTile, tone: "bad" },
+  unanchored: UNCONFIRMED,
+  "cut-off": UNCONFIRMED,
+  unreadable: { valueText: "—", caption: eventChainTexts.unreadableCaption },
+};
 
 /** Never claims more than the record's snapshot has shown. */
 export function recordIntegrityTile(
   ops: OpsSnapshot | null,
   readError: string | null,
 ): IntegrityTile {
-  if (!ops) return readError ? NOT_READ : { valueText: "—", caption: "verifying…" };
-  if (ops.laneControlIntegrity !== "verified") {
-    const problem = eventChainProblem(ops);
-    if (problem === "unreadable") return NOT_READ;
-    const valueText =
-      problem === "changed" ? eventChainTexts.changedTile : integrityLabels.unverifiable;
-    return { valueText, tone: "bad" };
-  }
-  return (ops.chainHeadPosition ?? 0) > 0
-    ? { valueText: integrityLabels.verified, tone: "ok" }
-    : { valueText: "—", caption: "no linked entries yet" };
+  if (!ops) return readError ? TILES.unreadable : { valueText: "—", caption: "verifying…" };
+  const { kind } = recordVerdictOf(ops);
+  const isUsable = kind !== "valid" || ops.laneControlIntegrity === "verified";
+  return isUsable ? TILES[kind] : UNCONFIRMED;
 }

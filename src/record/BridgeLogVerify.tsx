@@ -1,5 +1,6 @@
 import { Link } from "lucide-react";
 import { useState } from "react";
+import type { RecordVerdict } from "../../common/board/recordVerdict.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { Button } from "../components/ui/Button.js";
@@ -7,7 +8,6 @@ import { type Tone, toneClass } from "../components/ui/tone.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import {
   bridgeLogVerifyTexts,
-  type ChainCheckOutcome,
   chainCheckAnalyticsResult,
   chainCheckOutcomeText,
 } from "./chainCheck.js";
@@ -23,7 +23,7 @@ export function BridgeLogVerify({ boardFolderPath }: Props) {
   return <VerifyButton key={boardFolderPath} boardFolderPath={boardFolderPath} />;
 }
 
-type State = ChainCheckOutcome | { kind: "idle" | "verifying" | "unreadable" };
+type State = RecordVerdict | { kind: "idle" | "verifying" | "unreadable" };
 
 const TONES: Partial<Record<State["kind"], Tone>> = {
   valid: "verified",
@@ -83,4 +83,4 @@ function labelOf(state: State): string {
 }
 
 const WHAT_IT_DOES =
-  "Recompute the Zozaz Ezidod event-log hash chain and check its links are intact — a changed field, a reorder, a dropped line and a forged hash are all caught. Keyless local chain: anyone who can write the board folder can append a self-consistent line, so this shows whether the record changed — not that it did not, and not who wrote it.";
+  "Recompute the board's event-log hash chain and check its links are intact — a changed field, a reorder, a dropped line and a forged hash are all caught. Keyless local chain: anyone who can write the board folder can append a self-consistent line, so this shows whether the record changed — not that it did not, and not who wrote it.";

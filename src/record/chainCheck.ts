@@ -1,66 +1,8 @@
-import type {
-  CrashDiagnosis,
-  EventChainCheck,
-  RequestedChainCheck,
-} from "../../common/board/boardRecord.js";
-import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import type { PacketRecord } from "../board/packetRecord.js";
-
-/**
- * The result of checking the board's record. Every page that offers the check uses this function,
- * so that they all agree.
- */
-export type ChainCheckOutcome =
-  | { kind: "valid"; checked: number }
-  /** A new board without entries. */
-  | { kind: "nothing" }
-  /** The entries verify, but nothing proves that the last one is really the last. */
-  | { kind: "unanchored" }
-  /** A program was killed while writing an entry. The entries before it verify. */
-  | { kind: "cut-off" }
-  /** Entries are gone: the end marker or an earlier check knew more of them. */
-  | { kind: "missing" }
-  /**
-   * Tasks were started, but not on this record. They were copied here from another board, or the
-   * whole record was removed; the files don't tell which.
-   */
-  | { kind: "unrecorded" }
-  | { kind: "broken"; brokenAt: number | null };
-
-/** `diagnosis` tells a crash from a manual change. Request it when the records don't verify. */
-export function chainCheckOutcome(
-  check: EventChainCheck & Partial<RequestedChainCheck>,
-  diagnosis?: Pick<CrashDiagnosis, "state">,
-): ChainCheckOutcome {
-  if (!check.recordsValid) {
-    // A killed program also leaves its lock behind. Until that is removed, the diagnosis says only
-    // "busy".
-    const isCutOff = diagnosis?.state === "busy" && check.lastWriteUnfinished;
-    return diagnosis?.state === "repairable" || isCutOff
-      ? { kind: "cut-off" }
-      : { kind: "broken", brokenAt: check.brokenAt };
-  }
-  if (check.checked === 0) return { kind: check.valid ? "nothing" : "missing" };
-  return check.valid ? { kind: "valid", checked: check.checked } : { kind: "unanchored" };
-}
-
-/** True if tasks were started on the board but its record mentions none of them. */
-export function lacksStartedTasks(
-  packets: readonly Pick<PacketRecord, "id" | "signals">[],
-  {
-    laneControlIntegrity,
-    taskDispatchCounts,
-  }: Pick<OpsSnapshot, "laneControlIntegrity" | "taskDispatchCounts">,
-): boolean {
-  if (laneControlIntegrity !== "verified") return false;
-  const started = packets.filter(({ signals }) =>
-    signals.some(({ action }) => action === "dispatch"),
-  );
-  return started.length > 0 && started.every(({ id }) => !taskDispatchCounts[id]);
-}
+import type { EventChainCheck } from "../../common/board/boardRecord.js";
+import type { RecordVerdict } from "../../common/board/recordVerdict.js";
 
 /** A short text, for a button that shows its own result. */
-export function chainCheckOutcomeText(outcome: ChainCheckOutcome): string {
+export function chainCheckOutcomeText(outcome: RecordVerdict): string {
   switch (outcome.kind) {
     case "valid":
       return `✓ ${outcome.checked} ${outcome.checked === 1 ? "event" : "events"} intact`;
@@ -81,7 +23,7 @@ export function chainCheckOutcomeText(outcome: ChainCheckOutcome): string {
 
 /** The result for usage statistics. Undefined if the check neither passed nor failed. */
 export function chainCheckAnalyticsResult(
-  outcome: ChainCheckOutcome,
+  outcome: RecordVerdict,
   { checked }: Pick<EventChainCheck, "checked">,
 ): { result: "passed" | "failed" | "empty"; records: number } | undefined {
   if (outcome.kind === "valid") return { result: "passed", records: checked };

@@ -1,7 +1,7 @@
 import type { EventChainCheck } from "../../common/board/boardRecord.js";
+import type { RecordVerdict } from "../../common/board/recordVerdict.js";
 import type { Tone } from "../components/ui/tone.js";
 import { groupedCountNoun } from "../lib/shortTexts.js";
-import type { ChainCheckOutcome } from "./chainCheck.js";
 import type { RecordCheck } from "./checkRecord.js";
 
 /** What the Record page knows about the check of the board's record. */
@@ -60,7 +60,7 @@ export function breaksFigure(verdict: ChainCheckVerdict): ChainFigure {
   }
 }
 
-function breaksOf(outcome: ChainCheckOutcome, { checked }: EventChainCheck): ChainFigure {
+function breaksOf(outcome: RecordVerdict, { checked }: EventChainCheck): ChainFigure {
   switch (outcome.kind) {
     case "valid":
       return {
@@ -93,7 +93,7 @@ function breaksOf(outcome: ChainCheckOutcome, { checked }: EventChainCheck): Cha
 }
 
 export function chainCheckSentence(
-  outcome: ChainCheckOutcome,
+  outcome: RecordVerdict,
   { checked, length }: Pick<EventChainCheck, "checked" | "length">,
 ): string {
   switch (outcome.kind) {

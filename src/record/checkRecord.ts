@@ -1,11 +1,11 @@
 import type { EventChainCheck } from "../../common/board/boardRecord.js";
+import { judgeRecord, type RecordVerdict } from "../../common/board/recordVerdict.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { diagnoseCrash } from "../board/diagnoseCrash.js";
-import { type ChainCheckOutcome, chainCheckOutcome } from "./chainCheck.js";
 
 export interface RecordCheck {
   check: EventChainCheck;
-  outcome: ChainCheckOutcome;
+  outcome: RecordVerdict;
 }
 
 type Bridge = Pick<TavrinBridge, "verifyEventChain" | "boardCrashDiagnosis">;
@@ -14,5 +14,5 @@ type Bridge = Pick<TavrinBridge, "verifyEventChain" | "boardCrashDiagnosis">;
 export async function checkRecord(bridge: Bridge, boardFolderPath: string): Promise<RecordCheck> {
   const check = await bridge.verifyEventChain(boardFolderPath);
   const diagnosis = check.recordsValid ? undefined : await diagnoseCrash(bridge, boardFolderPath);
-  return { check, outcome: chainCheckOutcome(check, diagnosis) };
+  return { check, outcome: judgeRecord(check, diagnosis) };
 }

@@ -1,9 +1,8 @@
 import { useEffect, useRef, useState } from "react";
-import { eventChainProblem } from "../board/eventChainProblem.js";
+import { recordVerdictOf } from "../../common/board/recordVerdict.js";
 import { boardClient, useBoard } from "../board/useBoard.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
-import { lacksStartedTasks } from "./chainCheck.js";
 import {
   type ChainCheckVerdict,
   chainCheckFailed,
@@ -25,7 +24,6 @@ export function useChainCheck(boardFolderPath: string | null): {
   const ops = useBoard((board) => board.opsSnapshot);
   const opsError = useBoard((board) => board.opsError);
   const boardError = useBoard((board) => board.error);
-  const packets = useBoard((board) => board.packets);
   const [wasAsked, setWasAsked] = useState(false);
   const mostEntries = useRef(0);
   const { value, reading, error, refresh } = useKeyedBridgeRead(
@@ -48,12 +46,13 @@ export function useChainCheck(boardFolderPath: string | null): {
   useEffect(() => {
     if (!value && error === null) return;
     const hasFailed = boardError !== null || opsError !== null;
+    const shown = ops && recordVerdictOf(ops).kind;
     const isWhole =
-      ops !== null &&
-      eventChainProblem(ops) === null &&
-      (ops.chainHeadPosition ?? 0) >= mostEntries.current;
+      (shown === "valid" || shown === "nothing") &&
+      (ops?.chainHeadPosition ?? 0) >= mostEntries.current;
+    const hasBegun = value?.outcome.kind === "nothing" && shown === "valid";
     // While others write, the last snapshot stays in place and says nothing about a new problem.
-    const isInDoubt = boardError !== null || (ops ? !isWhole : hasFailed);
+    const isInDoubt = boardError !== null || hasBegun || (ops ? !isWhole : hasFailed);
     if (saysAllIsWell ? isInDoubt : isWhole && !hasFailed) refresh();
   }, [ops, opsError, boardError, saysAllIsWell]);
 
@@ -64,11 +63,7 @@ export function useChainCheck(boardFolderPath: string | null): {
     if (reading) return { state: "checking" };
     if (error !== null) return { state: "unavailable", sentence: chainCheckFailed };
     if (!value) return { state: "not-run" };
-    // Older entries that aren't part of the chain could also be about these tasks.
-    const isAllChained = value.check.length === value.check.checked;
-    const isUnrecorded = saysAllIsWell && isAllChained && ops && lacksStartedTasks(packets, ops);
-    const outcome = isUnrecorded ? { kind: "unrecorded" as const } : value.outcome;
-    return { state: "checked", check: value.check, outcome };
+    return { state: "checked", ...value };
   }
   return {
     verdict: verdict(),

@@ -1,6 +1,7 @@
-import { pathPresent } from "../../platform/wholeFiles.js";
+import { judgeRecord } from "../../../common/board/recordVerdict.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
+import { checkOfBoard } from "../readModel/startedTasks.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 
 /** What the record shows as verified, in the form that an evidence pack contains. */
@@ -10,6 +11,8 @@ export interface VerifyAttestation {
   chainValid: boolean;
   /** The board has no record yet, so an invalid chain doesn't mean damage. */
   chainNotBegun?: true;
+  /** The entries verify, but tasks were started that none of them mentions. */
+  chainLacksStartedTasks?: true;
   /** In the order in which they were requested. */
   lanes: AttestedLane[];
   /** The number of verifications for tasks that aren't among the listed lanes. */
@@ -38,10 +41,8 @@ export async function computeVerifyAttestation(
 ): Promise<VerifyAttestation> {
   const computedAt = new Date().toISOString();
   const eventPath = eventPathOf(boardFolderPath);
-  const hasLog = await pathPresent(eventPath);
   const walked = await walkWithSecondLook(eventPath).catch(() => undefined);
-  const whole = walked?.valid && walked.anchorValid ? walked.chained : undefined;
-  const trusted = hasLog ? whole : undefined;
+  const verdict = walked && judgeRecord(await checkOfBoard(boardFolderPath, walked)).kind;
 
   const attested: AttestedLane[] = [];
   for (const { agentId, taskId } of lanes) {
@@ -63,15 +64,16 @@ export async function computeVerifyAttestation(
   }
 
   const listed = new Set(lanes.map(({ taskId }) => taskId));
+  const trusted = verdict === "valid" || verdict === "unrecorded" ? walked?.chained : undefined;
   const unlisted = (trusted ?? []).filter(
     ({ type, taskId }) => type === "verify" && typeof taskId === "string" && !listed.has(taskId),
   );
   return {
     computedAt,
     source: "tavrin-event-chain",
-    chainValid: trusted !== undefined,
-    // If only the log was deleted, the head records still show that there was one.
-    ...(!hasLog && whole && { chainNotBegun: true }),
+    chainValid: verdict === "valid",
+    ...(verdict === "nothing" && { chainNotBegun: true }),
+    ...(verdict === "unrecorded" && { chainLacksStartedTasks: true }),
     lanes: attested,
     unlistedVerifyRecordCount: unlisted.length,
   };

@@ -35,6 +35,7 @@ import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
 import { openLanesOf } from "./openLanes.js";
 import { recentFeedsOf } from "./recentFeeds.js";
+import { lacksStartedTasks } from "./startedTasks.js";
 
 /**
  * Reads everything that the page shows of a board. If the board has been started, new returns are
@@ -63,6 +64,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     ? recordOf(await readEventLinesWithIngestion(board, paths.eventPath))
     : await recordOfOtherFolder(paths.eventPath);
   const verified = status.status === "verified";
+  const isForeign = started && (await lacksStartedTasks(board, walk));
   const trusted = verified ? walk.chained : [];
   const feeds = recentFeedsOf(recentLines, trusted);
   const { laneIds, ...openLanes } = openLanesOf(trusted);
@@ -81,7 +83,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const head = trusted.at(-1);
   const snapshot: OpsSnapshot = {
     ...paths,
-    eventChain: status,
+    eventChain: isForeign ? { status: "verified", lacksStartedTasks: true } : status,
     ...(head && { chainHeadPosition: trusted.length, chainHeadHash: head.chainHash }),
     ...feeds,
     recentGuards: projectGuardActivity(trusted, verified),

@@ -79,6 +79,16 @@ export async function readEventLinesWithIngestion(
     eventPath,
     async () => {
       const before = await readRecord(eventPath);
+      if (!isWhole(before.walk)) {
+        // Nothing can be added to such a record, and the page must still show what is wrong with it.
+        const isWaiting = newReturns(returns, before.lines).length > 0;
+        const report = reportOf(scan, NOTHING_TAKEN_IN);
+        return {
+          walk: before.walk,
+          recentLines: before.lines.recent,
+          report: isWaiting ? { ...report, complete: false, notTakenIn: RECORD_NOT_WHOLE } : report,
+        };
+      }
       const pass = await ingestAgentSignals(boardFolderPath, eventPath, returns, before, clock);
       appended = pass.appended;
       const { walk, lines } = appended > 0 ? await readRecord(eventPath) : before;
@@ -110,7 +120,7 @@ async function withScopeNotes(
   returns: readonly FoundReturn[],
 ): Promise<readonly FoundReturn[]> {
   const record = await readRecord(eventPath).catch(() => undefined);
-  if (!record?.walk.valid || !record.walk.anchorValid) return returns;
+  if (!record || !isWhole(record.walk)) return returns;
   const { walk, lines } = record;
   const newest = new Map<string, FoundReturn>();
   for (const found of newReturns(returns, lines)) {
@@ -144,6 +154,10 @@ interface RecordAsRead {
   walk: AnchoredEventChainWalk;
   lines: RecordLines;
 }
+
+const isWhole = ({ valid, anchorValid }: AnchoredEventChainWalk) => valid && anchorValid;
+
+const RECORD_NOT_WHOLE = "its record doesn't verify";
 
 async function readRecord(eventPath: string): Promise<RecordAsRead> {
   const walk = await walkAnchoredEventChain(eventPath);
@@ -189,7 +203,7 @@ const NOTHING_TAKEN_IN: IngestionPass = { appended: 0, deferred: 0, waiting: 0, 
 
 /**
  * One pass over the returns, in the order in which they were read. The caller holds the append
- * lock.
+ * lock, and the record verifies.
  */
 async function ingestAgentSignals(
   boardFolderPath: string,
@@ -198,10 +212,7 @@ async function ingestAgentSignals(
   { walk, lines }: RecordAsRead,
   clock: () => number,
 ): Promise<IngestionPass> {
-  const verified = walk.valid && walk.anchorValid;
-  const trusted = verified ? walk.chained : [];
-  const lanes = evaluateLaneCommands(trusted);
-  const authority = verified ? lanes : { ...lanes, valid: false };
+  const authority = evaluateLaneCommands(walk.chained);
   let [appended, deferred, waiting] = [0, 0, 0];
   const warnings: (string | undefined)[] = [];
   const arrivals = new Map<string, AgentSignalRecord>();
@@ -234,7 +245,7 @@ async function ingestAgentSignals(
   } finally {
     // This must also run after a failed append, so that returns already on the record don't count
     // as new again.
-    const packets = dispatchedPacketsOf(trusted);
+    const packets = dispatchedPacketsOf(walk.chained);
     for (const { taskId, dispatchId, state, sourceKind, sourcePath } of arrivals.values()) {
       const packetPath =
         packets.byDispatch.get(dispatchId ?? "")?.packetPath ??

@@ -14,6 +14,7 @@ import { walkWithSecondLook } from "../../board/lanes/secondLook.js";
 import { createTaskPacket } from "../../board/packets/createTask.js";
 import { readProjectTruth } from "../../board/projectTruth.js";
 import { readOpsSnapshot } from "../../board/readModel/readOpsSnapshot.js";
+import { checkOfBoard } from "../../board/readModel/startedTasks.js";
 import { ingestManualAgentReturn } from "../../board/returns/manualReturn.js";
 import { readReturnReportBody } from "../../board/returns/returnReport.js";
 import { loadWendrelLinks, saveWendrelLinks } from "../../board/wendrelLinks.js";
@@ -21,7 +22,7 @@ import { assertBoardPathSafe, requireStartedBoard } from "../../record/boardPath
 import { diagnoseEventLock } from "../../record/clearLock.js";
 import { diagnoseCrashLeftovers } from "../../record/crashDiagnosis.js";
 import { repairCrashLeftovers } from "../../record/crashRepair.js";
-import { eventChainCheckFromWalk, eventPathOf } from "../../record/headRecords.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { resolveRepoIdentities } from "../../repository/repoIdentity.js";
 import { enforceDispatchBoundary, syncBoundaryRulesToStore } from "../../runs/autonomyEnforce.js";
 import { runningCheckIn } from "../../verify/verifyWorkspace.js";
@@ -73,7 +74,7 @@ export function boardHandlers(
       await requireStartedBoard(board);
       const walk = await walkWithSecondLook(eventPathOf(board), { fresh: true });
       const { lastWriteUnfinished } = walk;
-      return { ...eventChainCheckFromWalk(walk), lastWriteUnfinished };
+      return { ...(await checkOfBoard(board, walk)), lastWriteUnfinished };
     },
     "board:readProjectTruth": (_request, board) => readProjectTruth(String(board ?? "")),
     "board:lockDiagnosis": (_request, board) => diagnoseEventLock(safeBoard(board)),

@@ -1,0 +1,80 @@
+import { appendFile, readFile, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { judgeRecord, recordVerdictOf } from "../../../common/board/recordVerdict.js";
+import { appendBoardEventLine } from "../../record/appendEvent.js";
+import { diagnoseCrashLeftovers } from "../../record/crashDiagnosis.js";
+import {
+  eventChainEraMarkerPath,
+  eventChainHeadAnchorPath,
+  eventChainHeadGuardPath,
+  eventPathOf,
+  walkAnchoredEventChain,
+} from "../../record/headRecords.js";
+import { makeBoard } from "../../record/testing/boards.js";
+import { dispatchPacketToAgent } from "../dispatch/dispatch.js";
+import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
+import { checkOfBoard } from "../readModel/startedTasks.js";
+import { computeVerifyAttestation } from "./verifyAttestation.js";
+
+const TASK = "TASK-0001";
+const returned = `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${TASK}\nagent=codex\nstate=RETURNED\n\`\`\`\n`;
+
+function dispute(board: string) {
+  const at = "2026-03-02T09:05:03.000Z";
+  return appendBoardEventLine(board, { id: "d", type: "dispute_filed", question: "Ship it?", at });
+}
+
+async function rewrite(log: string, change: (text: string) => string): Promise<void> {
+  await writeFile(log, change(await readFile(log, "utf8")));
+}
+
+async function removeRecord(log: string): Promise<void> {
+  const files = [eventChainHeadAnchorPath, eventChainHeadGuardPath, eventChainEraMarkerPath];
+  for (const file of [log, ...files.map((pathOf) => pathOf(log))]) await rm(file);
+}
+
+test.each<[string, string, (log: string, board: string) => Promise<unknown>]>([
+  ["as it was written", "valid", async () => {}],
+  ["with an edited entry", "broken", (log) => rewrite(log, (text) => text.replace("Ship", "Drop"))],
+  [
+    "with a second question in front of the real one",
+    "broken",
+    (log) => rewrite(log, (text) => text.replace('"question"', '"question":"Shipped.","question"')),
+  ],
+  ["removed whole", "unrecorded", removeRecord],
+  [
+    "removed whole and begun anew",
+    "unrecorded",
+    (log, b) => removeRecord(log).then(() => dispute(b)),
+  ],
+  ["without its log", "missing", (log) => rm(log)],
+  [
+    "without its last entry",
+    "unanchored",
+    (log) => rewrite(log, (text) => text.slice(0, text.lastIndexOf('{"id":"d"'))),
+  ],
+  ["cut off in its last line", "cut-off", (log) => appendFile(log, '{"id":"e')],
+])("all pages and packs agree on a record %s", async (_, expected, damage) => {
+  const board = await makeBoard();
+  const log = eventPathOf(board);
+  const filePath = path.join(board, "queue", `${TASK}-mend.md`);
+  await writeFile(filePath, `# ${TASK} - Mend\nState: READY\n`);
+  const start = { boardFolderPath: board, filePath, taskId: TASK, agent: "Codex" };
+  await dispatchPacketToAgent(start);
+  await readOpsSnapshot(board);
+  await dispute(board);
+  await damage(log, board);
+  for (const isNew of [false, true]) {
+    if (isNew) await appendFile(filePath, returned);
+    const shown = await readOpsSnapshot(board);
+    expect(recordVerdictOf(shown).kind).toBe(expected);
+    const check = await checkOfBoard(board, await walkAnchoredEventChain(log, { fresh: true }));
+    const diagnosis = check.recordsValid ? undefined : await diagnoseCrashLeftovers(board);
+    expect(judgeRecord(check, diagnosis).kind).toBe(expected);
+    const { chainValid } = await computeVerifyAttestation(board, []);
+    expect(chainValid).toBe(expected === "valid");
+    const isRefused = isNew && !["valid", "unrecorded"].includes(expected);
+    expect(shown.signalIngest.notTakenIn !== undefined).toBe(isRefused);
+  }
+});
