@@ -60,7 +60,7 @@ test("checks returned work on the Board page, and accepts it in spite of the res
   await page.getByText("Accepted with a recorded override").waitFor();
   expect(await readFile(filePath, "utf8")).toContain("\nState: AUDITED\n");
   await page.keyboard.press("Escape");
-  await group("Your move ·").getByText(TASK).waitFor({ state: "detached" });
+  await card().getByText("To merge").waitFor();
   await waitFor("the focus on the card", () =>
     card().evaluate((element) => element === document.activeElement || undefined),
   );

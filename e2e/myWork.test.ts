@@ -294,8 +294,7 @@ test("continues blocked and parked tasks from their drawer", async () => {
 
   await agentReturns("REVIEW_READY", "Downwards it is.");
   await press("Unblock");
-  await press(/^Start this task/);
-  await press(/^Run Codex now/);
+  await press("Run again");
   await drawer.getByText("“Downwards it is.”").waitFor();
 
   await page.keyboard.press("Escape");
@@ -303,9 +302,12 @@ test("continues blocked and parked tasks from their drawer", async () => {
   await page.getByRole("button", { name: "Park", exact: true }).press("Enter");
   await page.getByRole("button", { name: "show" }).click();
   await row.click();
-  await drawer.getByText("This task is parked — nobody’s move.").waitFor();
-  await press(/^Start this task/);
-  await drawer.getByText(/^Started — /).waitFor();
+  await drawer.getByText("Parked. Codex’s return waits for your review.").waitFor();
+  await press("Un-park");
+  await drawer.getByText("“Downwards it is.”").waitFor();
+  await pressNext(page, "Run checks");
+  await pressNext(page, "Accept");
+  await pressNext(page, "Land this lane…");
 });
 
 test("starts a returned task with the new agent after it was reassigned", async () => {

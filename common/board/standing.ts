@@ -2,6 +2,7 @@ import type { AgentProfile } from "../agents/agents.js";
 import { isLiveStatus, type RunRecord } from "../runs/runs.js";
 import { type LaneAssignment, laneControlId, safeAgentSlug } from "./lanes.js";
 import type { AcceptedTask, LatestLaneReturn, OpsSnapshot } from "./opsSnapshot.js";
+import { isProgressNote } from "./packet/returns.js";
 import {
   acceptedStates,
   normalizeStateForRead,
@@ -65,6 +66,8 @@ export interface LaneStanding {
   state: StateRead;
   /** What is possible now, the next step first. */
   acts: readonly StandingAct[];
+  /** The State that its return claims, until newer instructions answer it. */
+  returned: StateRead | undefined;
   /** The operator asked for changes, and the agent hasn't returned its work since. */
   isSentBack: boolean;
 }
@@ -79,7 +82,7 @@ export interface TaskStanding {
   acts: readonly StandingAct[];
   /** What is possible for an agent that has no lane on this task. */
   actsOfOthers: readonly StandingAct[];
-  /** In the order of their stages. */
+  /** In the order of their stages, and within each stage the one with the latest news first. */
   lanes: readonly LaneStanding[];
 }
 
@@ -113,6 +116,8 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   hasCopy: boolean;
   canRun: boolean;
   isHeld: boolean;
+  /** The place of the newest instructions or return. */
+  position: number;
   /** The newest return, whether or not newer instructions have answered it. */
   lastReturn: LatestLaneReturn["work"];
   /** What it claims, if nothing has answered it. */
@@ -122,27 +127,30 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   isSentBack: boolean;
   /** The operator asked for changes, and no instructions say so yet. */
   lacksInstructions: boolean;
+  /** The packet's State can't be another agent's, from which the operator took the task. */
+  ownsState: boolean;
 }
 
-const NO_LANES: TaskFacts = { isVerified: true, accepted: undefined, lanes: [] };
-
 type FactsOfTask = (taskId: string) => TaskFacts;
+
+const unverified: FactsOfTask = () => ({ isVerified: false, accepted: undefined, lanes: [] });
 const sorted = new WeakMap<StandingRecord, FactsOfTask>();
 
-/** Sorts a snapshot by task, once for all questions about it. */
-export function factsByTask(record: StandingRecord): FactsOfTask {
+/** Sorts a snapshot by task, once for all questions about it. Nothing is known before it is read. */
+export function factsByTask(record: StandingRecord | null): FactsOfTask {
+  if (!record) return unverified;
   const known = sorted.get(record) ?? sortByTask(record);
   sorted.set(record, known);
   return known;
 }
 
 function sortByTask(record: StandingRecord): FactsOfTask {
-  if (record.eventChain.status !== "verified") return () => ({ ...NO_LANES, isVerified: false });
+  if (record.eventChain.status !== "verified") return unverified;
   const isVerified = record.laneControlIntegrity === "verified";
   const accepted = new Map(record.acceptedTasks.map((task) => [task.taskId, task]));
   const held = new Set(record.heldLanes.map(({ laneId }) => laneId));
   const returns = new Map(
-    record.latestLaneReturns.map(({ taskId, agent, work }) => [laneControlId(taskId, agent), work]),
+    record.latestLaneReturns.map((entry) => [laneControlId(entry.taskId, entry.agent), entry]),
   );
   const copies = new Set(
     record.openLaneDispatches.flatMap(({ id, pin }) => (pin?.sandboxWorkspace ? id : [])),
@@ -160,11 +168,14 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       .get(taskId)
       ?.findLast((request) => !request.agent || safeAgentSlug(request.agent) === agent);
     const sentBackAt = sentBack?.chainPosition ?? 0;
-    const lastReturn = returns.get(laneId);
+    const said = returns.get(laneId);
+    const lastReturn = said?.work;
+    const isNote = isProgressNote(said?.originalState ?? said?.state ?? "");
+    const saidAt = said && !isNote ? said.chainPosition : 0;
     const returnedAt = lastReturn?.chainPosition ?? 0;
     const isOpen = isGiven && returnedAt > Math.max(givenAt, sentBackAt);
     return {
-      ...{ agent, laneId, assignedAt, lastReturn },
+      ...{ agent, laneId, assignedAt, lastReturn, position: Math.max(givenAt, returnedAt) },
       dispatchId: isGiven ? assignmentId : undefined,
       hasCopy: copies.has(assignmentId),
       canRun: !withoutRuns.has(agent),
@@ -173,6 +184,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       returnedSinceAccept: returnedAt > (accepted.get(taskId)?.chainPosition ?? Infinity),
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       lacksInstructions: !isGiven || sentBackAt > givenAt,
+      ownsState: lane.reassignRecordId === undefined || saidAt > Math.max(givenAt, sentBackAt),
     };
   };
   const lanes = byTask(record.laneAssignments);
@@ -215,10 +227,10 @@ export function taskStanding(
   const recorded = firstOf(task.facts.lanes.map((lane) => recordedStage(lane, task)));
   const recordStage = recorded ?? stageOfState(task);
   const lanes = task.facts.lanes
+    .toSorted((a, b) => b.position - a.position)
     .map((lane) => laneStanding(lane, task, observed))
     .sort((a, b) => STAGES.indexOf(a.stage) - STAGES.indexOf(b.stage));
-  const isReporting = recordStage === "given" && observed.reporting !== undefined;
-  const stage = lanes[0]?.stage ?? (isReporting ? "working" : recordStage);
+  const stage = lanes[0]?.stage ?? observedStage(observed.runs ?? [], recordStage, observed);
   const actsOfOthers = facts.isVerified ? actsWithoutLane(task) : [];
   const acts = lanes.length > 0 ? lanes.flatMap((lane) => lane.acts) : actsOfOthers;
   return {
@@ -253,7 +265,10 @@ function withStateAsReturn(written: StateRead, facts: TaskFacts): TaskFacts {
   const isReturn = RETURN_ON_TABLE_STATES.has(written) || acceptedStates.has(written);
   const { lanes } = facts;
   if (!isReturn || lanes.some((lane) => lane.lastReturn || lane.lacksInstructions)) return facts;
-  return { ...facts, lanes: lanes.map((lane) => ({ ...lane, returned: written })) };
+  return {
+    ...facts,
+    lanes: lanes.map((lane) => (lane.ownsState ? { ...lane, returned: written } : lane)),
+  };
 }
 
 /** Older records show an acceptance only together with the packet. */
@@ -286,29 +301,40 @@ function stageOfState(task: Task): Stage {
 
 function laneStanding(lane: LaneFacts, task: Task, observed: Observed): LaneStanding {
   const recorded = recordedStage(lane, task);
-  const stage = observedStage(lane, recorded, observed);
+  const runs = (observed.runs ?? []).filter((run) => isOfLane(run, lane));
+  const stage = observedStage(runs, recorded, observed, lane);
   const state = stateOf(recorded, task);
-  const { agent, laneId, isSentBack } = lane;
+  const { agent, laneId, returned, isSentBack } = lane;
   const acts = task.facts.isVerified ? actsOf(lane, stage, state, observed) : [];
-  return { agent, laneId, stage, state, acts, isSentBack };
+  return { agent, laneId, stage, state, acts, returned, isSentBack };
 }
 
+/** The stage with what happens on this computer. `runs` are those of one lane. */
 function observedStage(
-  { agent, dispatchId, assignedAt, returned }: LaneFacts,
+  runs: NonNullable<Observed["runs"]>,
   recorded: Stage,
-  { runs = [], reporting }: Observed,
+  { reporting }: Pick<Observed, "reporting">,
+  lane?: LaneFacts,
 ): Stage {
-  const own = runs.filter((run) => safeAgentSlug(run.agent) === agent);
-  if (own.some(({ status }) => isLiveStatus(status))) return "working";
-  if (recorded !== "given" || returned) return recorded;
-  if (reporting !== undefined && safeAgentSlug(reporting) === agent) return "working";
-  // Clocks can be wrong, so the time decides only for runs that don't name their instructions.
-  const hasRun = own.some((run) =>
-    run.dispatchId === undefined
-      ? Date.parse(run.startedAt) >= Date.parse(assignedAt)
-      : run.dispatchId === dispatchId,
-  );
-  return hasRun ? "ended" : recorded;
+  if (runs.some(({ status }) => isLiveStatus(status))) return "working";
+  if (recorded !== "given") return recorded;
+  if (reporting !== undefined && isOfLane({ agent: reporting }, lane)) return "working";
+  return runs.some((run) => followsInstructions(run, lane)) ? "ended" : recorded;
+}
+
+function isOfLane({ agent }: { agent: string }, lane: LaneFacts | undefined): boolean {
+  return !lane || safeAgentSlug(agent) === lane.agent;
+}
+
+function followsInstructions(
+  run: NonNullable<Observed["runs"]>[number],
+  lane: LaneFacts | undefined,
+): boolean {
+  if (!lane) return true;
+  if (lane.lacksInstructions) return false;
+  if (run.dispatchId !== undefined) return run.dispatchId === lane.dispatchId;
+  // Clocks can be wrong, so times decide only for runs that don't name their instructions.
+  return Date.parse(run.startedAt) >= Date.parse(lane.assignedAt);
 }
 
 /** The States that fit each stage, and the one that is read in place of any other. */

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { LatestLaneReturn } from "../../common/board/opsSnapshot.js";
 import { nextActionForPacket } from "../lanes/ledger/nextAction.js";
 import { proofOfPacket } from "../lanes/ledger/proof.js";
+import { standingAt } from "../lanes/testing/ledgerRows.js";
 import { latestAgentSignal, newestAgentReturn } from "./agentReturn.js";
 import { returnWatermark } from "./evidenceLinks.js";
 import { testPacket } from "./testing/packets.js";
@@ -64,8 +65,8 @@ test.each([
     heldLanes: [],
     needsOperator: false,
     run: null,
-    nowMs: 0,
-    assignments: undefined,
+    agentReport: null,
+    standing: standingAt("ended"),
   };
   expect(proofOfPacket({ packet, integrity: "verified", ...facts }).claim).toBe(said.verdict);
   expect(nextActionForPacket(packet).reason).toBe(`Blocked: ${said.verdict}`);

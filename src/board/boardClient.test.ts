@@ -18,8 +18,9 @@ const record = (facts: object = {}) =>
   ({
     signalIngest: { signalsAppended: 0 },
     eventChain: { status: "verified" },
-    acceptedTasks: [],
-    observedReturns: {},
+    ...{ laneControlIntegrity: "verified", laneAssignments: [], heldLanes: [] },
+    ...{ openLaneDispatches: [], latestLaneReturns: [], changeRequests: [] },
+    ...{ acceptedTasks: [], observedReturns: {} },
     ...facts,
   }) as unknown as OpsSnapshot;
 

@@ -7,7 +7,7 @@ import { oneAtATime } from "../lib/oneAtATime.js";
 import { knownHashes, parseBoardScan } from "./boardScan.js";
 import type { BoardState } from "./boardState.js";
 import type { PacketRecord } from "./packetRecord.js";
-import { packetsAsRecorded, unprovenPackets } from "./packetsAsRecorded.js";
+import { correctedPackets, packetsAsRecorded } from "./packetsAsRecorded.js";
 
 /** Everything that reading a board returns. */
 export type BoardReading = Pick<
@@ -54,7 +54,7 @@ export function createBoardReader(
   let newestScan = 0;
   /** The packets that were there when the newest record was requested. */
   let compared: readonly PacketRecord[] = [];
-  let unproven: readonly PacketRecord[] = [];
+  let corrected: readonly PacketRecord[] = [];
   let isReadingRecord = false;
 
   function take(read: Partial<BoardReading>): void {
@@ -88,13 +88,13 @@ export function createBoardReader(
       .readOpsSnapshot(folderPath)
       .then(recordOf, failedRecord);
     if (opsSnapshot && opsError === null) {
-      const known = new Set(unproven);
-      unproven = unprovenPackets(packets, opsSnapshot);
+      const known = new Set(corrected);
+      corrected = correctedPackets(packets, opsSnapshot);
       // Reading the record also takes in new returns, which changes the States of their packets.
       // And an action running at the same time writes the record first and its packet afterwards.
       const isPacketBehind =
         opsSnapshot.signalIngest.signalsAppended > 0 ||
-        unproven.some((packet) => !known.has(packet));
+        corrected.some((packet) => !known.has(packet));
       if (isPacketBehind) await readQueue().catch(() => undefined);
       compared = packets;
     }

@@ -12,6 +12,8 @@ export interface PacketRecord {
   state: StateRead;
   /** The value of the `State:` line as written. */
   rawState: string | null;
+  /** The board's record says another State than the packet, and `state` is that one. */
+  isCorrected?: true;
   /**
    * The packet says accepted, but the board's record has no such accept. `state` is then that of a
    * return that waits for review. `isRefuted` is false while the record is older than the packet,

@@ -16,7 +16,8 @@ it("takes from the record when a return came in, and what git saw", () => {
   const seen = { at, verdict: "Sorted.", scopeNote: "observed clean — 2 changed file(s)" };
   const ops = {
     eventChain: { status: "verified" },
-    acceptedTasks: [],
+    ...{ laneAssignments: [], heldLanes: [], openLaneDispatches: [], latestLaneReturns: [] },
+    ...{ acceptedTasks: [], changeRequests: [] },
     observedReturns: { "TASK-1": seen, "TASK-2": seen },
   } as Partial<OpsSnapshot> as OpsSnapshot;
 

@@ -1,12 +1,13 @@
 import type { ObservedReturn, OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { acceptedStates, UNPROVEN_ACCEPT_STATE } from "../../common/board/packet/states.js";
+import { acceptedStates, type StateRead } from "../../common/board/packet/states.js";
+import { factsByTask, taskStanding } from "../../common/board/standing.js";
 import { isSameReturn, latestAgentSignal } from "./agentReturn.js";
 import type { PacketRecord } from "./packetRecord.js";
 
 /**
  * Corrects the packets with what the board's record says: their States, and the times that returns
- * leave out. Any agent can write a packet, so "accepted" is believed only if the record shows the
- * accept.
+ * leave out. Any agent can write a packet, and a State line may be old or unreadable, so the record
+ * decides.
  *
  * `compared` holds the packets that were read before the record. A newer packet may tell of an
  * accept that the record will show in a moment.
@@ -16,13 +17,24 @@ export function packetsAsRecorded(
   ops: OpsSnapshot | null,
   compared: readonly PacketRecord[],
 ): readonly PacketRecord[] {
-  const unproven = new Set(ops && unprovenPackets(packets, ops));
+  if (!ops) return packets;
   const old = new Set(compared);
+  const factsOf = factsByTask(ops);
   return packets.map((packet) => {
-    const observed = ops?.observedReturns[packet.id];
-    const known = observed ? withObserved(packet, observed) : packet;
-    return unproven.has(packet) ? asClaim(known, old.has(packet) ? "refuted" : "unclear") : known;
+    const { state } = taskStanding(packet.state, factsOf(packet.id));
+    const corrected = state === packet.state ? packet : withState(packet, state, old.has(packet));
+    const observed = ops.observedReturns[packet.id];
+    return observed ? withObserved(corrected, observed) : corrected;
   });
+}
+
+/** The packets whose State the record corrects. */
+export function correctedPackets(
+  packets: readonly PacketRecord[],
+  ops: OpsSnapshot,
+): PacketRecord[] {
+  const factsOf = factsByTask(ops);
+  return packets.filter(({ id, state }) => taskStanding(state, factsOf(id)).state !== state);
 }
 
 /**
@@ -50,33 +62,18 @@ function withObserved(packet: PacketRecord, observed: ObservedReturn): PacketRec
   return corrected;
 }
 
-/** The packets that say accepted while the record doesn't. */
-export function unprovenPackets(
-  packets: readonly PacketRecord[],
-  { eventChain, acceptedTasks }: Pick<OpsSnapshot, "eventChain" | "acceptedTasks">,
-): PacketRecord[] {
-  // If the record can't be trusted, it refutes nothing. The tasks then wait until it is repaired.
-  if (eventChain.status !== "verified") return [];
-  const accepted = new Set(acceptedTasks.map(({ taskId }) => taskId));
-  return packets.filter(({ id, state }) => acceptedStates.has(state) && !accepted.has(id));
-}
+/** The copies are reused for as long as nothing about them changes. */
+const corrections = new WeakMap<PacketRecord, PacketRecord>();
 
-/** The copies are reused for as long as the packet doesn't change. */
-const claims = { refuted: newClaims(), unclear: newClaims() };
-
-function newClaims() {
-  return new WeakMap<PacketRecord, PacketRecord>();
-}
-
-function asClaim(packet: PacketRecord, kind: keyof typeof claims): PacketRecord {
-  const known = claims[kind].get(packet);
-  if (known) return known;
-  const claim: PacketRecord = {
-    ...packet,
-    state: UNPROVEN_ACCEPT_STATE,
-    rawState: null,
-    unprovenAccept: { packetSays: packet.rawState ?? packet.state, isRefuted: kind === "refuted" },
-  };
-  claims[kind].set(packet, claim);
-  return claim;
+function withState(packet: PacketRecord, state: StateRead, isRefuted: boolean): PacketRecord {
+  const isUnproven = acceptedStates.has(packet.state) && !acceptedStates.has(state);
+  const packetSays = packet.rawState ?? packet.state;
+  const unprovenAccept = isUnproven ? { packetSays, isRefuted } : undefined;
+  const known = corrections.get(packet);
+  const isSame = known?.unprovenAccept?.isRefuted === unprovenAccept?.isRefuted;
+  if (known && isSame && known.state === state) return known;
+  const corrected: PacketRecord = { ...packet, state, rawState: null, isCorrected: true };
+  if (unprovenAccept) corrected.unprovenAccept = unprovenAccept;
+  corrections.set(packet, corrected);
+  return corrected;
 }

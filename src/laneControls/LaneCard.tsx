@@ -40,7 +40,7 @@ export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
           </strong>
           <span className="muted cut">· {ownerName}</span>
           <span className="end line">
-            {cue && <CueTypeChip type={cue} title="the lane's outstanding Cue" />}
+            {cue && <CueTypeChip type={cue} row={card} title="the lane's outstanding Cue" />}
             <TruthGapChip gap={truthGap} />
           </span>
         </header>

@@ -19,11 +19,17 @@ const CUE_MARKS: Partial<Record<LaneCueType, MarkState>> = {
   BREACH: "caution",
 };
 
-export function CueTypeChip({ type, title }: { type: LaneCueType; title?: string }) {
+interface CueProps {
+  type: LaneCueType;
+  row: LedgerRow;
+  title?: string;
+}
+
+export function CueTypeChip({ type, row, title }: CueProps) {
   const mark = CUE_MARKS[type];
   return (
     <Chip tone={cueTone(type)} {...(mark && { mark })} {...(title && { title })}>
-      {cueTypeLabel(type)}
+      {row.standing.stage === "accepted" ? "To merge" : cueTypeLabel(type)}
     </Chip>
   );
 }

@@ -1,5 +1,4 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { RETURN_ON_TABLE_STATES } from "../../common/board/packet/states.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Block } from "../components/ui/Block.js";
 import { Chip } from "../components/ui/Chip.js";
@@ -9,7 +8,8 @@ import { toneClass } from "../components/ui/tone.js";
 import type { LedgerRow, WhoseMove } from "../lanes/ledger/ledgerRow.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
-import { resumeRunChoice } from "./acts/resumeRun.js";
+import { resumableRun } from "./acts/resumeRun.js";
+import { LandAccepted } from "./LandLane.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 import { cueTone, type LaneCue, laneCue, silenceText, splitLaneVerbs } from "./laneCues.js";
@@ -28,9 +28,9 @@ interface Props {
  * actions.
  */
 export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }: Props) {
-  const { taskId, ownerName, title, packetPath, state } = card;
+  const { taskId, ownerName, title, packetPath, standing } = card;
   const cue = laneCue(card);
-  const resume = resumeRunChoice({ ops, taskId, state, runs: useBoardRuns() });
+  const resumeRun = resumableRun({ ops, taskId, standing, runs: useBoardRuns() });
   return (
     <Drawer
       open
@@ -46,7 +46,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
         </Measured>
       }
     >
-      {cue ? <OutstandingCue cue={cue} whoseMove={card.whoseMove} /> : <Silence card={card} />}
+      {cue ? <OutstandingCue cue={cue} row={card} /> : <Silence card={card} />}
       <section className="stack record">
         <p className="line">
           <b>The record</b>
@@ -59,14 +59,17 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
       </section>
       {cue && <Moves cue={cue} />}
       <Block heading="Operator controls">
+        {ops && boardFolderPath && standing.state !== "DEFERRED" && (
+          <LandAccepted {...{ ops, boardFolderPath, taskId, standing }} onPromoted={onRefresh} />
+        )}
         <LaneOperatorControls
           ops={ops}
           boardFolderPath={boardFolderPath}
           taskId={taskId}
           packetPath={packetPath}
-          reviewable={RETURN_ON_TABLE_STATES.has(state)}
+          standing={standing}
           verifyDisabled={isAtWork(card.run)}
-          resumeRun={resume?.kind === "run" ? resume : undefined}
+          resumeRun={resumeRun}
           onRefresh={onRefresh}
         />
       </Block>
@@ -80,12 +83,12 @@ const MOVES: Readonly<Record<WhoseMove, string>> = {
   parked: "Parked",
 };
 
-function OutstandingCue({ cue, whoseMove }: { cue: LaneCue; whoseMove: WhoseMove }) {
+function OutstandingCue({ cue, row }: { cue: LaneCue; row: LedgerRow }) {
   return (
     <section className="stack cue">
       <p className="line">
-        <CueTypeChip type={cue.type} />
-        <b>{MOVES[whoseMove]}</b>
+        <CueTypeChip type={cue.type} row={row} />
+        <b>{MOVES[row.whoseMove]}</b>
       </p>
       <h3>{cue.headline}</h3>
       {cue.reason && <p className="muted">{cue.reason}</p>}

@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-li
 import { type ComponentProps, useCallback, useEffect, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { StateRead } from "../../common/board/packet/states.js";
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
@@ -13,12 +14,15 @@ import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { inspectRepository as inspectFolder } from "../../main/repository/repositoryInspect.js";
 import { runningCheckIn } from "../../main/verify/verifyWorkspace.js";
 import { startBridge } from "../dispatch/testing/startBridge.js";
+import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 
 vi.setConfig({ testTimeout: 30_000 });
 
 const bridge = {
   ...startBridge(),
+  onRunEvent: () => () => {},
+  listAgentRuns: async () => [],
   inspectRepository: ({ path }: { path: string }) => inspectFolder(path),
   appendPacketEvent,
   readOpsSnapshot,
@@ -42,10 +46,12 @@ type Work = Awaited<ReturnType<typeof makeReturnedWork>>;
 /** The controls over a real board, which is read again after each act. */
 function Panel({
   work,
-  reviewable = true,
+  state = "REVIEW_READY",
   changes = 0,
   ...rest
-}: { work: Work; changes?: number } & Partial<ComponentProps<typeof LaneOperatorControls>>) {
+}: { work: Work; state?: StateRead; changes?: number } & Partial<
+  ComponentProps<typeof LaneOperatorControls>
+>) {
   const { boardFolderPath, filePath } = work.request;
   const [ops, setOps] = useState<OpsSnapshot | null>(null);
   const refresh = useCallback(
@@ -60,7 +66,7 @@ function Panel({
       boardFolderPath={boardFolderPath}
       taskId={TASK}
       packetPath={filePath}
-      reviewable={reviewable}
+      standing={standingOnBoard({ ops, taskId: TASK, state, runs: [] })}
       onRefresh={refresh}
       {...rest}
     />
@@ -108,7 +114,7 @@ test("work that failed its checks is accepted only with a reason, and the receip
   type("Why is this acceptable without verified checks?", ` ${reason} `);
   await press("Accept with recorded override");
   await screen.findByText(/^Accepted with a recorded override/, {}, SLOW);
-  rerender(<Panel work={work} reviewable={false} />);
+  rerender(<Panel work={work} state="AUDITED" />);
   screen.getByText(/^Accepted with a recorded override/);
 
   expect(await work.packet()).toContain("\nState: AUDITED\n");
@@ -193,7 +199,7 @@ test("nothing runs on the old instructions while the new ones are written", asyn
     canRun: true,
     last: undefined,
   };
-  rerender(<Panel work={work} reviewable={false} resumeRun={resumeRun} />);
+  rerender(<Panel work={work} state="IN_PROGRESS" resumeRun={resumeRun} />);
   await screen.findByText("Writing new instructions…", {}, SLOW);
   expect(screen.queryByRole("button", { name: /^Run claude/i })).toBeNull();
   write();
@@ -310,7 +316,7 @@ test("what was typed is there again after the record couldn't be trusted for a m
       boardFolderPath={work.request.boardFolderPath}
       taskId={TASK}
       packetPath={work.request.filePath}
-      reviewable
+      standing={standingOnBoard({ ops: null, taskId: TASK, state: "REVIEW_READY", runs: [] })}
       onRefresh={() => {}}
     />,
   );

@@ -1,13 +1,12 @@
 import { Fragment, type ReactNode, useEffect } from "react";
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { laneOf, type TaskStanding } from "../../common/board/standing.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { eventChainProblem, eventChainTexts } from "../board/eventChainProblem.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { lanesBefore } from "../lanes/laneAssignments.js";
-import { laneHoldState } from "../lanes/laneHold.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "../lanes/laneTarget.js";
-import { returnStep } from "../lanes/returnStep.js";
 import { noLaneNote, type TaskLanes, taskLanes } from "../lanes/taskLanes.js";
 import { laneVerifyRecord } from "../lanes/verifyState.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
@@ -25,7 +24,7 @@ import { LaneCommandControl } from "./LaneCommandControl.js";
 import { LaneHoldControl } from "./LaneHoldControl.js";
 import { LaneReviews } from "./LaneReviews.js";
 import { LaneStartControl } from "./LaneStartControl.js";
-import { isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
+import { isJudgeable, isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
 import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
 import "./laneVerdict.css";
 
@@ -34,8 +33,7 @@ interface Props {
   boardFolderPath: string | null;
   taskId: string;
   packetPath: string;
-  /** The task's State allows a review. */
-  reviewable: boolean;
+  standing: TaskStanding;
   /** True while an agent is still working in the copy. */
   verifyDisabled?: boolean | undefined;
   /** Set if the next step is to start the task with this agent. */
@@ -44,6 +42,8 @@ interface Props {
   onRefresh: () => void;
   /** `review` shows the verdict first and everything else under "More". */
   layout?: "stack" | "review";
+  /** That return holds changes that aren't committed, so checks wouldn't help. */
+  isUncommitted?: boolean | undefined;
   /** The agent whose return is on screen, if there are several. The verdict applies to that one. */
   reviewedAgent?: string | null;
   /** Shown below the verdict: the merge of accepted work. */
@@ -53,7 +53,7 @@ interface Props {
 
 /** All actions on the lanes of one task. Every page shows the same ones. */
 export function LaneOperatorControls(props: Props) {
-  const { ops } = props;
+  const { ops, standing } = props;
   const board = props.boardFolderPath ?? "";
   const taskId = normalizeTaskId(props.taskId);
   useEffect(
@@ -64,10 +64,13 @@ export function LaneOperatorControls(props: Props) {
     [board, taskId],
   );
   const dropStart = () => dropFinishedActs(board, taskId, (name) => name === "start");
+  const isReturned = standing.stage === "returned";
   // A new return has come in, so the results on screen are about the previous one.
-  useEffectOnTurn(props.reviewable, () => dropFinishedActs(board, taskId));
+  useEffectOnTurn(isReturned, () => dropFinishedActs(board, taskId));
   // The run on screen is over: its return was judged, or the task can be started again.
-  useEffectOnTurn(!props.reviewable, dropStart);
+  useEffectOnTurn(!isReturned, dropStart);
+  // A task that was set aside goes on, and its last run says nothing about the next.
+  useEffectOnTurn(standing.state !== "BLOCKED" && standing.state !== "DEFERRED", dropStart);
   useEffectOnTurn(props.startAgent !== undefined, dropStart);
   // Removes refusals that were caused by the hold.
   useEffectOnTurn(!ops?.heldLanes.some((lane) => lane.taskId === taskId), () =>
@@ -119,7 +122,9 @@ function TaskControls(props: TaskProps) {
     />
   );
   const lanes = taskLanes(ops, taskId, packetPath);
-  if (startAgent) {
+  // Requested changes whose instructions are still missing are written by the same control.
+  const isSentBack = acts.some(({ name, phase }) => name === "changes" && phase.kind !== "sent");
+  if (startAgent && !isSentBack) {
     // The task was given to another agent. Text that the operator wrote for the previous one can
     // still be sent.
     const isMoved = lanes.command.some(({ laneId }) => lanesBefore(ops, taskId, laneId).size > 1);
@@ -142,9 +147,9 @@ function TaskControls(props: TaskProps) {
   // A run started here stays on screen even if the board already offers the next step. It isn't
   // offered again while changes are being requested, because a run that starts before the new
   // instructions are written would follow the old ones.
-  const isSentBack = acts.some((act) => act.name === "changes" && isUnderWay(act.phase));
+  const isBeingWritten = acts.some((act) => act.name === "changes" && isUnderWay(act.phase));
   const started =
-    resumeRun && !isSentBack
+    resumeRun && !isBeingWritten
       ? start(
           { label: nameOnBoard(resumeRun.agentId, ops.agents), agentId: resumeRun.agentId },
           resumeRun,
@@ -196,7 +201,7 @@ interface LayoutProps extends TaskProps {
 }
 
 function ReviewLayout(props: LayoutProps) {
-  const { lanes, acts, reviewable } = props;
+  const { lanes, acts, standing } = props;
   const isSeveral = lanes.command.length > 1;
   const reviewed = lanes.command.find(
     ({ agentId }) => props.reviewedAgent && agentId === safeAgentSlug(props.reviewedAgent),
@@ -205,16 +210,19 @@ function ReviewLayout(props: LayoutProps) {
   const reviewedFirst = reviewed ? [reviewed, ...others] : others;
   const isTold = ({ laneId }: LaneTarget) =>
     acts.some(({ name, place }) => place.lane === laneId && isVerdict(name));
-  const verdicts = reviewable
-    ? reviewedFirst.filter((target) => !reviewed || target === reviewed)
-    : reviewedFirst.filter(isTold);
+  const isReturned = standing.lanes.some(({ stage }) => stage === "returned");
+  const standingOf = ({ agentId }: LaneTarget) => laneOf(standing, agentId);
+  const verdicts = reviewedFirst.filter((target) => {
+    const lane = standingOf(target);
+    const isOnScreen = !reviewed || target === reviewed;
+    return isTold(target) || (isOnScreen && lane !== undefined && isJudgeable(lane));
+  });
   // Three things are never hidden under "More": the next step, what has just finished, and why the
   // work can't be accepted.
   const areChecksInSight = (target: LaneTarget) =>
-    reviewable &&
     verdicts.includes(target) &&
-    (acts.some(({ name }) => name === "checks") ||
-      returnStep(laneVerifyRecord(props.ops, target.taskId, target.agentId).state) !== "accept");
+    standingOf(target)?.stage === "returned" &&
+    (acts.some(({ name }) => name === "checks") || standingOf(target)?.acts[0] !== "accept");
   return (
     <div className="stack">
       <DispatchScreenStrip taskId={props.taskId} />
@@ -222,14 +230,16 @@ function ReviewLayout(props: LayoutProps) {
         <div key={target.laneId} className="stack">
           {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
           {areChecksInSight(target) && <Checks {...props} target={target} areInReview />}
-          {reviewable && <LaneReviews {...props} laneId={target.laneId} />}
+          {standingOf(target)?.stage === "returned" && (
+            <LaneReviews {...props} laneId={target.laneId} />
+          )}
           <div className="lane-verdict">
             <LaneVerdict {...props} target={target} />
           </div>
         </div>
       ))}
       {props.afterVerdict}
-      {verdicts.length === 0 && !props.afterVerdict && (
+      {verdicts.length === 0 && !props.afterVerdict && !isReturned && (
         <LaneControlsNote>No return to adjudicate on this run yet.</LaneControlsNote>
       )}
       <Disclosure summary="More — Hold · Steer / Reassign · Verify workspace · Stand down">
@@ -290,7 +300,7 @@ function Commands({ ops, target, boardFolderPath, onRefresh }: LaneProps) {
 
 function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: LaneProps) {
   const { state, pin } = laneVerifyRecord(ops, target.taskId, target.agentId);
-  const isHeld = laneHoldState(ops, target.taskId, target.agentId).kind === "held";
+  const next = laneOf(props.standing, target.agentId)?.acts[0];
   return (
     pin && (
       <WorkspaceVerifyStrip
@@ -299,7 +309,7 @@ function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: Lane
         packetPath={pin.packetPath || target.packetPath}
         taskId={target.taskId}
         workspacePath={pin.workspacePath}
-        isNext={props.areInReview && !isHeld && returnStep(state) === "checks"}
+        isNext={props.areInReview && next === "checks" && !props.isUncommitted}
         disabled={verifyDisabled}
         onVerified={props.onRefresh}
       />

@@ -2,6 +2,7 @@ import { OPERATOR_TEXT_MAX } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { isWebShell } from "../lib/bridge.js";
+import { askForChanges } from "./acts/askForChanges.js";
 import { laneAct, useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDrafts.js";
 import {
@@ -18,6 +19,8 @@ interface Props {
   target: LaneTarget;
   /** The agent's isolated copy. */
   workspacePath: string | null;
+  /** Words for the operator to begin with. */
+  suggestion?: string | undefined;
   /** This is the next step for the work. */
   isNext?: boolean | undefined;
   disabled?: boolean | undefined;
@@ -56,7 +59,7 @@ export function LaneRequestChangesControl(props: Props) {
     if (phase?.kind === "recorded_only") {
       if (request) void repeatInstructions(act, request, phase.reason, onRequested);
     } else {
-      act.set({ kind: "draft" });
+      askForChanges(place, props.suggestion);
     }
   };
   return (

@@ -1,49 +1,68 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { type LaneStanding, laneOf, type TaskStanding } from "../../common/board/standing.js";
+import { Quote } from "../components/ui/Quote.js";
 import { isReviewDue } from "../lanes/gauntletArming.js";
-import { laneHoldState } from "../lanes/laneHold.js";
+import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
-import { returnStep } from "../lanes/returnStep.js";
+import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import { laneVerifyRecord } from "../lanes/verifyState.js";
+import { useBoardRuns } from "../runs/useRuns.js";
+import { COMMIT_REQUEST } from "./acts/askForChanges.js";
 import { type LaneActName, useLaneActsOfTask } from "./acts/laneActs.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
+import { mustCommit } from "./UncommittedReturn.js";
 
 export type ReviewVerdict = "accepted" | "accepted_with_override" | "changes_requested";
 
 export const isVerdict = (name: LaneActName) => name === "accept" || name === "changes";
 
+/** A return waits for the operator's verdict. Accepted work is sent back once a merge was refused. */
+export function isJudgeable({ stage, acts }: LaneStanding): boolean {
+  return stage !== "accepted" && (acts.includes("accept") || acts.includes("requestChanges"));
+}
+
 interface Props {
   ops: OpsSnapshot;
   boardFolderPath: string | null;
   target: LaneTarget;
-  /** The task's State allows a review. */
-  reviewable: boolean;
+  standing: TaskStanding;
   disabled?: boolean;
   onRefresh: () => void;
   onReviewed?: ((verdict: ReviewVerdict) => void) | undefined;
 }
 
 /** The operator's verdict on the lane's return. It stays on screen after it was given. */
-export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...props }: Props) {
+export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props }: Props) {
   const { taskId, agentId, laneId } = props.target;
-  const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
+  const begun = useLaneActsOfTask(boardFolderPath ?? "", taskId);
   const isTold = (act: LaneActName) =>
-    acts.some(({ name, place }) => name === act && place.lane === laneId);
+    begun.some(({ name, place }) => name === act && place.lane === laneId);
   const { state, pin } = laneVerifyRecord(ops, taskId, agentId);
   const target = pin?.packetPath ? { ...props.target, packetPath: pin.packetPath } : props.target;
   const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null, disabled };
-  const isHeld = laneHoldState(ops, taskId, agentId).kind === "held";
   const isUnderReview = isReviewDue(ops, taskId, laneId);
-  const nextStep = isHeld ? null : returnStep(state);
+  const own = laneOf(standing, agentId);
+  const canJudge = own !== undefined && isJudgeable(own);
+  const isReturned = own?.stage === "returned";
+  const diff = useLaneDiff({
+    ...{ ops, boardFolderPath, taskId },
+    agentId: isReturned ? agentId : null,
+  });
+  const runs = useBoardRuns();
+  const isUncommitted = isReturned && mustCommit(diff.value, runs, { ops, taskId, agentId });
+  const nextStep = isUncommitted ? "requestChanges" : own?.acts[0];
   const tell = (verdict: ReviewVerdict) => {
     props.onRefresh();
     props.onReviewed?.(verdict);
   };
-  const canAccept = reviewable || isTold("accept");
-  const canSendBack = (reviewable && pin !== null) || isTold("changes");
+  const canAccept = own?.acts.includes("accept") || isTold("accept");
+  const canSendBack = (canJudge && own.acts.includes("requestChanges")) || isTold("changes");
   if (!canAccept && !canSendBack) return null;
+  const said = own?.stage === "merged" && latestLaneReturn(ops, taskId, agentId)?.verdict?.trim();
   return (
     <div className="line">
+      {said && <Quote claim>“{said}”</Quote>}
       {canAccept && (
         <LaneAcceptControl
           {...lane}
@@ -56,7 +75,8 @@ export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...pro
       {canSendBack && (
         <LaneRequestChangesControl
           {...lane}
-          isNext={nextStep === "changes"}
+          isNext={own?.stage === "returned" && nextStep === "requestChanges"}
+          suggestion={isUncommitted ? COMMIT_REQUEST : undefined}
           onRequested={() => tell("changes_requested")}
         />
       )}

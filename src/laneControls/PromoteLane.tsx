@@ -16,6 +16,8 @@ interface Props {
   repoPath: string | null;
   /** The branch that he has checked out there. Null while it isn't known. */
   into?: string | null;
+  /** This is the next step for the work. */
+  isNext: boolean;
   disabled?: boolean;
   onPromoted: () => void;
 }
@@ -28,6 +30,7 @@ export function PromoteLane({ boardFolderPath, repoPath, ...props }: Props) {
 
 function Promotion({
   disabled,
+  isNext,
   onPromoted,
   into,
   ...lane
@@ -54,7 +57,8 @@ function Promotion({
     return (
       <p className="line">
         <Button
-          small
+          small={!isNext}
+          kind={isNext ? "primary" : "plain"}
           disabled={disabled}
           title={`Merge the chain-pinned lane branch into the repo's current branch. Gated in main: verified-green work only, or an explicit chain-recorded override. Expected branch: ${branch}`}
           onClick={() => act.set({ kind: "draft" })}
@@ -76,7 +80,13 @@ function Promotion({
         refuses unverified work; a conflicted merge is aborted and your tree left untouched.
       </p>
       <p className="line">
-        <Button small busy={isMerging} disabled={disabled} onClick={() => void merge()}>
+        <Button
+          small={!isNext}
+          kind={isNext && !problem ? "primary" : "plain"}
+          busy={isMerging}
+          disabled={disabled}
+          onClick={() => void merge()}
+        >
           {isMerging ? "Merging…" : "Merge now"}
         </Button>
         <LinkButton disabled={isMerging} onClick={() => act.set(undefined)}>

@@ -3,9 +3,10 @@ import type { RunRecord } from "../../common/runs/runs.js";
 import { useAgentNames } from "../board/useAgentNames.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
+import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { type LanePlace, laneAct, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
-import { resumedContext, resumeRunChoice } from "./acts/resumeRun.js";
+import { resumableRun, resumedContext } from "./acts/resumeRun.js";
 import { runLane } from "./acts/runLane.js";
 import { startTask } from "./acts/startLane.js";
 import { StartRefusalNote } from "./StartRefusalNote.js";
@@ -80,9 +81,10 @@ function useRunAgain(run: RunRecord): RunOffer | null {
   const runs = useBoardRuns();
   const nameOf = useAgentNames();
   const acts = useLaneActsOfTask(boardFolderPath, taskId);
-  if (packet?.state !== "IN_PROGRESS" || run.returnLane) return null;
-  const choice = resumeRunChoice({ ops, taskId, state: packet.state, runs, agentId });
-  if (choice?.kind !== "run" || !choice.canRun || choice.last?.runId !== run.runId) return null;
+  if (!packet || run.returnLane) return null;
+  const standing = standingOnBoard({ ops, taskId, state: packet.state, runs });
+  const resumed = resumableRun({ ops, taskId, standing, runs, agentId });
+  if (!resumed?.canRun || resumed.last?.runId !== run.runId) return null;
 
   const agent = nameOf(agentId);
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
@@ -98,7 +100,7 @@ function useRunAgain(run: RunRecord): RunOffer | null {
     isLaunching: acts.some(
       (act) => act.place.lane === place.lane && act.phase.kind === "launching",
     ),
-    press: () => void runLane(laneAct("start", place), request, resumedContext(choice)),
+    press: () => void runLane(laneAct("start", place), request, resumedContext(resumed)),
     startAgain: () => void startTask(laneAct("start", place), request, () => void refresh()),
   };
 }

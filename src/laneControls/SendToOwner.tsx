@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { actsFor } from "../../common/board/standing.js";
 import { boardClient } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { attemptStart } from "../dispatch/attemptStart.js";
@@ -19,7 +20,7 @@ export function SendToOwner({ row }: { row: LedgerRow }) {
   const [isSending, setIsSending] = useState(false);
   const [refusal, setRefusal] = useState<StartRefusal | null>(null);
   useEffectOnTurn(!row.lane.held, () => setRefusal(null));
-  if (owner === "unassigned") return null;
+  if (owner === "unassigned" || !actsFor(row.standing, owner).includes("start")) return null;
   const bridge = getTavrinBridge();
   const { folderPath: boardFolderPath, packetsById } = boardClient.getState();
   if (!bridge || !boardFolderPath) return null;

@@ -1,4 +1,6 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { RunRecord } from "../../common/runs/runs.js";
+import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { Log } from "../components/ui/Log.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { useBoardRuns } from "../runs/useRuns.js";
@@ -13,11 +15,31 @@ interface Props {
   agentId: string;
 }
 
+/** Git refused the commit of the agent itself, so that only the operator can make it. */
+function isCommitRefused(
+  ops: OpsSnapshot | null,
+  runs: readonly RunRecord[] | null,
+  { taskId, agentId }: Pick<Props, "taskId" | "agentId">,
+): boolean {
+  const pin = trustedDispatchPin(ops, taskId, agentId);
+  const run = runs?.find((run) => run.taskId === taskId && run.agent === agentId);
+  return Boolean(pin.ok && run?.commitRefused && run.startedAt >= pin.dispatchAt);
+}
+
+/** Whether the agent has to commit its work before anything else helps. */
+export function mustCommit(
+  diff: LaneDiff | null,
+  runs: readonly RunRecord[] | null,
+  { ops, ...lane }: Props,
+): boolean {
+  return diff?.uncommitted === true && !isCommitRefused(ops, runs, lane);
+}
+
 /** For returned work that isn't committed: who can commit it, the agent or only the operator. */
 export function UncommittedReturn({ ops, taskId, agentId }: Props) {
   const pin = trustedDispatchPin(ops, taskId, agentId);
-  const run = useBoardRuns()?.find((run) => run.taskId === taskId && run.agent === agentId);
-  if (!pin.ok || !run?.commitRefused || run.startedAt < pin.dispatchAt) {
+  const isRefused = isCommitRefused(ops, useBoardRuns(), { taskId, agentId });
+  if (!pin.ok || !isRefused) {
     return <p className="pending">{uncommittedNote} Request changes to have them committed.</p>;
   }
   const { workspacePath } = pin;

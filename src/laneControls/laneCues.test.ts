@@ -1,14 +1,12 @@
 import { expect, test } from "vitest";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
-import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
-import { runRecord } from "../runs/testing/runRecord.js";
+import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
 import { laneCue, silenceText, splitLaneVerbs, verbConsequence, verbLabel } from "./laneCues.js";
 import { queuedSteerNotesText, signingStatusText, standDownReasonError } from "./laneTexts.js";
 
 const { lane, nextAction } = ledgerRowOf("TASK-1");
 const held = { ...lane, held: true, blockedReason: "Wait." };
 const next = (verb: string) => ({ ...nextAction, verb });
-const running = runRecord("r", { status: "running" });
 
 test.each<[string, Partial<LedgerRow>, string | undefined, string?]>([
   [
@@ -30,14 +28,19 @@ test.each<[string, Partial<LedgerRow>, string | undefined, string?]>([
     "RELEASE",
     "release promote evidence hold",
   ],
-  ["work under way", { state: "IN_PROGRESS", run: running }, undefined],
+  ["work under way", { state: "IN_PROGRESS", standing: standingAt("working") }, undefined],
   [
     "work that nobody sees",
     { state: "IN_PROGRESS", nextAction: next("await") },
     "SPAWN",
     "await steer hold",
   ],
-  ["an override", { state: "AUDITED", acceptedWithOverride: true }, undefined],
+  [
+    "an override that isn't merged",
+    { state: "AUDITED", acceptedWithOverride: true, nextAction: next("decide") },
+    "PROOF",
+    "decide verify accept request-changes hold",
+  ],
   ["a parked task", { state: "DEFERRED", lane: held }, undefined],
 ])("offers the actions for %s", (_what, changes, type, verbs) => {
   const cue = laneCue(ledgerRowOf("TASK-1", changes));
@@ -45,9 +48,9 @@ test.each<[string, Partial<LedgerRow>, string | undefined, string?]>([
   expect(cue?.verbs.map(({ verb }) => verb).join(" ")).toBe(verbs);
 });
 
-test("doesn't claim that somebody works on a task accepted with an override", () => {
+test("says that merged work is done, and not that somebody works on it", () => {
   const changes = { state: "AUDITED", whoseMove: "parked", acceptedWithOverride: true } as const;
-  expect(silenceText(ledgerRowOf("TASK-1", changes))).toMatch(/^This task is parked/);
+  expect(silenceText(ledgerRowOf("TASK-1", changes))).toMatch(/^You accepted this work/);
 });
 
 test("says what each action records", () => {
@@ -58,10 +61,8 @@ test("says what each action records", () => {
     actor: "governor",
     consequence: "Lifts the hold and returns the lane to its prior move; recorded.",
   });
-  const unseen = { ...lane, attentionReason: "never-ignited" } as const;
-  expect(laneCue(ledgerRowOf("TASK-1", { lane: unseen }))?.headline).toMatch(
-    /^Operator: start the/,
-  );
+  const given = { state: "IN_PROGRESS", standing: standingAt("given") } as const;
+  expect(laneCue(ledgerRowOf("TASK-1", given))?.headline).toMatch(/^Operator: start the/);
   expect([verbLabel("rework"), verbLabel("constructor")]).toEqual([
     "Request changes",
     "Constructor",

@@ -1,9 +1,9 @@
 /** What a task needs from the operator, and the labels for what he can do. */
 import { isSettledState, type StateRead } from "../../common/board/packet/states.js";
+import type { Stage, StandingAct } from "../../common/board/standing.js";
 import type { Tone } from "../components/ui/tone.js";
 import type { LedgerRow, NextAction, TruthGap } from "../lanes/ledger/ledgerRow.js";
 import { agentReportsWorking, isUnseen } from "../lanes/ledger/whoseMove.js";
-import { isAtWork } from "../runs/runStates.js";
 
 interface VerbTexts {
   label: string;
@@ -180,22 +180,14 @@ export function laneCueType(row: LedgerRow): LaneCueType | null {
   if (isSettledState(row.state) || row.nextAction.actor === "nobody") return null;
   if (hasTruthGap(row)) return "GAP";
   if (row.lane.held) return "BREACH";
-  if (row.state === "IN_PROGRESS" && isVisiblyUnderWay(row)) return null;
-  const type = STATE_CUES[row.state] ?? null;
-  return type === "PROOF" && row.acceptedWithOverride ? null : type;
-}
-
-function isVisiblyUnderWay({ truthGap, run, whoseMove, agentReport }: LedgerRow): boolean {
-  return (
-    (truthGap === "aligned" && isAtWork(run)) ||
-    (whoseMove === "model" && agentReport?.status === "working")
-  );
+  return row.standing.stage === "working" ? null : (STATE_CUES[row.state] ?? null);
 }
 
 /** Explains why the operator doesn't have to do anything. */
 export function silenceText(row: LedgerRow): string {
-  if (isSettledState(row.state) || row.whoseMove === "parked") {
-    return "This task is parked — nobody’s move.";
+  if (isSettledState(row.state)) return "This task is parked — nobody’s move.";
+  if (row.whoseMove === "parked") {
+    return "You accepted this work, and there is nothing left to merge — nobody’s move.";
   }
   return agentReportsWorking(row)
     ? "The agent reports it is working — nothing for you until it returns or goes quiet."
@@ -215,18 +207,45 @@ export interface LaneCue {
 }
 
 /** What has to happen next on a task, who does it, and why. */
-export function nextStep({ lane, nextAction }: LedgerRow): Pick<NextAction, "text" | "reason"> {
+export function nextStep(row: LedgerRow): Pick<NextAction, "text" | "reason"> {
+  const { lane, nextAction, standing, ownerName } = row;
   if (lane.held) {
     return {
       text: "Operator: release the hold to return this lane to its move",
       reason: lane.blockedReason || nextAction.reason,
     };
   }
-  if (lane.attentionReason !== "never-ignited") return nextAction;
-  return {
-    text: "Operator: start the agent that has this task",
+  const step = row.state === "IN_PROGRESS" ? STAGE_STEPS[standing.stage] : null;
+  return step ? { ...step, text: step.text(ownerName, standing.acts[0]) } : nextAction;
+}
+
+/** Where a State alone can't tell the next step. */
+const STAGE_STEPS: Readonly<Record<Stage, StageStep | null>> = {
+  working: null,
+  accepted: null,
+  merged: null,
+  returned: null,
+  ended: {
+    text: (agent, next) =>
+      next === "handOver"
+        ? `Operator: hand this to ${agent} again`
+        : `Operator: run ${agent} again`,
+    reason: "Its last run brought nothing back that can be reviewed.",
+  },
+  given: {
+    text: (agent, next) =>
+      next === "handOver"
+        ? `Operator: hand this to ${agent}`
+        : "Operator: start the agent that has this task",
     reason: "No agent has been seen working on it since it was given out.",
-  };
+  },
+  new: null,
+  notChosen: null,
+};
+
+interface StageStep {
+  text: (agent: string, next: StandingAct | undefined) => string;
+  reason: string;
 }
 
 export function laneCue(row: LedgerRow): LaneCue | null {

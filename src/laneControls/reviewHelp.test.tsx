@@ -35,7 +35,7 @@ test("merges refused work if a reason is given, and shows what was recorded", as
       ),
     );
   vi.stubGlobal("tavrin", { promoteLane });
-  render(<PromoteLane {...lane} repoPath="/shop" onPromoted={() => {}} />);
+  render(<PromoteLane {...lane} repoPath="/shop" isNext onPromoted={() => {}} />);
   press("Land this lane…");
   press("Merge now");
   await screen.findByText("promotion requires verified work: no checks ran.");

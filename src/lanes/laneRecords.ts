@@ -10,6 +10,7 @@ import type {
   RecentSignal,
   RecentVerify,
 } from "../../common/board/opsSnapshot.js";
+import { stateClaimedBy } from "../../common/board/packet/returns.js";
 import { type LaneTarget, laneTarget } from "./laneTarget.js";
 
 interface LaneRecord {
@@ -75,23 +76,12 @@ export function dispatchBefore(
   return highestChainPositioned(earlier);
 }
 
-/**
- * The State that a return claims. The record withholds returns in packets that name their dispatch,
- * because anybody can write to a packet. But if the id is that of the agent's own last dispatch,
- * nobody else can have a claim to it, so the State is used. Undefined if the operator has to decide
- * whose return it is.
- */
+/** The State that a return claims. Undefined if the operator has to decide whose return it is. */
 export function claimedState(
   ops: OpsSnapshot,
   signal: RecentSignal | LatestLaneReturn,
 ): string | undefined {
-  const { assignmentStatus, dispatchId, state, originalState } = signal;
-  if (assignmentStatus === undefined) return state;
-  const isOwn =
-    assignmentStatus === "assignment_unbound" &&
-    dispatchId !== undefined &&
-    dispatchId === dispatchBefore(ops, signal)?.id;
-  return isOwn ? originalState : undefined;
+  return stateClaimedBy(signal, dispatchBefore(ops, signal)?.id);
 }
 
 export function latestLaneReturn(
@@ -102,32 +92,6 @@ export function latestLaneReturn(
   return highestChainPositioned(
     ops.latestLaneReturns.filter((entry) => isLaneRecordFor(entry, taskId, agent)),
   );
-}
-
-/** True if the agent was asked to change its returned work and hasn't returned it since. */
-export function isSentBack(ops: OpsSnapshot, taskId: string, agent: string): boolean {
-  const returnedAt = latestLaneReturn(ops, taskId, agent)?.chainPosition ?? Infinity;
-  const sentAt = latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0;
-  return ops.changeRequests.some(
-    (request) =>
-      request.taskId === taskId &&
-      request.chainPosition > returnedAt &&
-      request.chainPosition < sentAt,
-  );
-}
-
-/**
- * When the lane's work was merged. Later reports from its agent don't change that; only a new start
- * or a request for changes does.
- */
-export function laneLandedAt(ops: OpsSnapshot, taskId: string, agentId: string): string | null {
-  const promotion = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
-  const sentBack = ops.changeRequests.findLast((request) => request.taskId === taskId);
-  const opened = Math.max(
-    latestDispatchFor(ops, taskId, agentId)?.chainPosition ?? 0,
-    sentBack?.chainPosition ?? 0,
-  );
-  return promotion && promotion.chainPosition > opened ? promotion.at : null;
 }
 
 interface RecordsByTask {

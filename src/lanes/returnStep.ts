@@ -1,21 +1,24 @@
-import type { VerifyState } from "./verifyState.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { ReturnAct } from "../../common/board/standing.js";
+import { latestVerifyOnPin, resolveLaneVerifyState, type VerifyState } from "./verifyState.js";
 
-/** The operator's next step with returned work: run its checks, accept it, or request changes. */
-export type ReturnStep = "checks" | "accept" | "changes";
-
-export function returnStep({ kind }: VerifyState): ReturnStep {
-  return STEPS[kind];
+/** The operator's next step with an agent's return. */
+export function returnStep(ops: OpsSnapshot | null, taskId: string, agent: string): ReturnAct {
+  const step = STEPS[resolveLaneVerifyState(ops, taskId, agent).kind];
+  // Work that isn't committed can't be merged, so no check of it counts.
+  const isCommitted = latestVerifyOnPin(ops, taskId, agent)?.workspaceClean !== false;
+  return step === "accept" && !isCommitted ? "requestChanges" : step;
 }
 
 /** If running the checks again can't change the result, the operator has to decide. */
-const STEPS: Readonly<Record<VerifyState["kind"], ReturnStep>> = {
+const STEPS: Readonly<Record<VerifyState["kind"], ReturnAct>> = {
   never_run: "checks",
   running: "checks",
   stale: "checks",
   untrusted: "checks",
   infra_blocked: "checks",
-  failed: "changes",
-  scope_violated: "changes",
+  failed: "requestChanges",
+  scope_violated: "requestChanges",
   passed: "accept",
   no_target: "accept",
   no_exam: "accept",

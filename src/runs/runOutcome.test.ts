@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { runFailureHint } from "./runFailureHint.js";
 import { runOutcome } from "./runOutcome.js";
-import { latestRunByTask } from "./runRecords.js";
+import { runsByTask } from "./runRecords.js";
 import { consoleRuns, runConsoleSummary } from "./runSummary.js";
 import { runRecord } from "./testing/runRecord.js";
 
@@ -94,9 +94,12 @@ test("all runs in one line", () => {
   expect(noteOf({ ...NEVER, status: "killed" })).toBe("TASK-0042 · Never started");
 });
 
-test("the newest run of each task", () => {
+test("puts a live run first, even if the clock was set back since the one before it", () => {
   const later = { startedAt: "2026-03-02T10:00:00.000Z" };
-  const newestFirst = [runRecord("a", later), runRecord("b"), runRecord("c", { taskId: "TASK-1" })];
-  const latest = [...latestRunByTask(newestFirst).values()].map(({ runId }) => runId);
-  expect(latest.sort()).toEqual(["a", "c"]);
+  const newestFirst = [
+    ...[runRecord("a", later), runRecord("b"), runRecord("c", { status: "running" })],
+    runRecord("d", { taskId: "TASK-1" }),
+  ];
+  const ids = [...runsByTask(newestFirst).values()].map((runs) => runs.map(({ runId }) => runId));
+  expect(ids).toEqual([["c", "a", "b"], ["d"]]);
 });

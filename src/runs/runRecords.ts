@@ -110,9 +110,21 @@ function withoutOutput(run: RunRecord): string {
   ]);
 }
 
-/** `boardRuns` must be sorted newest first. */
-export function latestRunByTask(boardRuns: readonly RunRecord[]): ReadonlyMap<string, RunRecord> {
-  return new Map(boardRuns.toReversed().map((run) => [run.taskId, run]));
+/**
+ * The runs of each task, the live ones first. Otherwise they keep their order, newest first. If the
+ * clock was set back, a live run can look older than one that has ended.
+ */
+export function runsByTask(
+  boardRuns: readonly RunRecord[],
+): ReadonlyMap<string, readonly RunRecord[]> {
+  const tasks = new Map<string, RunRecord[]>();
+  const isLive = ({ status }: RunRecord) => isLiveStatus(status);
+  for (const run of [...boardRuns.filter(isLive), ...boardRuns.filter((run) => !isLive(run))]) {
+    const ofTask = tasks.get(run.taskId);
+    if (ofTask) ofTask.push(run);
+    else tasks.set(run.taskId, [run]);
+  }
+  return tasks;
 }
 
 const FRESH_MS = 10_000;

@@ -29,7 +29,7 @@ interface Props {
 export const JobRow = memo(function JobRow(props: Props) {
   const { card, copy, now, selected, withState, ...rest } = props;
   const { isParking, problem, onOpen, onPark } = rest;
-  const { jobId, state, title, taskId, packetPath, agents, lastEventAt } = card;
+  const { jobId, state, title, taskId, packetPath, agents, lastEventAt, isToMerge } = card;
   const canPark = state !== "parked" && taskId && packetPath;
   return (
     <Row
@@ -51,6 +51,7 @@ export const JobRow = memo(function JobRow(props: Props) {
               {" · "}
             </>
           )}
+          {isToMerge && <b className={toneClass("attention")}>to merge · </b>}
           {agents.length > 0 && `${agents.join(", ")} · `}
           {lastEventAt && `${timeAgo(lastEventAt, now)} · `}
           {copy && (

@@ -1,7 +1,5 @@
 import { useRef, useState } from "react";
-import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { RETURN_ON_TABLE_STATES, type StateRead } from "../../common/board/packet/states.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { assigneeToAgent } from "../agents/assignee.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
@@ -18,13 +16,10 @@ import type { AutoRefereeGate } from "../drift/referee/autoRefereeConsent.js";
 import { scopeVerdictOfSignal } from "../drift/scopeVerdict.js";
 import { useLaneActsOfTask } from "../laneControls/acts/laneActs.js";
 import { isMergeConflict } from "../laneControls/acts/promotion.js";
-import { resumeRunChoice } from "../laneControls/acts/resumeRun.js";
-import { hasWorkToMerge, LandLanes } from "../laneControls/LandLanes.js";
+import { resumableRun } from "../laneControls/acts/resumeRun.js";
+import { LandAccepted } from "../laneControls/LandLane.js";
 import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperatorControls.js";
-import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
-import { laneTargetsForTask, reassignments } from "../lanes/laneAssignments.js";
-import { isSentBack } from "../lanes/laneRecords.js";
-import { resolveLaneTarget } from "../lanes/laneResolution.js";
+import { mustCommit, UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
@@ -38,13 +33,12 @@ import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { openWorkingNotes } from "../task/openWorkingNotes.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
-import { stateAfterMove } from "./movedTask.js";
+import { ResumeTask } from "./ResumeTask.js";
 import { ReturnReview } from "./review/ReturnReview.js";
 import { TaskDrawer } from "./TaskDrawer.js";
 import { type StorySentence, taskStorySentences } from "./taskStory.js";
 import { taskTimeline } from "./taskTimeline.js";
 import { type TaskWatch, taskWatchSummary } from "./taskWatch.js";
-import { UnblockTask } from "./UnblockTask.js";
 import { standingFactsOf, whereItStands } from "./whereItStands.js";
 
 interface Props {
@@ -60,9 +54,9 @@ interface Props {
 
 /** The drawer of the selected task, with all its actions. */
 export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props) {
-  const { taskId, packetPath } = row;
+  const { taskId, packetPath, standing } = row;
+  const { state, stage, lanes } = standing;
   const ops = useBoard((board) => board.opsSnapshot);
-  const state = stateAfterMove(row.state, ops, taskId);
   const present = useBoard(presentRecord);
   const boardFolderPath = useBoard((board) => board.folderPath);
   const packet = useBoard((board) => board.packetsById.get(taskId));
@@ -74,40 +68,39 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
   const actions = useRef<HTMLDivElement>(null);
 
-  const reviewable = RETURN_ON_TABLE_STATES.has(state);
-  const agents = returnedAgents(ops, taskId, packetPath);
+  const isParked = state === "DEFERRED" || state === "CLOSED";
+  const isAccepted = stage === "accepted" || stage === "merged";
+  const returns = isParked || isAccepted ? [] : lanes.filter((lane) => lane.returned !== undefined);
   const [chosen, setChosen] = useState<{ taskId: string; agentId: string }>();
-  const agentId =
-    agents.find((agent) => chosen?.taskId === taskId && agent === chosen.agentId) ??
-    agents[0] ??
-    null;
+  const onScreen =
+    returns.find(({ agent }) => chosen?.taskId === taskId && agent === chosen.agentId) ??
+    returns[0];
+  // Without a lane, only the packet tells of the return.
+  const isReviewed = onScreen !== undefined || (stage === "returned" && lanes.length === 0);
+  const agentId = onScreen?.agent ?? (isAccepted ? lanes[0]?.agent : undefined) ?? null;
   const hasCopy = agentId !== null && trustedDispatchPin(ops, taskId, agentId).ok;
-  const canMerge = isMergeable(state);
-  const lane = { ops, boardFolderPath, taskId, agentId: reviewable || canMerge ? agentId : null };
-  const diff = useLaneDiff(lane);
-  const isAllMerged = agents.length < 2 && diff.value?.files.length === 0;
+  const lane = { ops, boardFolderPath, taskId, agentId };
+  const diff = useLaneDiff(onScreen ? lane : { ...lane, agentId: null });
+  const isUncommitted =
+    onScreen?.stage === "returned" &&
+    mustCommit(diff.value, runs, { ops, taskId, agentId: onScreen.agent });
 
-  const resume = resumeRunChoice({ ops, taskId, state, runs });
   const guidance = whereItStands(
-    standingFactsOf({ ...row, state }, laneControlVerified(ops), {
-      verify:
-        reviewable && ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
-      heldBecause: row.lane.held
-        ? ops?.heldLanes.find((lane) => lane.taskId === taskId)?.reason
-        : undefined,
-      awaitsRun: awaitedRun(ops, taskId, resume),
-      merge:
-        ops && canMerge && !isAllMerged && hasWorkToMerge(ops, taskId, packetPath)
-          ? acts.some((act) => act.name === "promotion" && isMergeConflict(act.phase))
-            ? "conflict"
-            : "open"
+    standingFactsOf(
+      { ...row, standing: { ...standing, acts: onScreen?.acts ?? standing.acts } },
+      {
+        verify: ops && onScreen ? resolveLaneVerifyState(ops, taskId, onScreen.agent) : undefined,
+        isUncommitted,
+        heldBecause: row.lane.held
+          ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
           : undefined,
-    }),
+        hasConflict: acts.some((act) => act.name === "promotion" && isMergeConflict(act.phase)),
+      },
+    ),
   );
-  const canStart =
-    guidance.action === "dispatch" || resume?.kind === "start-again" || state === "DEFERRED";
-  // After a reassignment, the packet still names its first owner.
-  const assignee = reassignments(ops).get(taskId)?.agent ?? packet?.owner;
+  const started = lanes.find((each) => each.acts.includes("start"));
+  const canStart = state === "DEFERRED" || standing.acts[0] === "start";
+  const starter = started?.agent ?? packet?.owner;
   return (
     <TaskDrawer
       {...rest}
@@ -118,15 +111,15 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       guidance={guidance}
       watch={packet ? watchOf(returned, project, autoGate, hasCopy) : null}
       review={
-        reviewable &&
+        isReviewed &&
         packet && (
           <>
-            {agents.length > 1 && agentId && (
+            {onScreen && returns.length > 1 && (
               <Block heading="Whose return">
                 <Choice
                   label="Whose return"
-                  value={agentId}
-                  options={agents.map((agent) => ({
+                  value={onScreen.agent}
+                  options={returns.map(({ agent }) => ({
                     value: agent,
                     name: nameOnBoard(agent, ops?.agents),
                   }))}
@@ -147,31 +140,34 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       }
       actions={
         <div ref={actions} className="stack">
-          {state === "BLOCKED" && <UnblockTask {...{ taskId, packetPath, returned }} />}
-          {reviewable && agentId && diff.value?.uncommitted && (
-            <UncommittedReturn ops={ops} taskId={taskId} agentId={agentId} />
+          <ResumeTask
+            {...{ taskId, packetPath, state }}
+            returned={isReviewed ? null : returned}
+            resumedState={standing.resumedState}
+          />
+          {onScreen?.stage === "returned" && diff.value?.uncommitted && (
+            <UncommittedReturn ops={ops} taskId={taskId} agentId={onScreen.agent} />
           )}
           <LaneOperatorControls
-            layout={reviewable || canMerge ? "review" : "stack"}
+            layout={(isReviewed && stage !== "ended") || isAccepted ? "review" : "stack"}
             ops={present}
             boardFolderPath={boardFolderPath}
             taskId={taskId}
             packetPath={packetPath}
-            reviewable={reviewable}
+            standing={standing}
+            isUncommitted={isUncommitted}
             reviewedAgent={agentId}
             verifyDisabled={isAtWork(row.run)}
-            startAgent={canStart ? assigneeToAgent(assignee, ops?.agents ?? []) : undefined}
-            resumeRun={resume?.kind === "run" ? resume : undefined}
+            startAgent={canStart ? assigneeToAgent(starter, ops?.agents ?? []) : undefined}
+            resumeRun={resumableRun({ ops, taskId, standing, runs })}
             onRefresh={refresh}
             afterVerdict={
-              canMerge &&
+              isAccepted &&
+              !isParked &&
               ops &&
               boardFolderPath && (
-                <LandLanes
-                  ops={ops}
-                  boardFolderPath={boardFolderPath}
-                  taskId={taskId}
-                  packetPath={packetPath}
+                <LandAccepted
+                  {...{ ops, boardFolderPath, taskId, standing }}
                   onPromoted={refresh}
                 />
               )
@@ -187,41 +183,6 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       }
     />
   );
-}
-
-/** Which run the task waits for, if its agent hasn't run since its newest instructions. */
-function awaitedRun(
-  ops: OpsSnapshot | null,
-  taskId: string,
-  resume: ReturnType<typeof resumeRunChoice>,
-): "first" | "changes" | undefined {
-  const { sentBack = "", dispatched = "" } = ops?.taskTimes[taskId] ?? {};
-  // The new instructions are still being written.
-  if (sentBack > dispatched) return "changes";
-  if (!ops || resume?.kind !== "run" || resume.last) return undefined;
-  return isSentBack(ops, taskId, resume.agentId) ? "changes" : "first";
-}
-
-/** The operator accepted the work, and it can be merged. */
-function isMergeable(state: StateRead): boolean {
-  return state === "AUDITED" || state === "AUDITED_MERGEABLE";
-}
-
-/** The agents whose work can be reviewed, the newest return first. */
-function returnedAgents(ops: OpsSnapshot | null, taskId: string, packetPath: string): string[] {
-  const lanes = laneTargetsForTask(ops, taskId, packetPath);
-  const returned = (ops?.latestLaneReturns ?? [])
-    .filter((entry) => entry.taskId === taskId)
-    .map(({ agent }) => agent);
-  // Only agents that have the task now can receive a verdict.
-  const present = returned.filter((agent) =>
-    lanes.some(({ agentId }) => agentId === safeAgentSlug(agent)),
-  );
-  if (returned.length > 0) return present.length > 0 ? present : returned;
-  const [assigned] = lanes;
-  if (assigned) return [assigned.agentId];
-  const lane = resolveLaneTarget({ taskId, packetPath, ...(ops && { ops }) });
-  return lane.kind === "resolved" ? [lane.target.agentId] : [];
 }
 
 function storyOf(

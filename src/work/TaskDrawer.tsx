@@ -94,13 +94,19 @@ export function TaskDrawer(props: Props) {
   );
 }
 
+const START = "[data-testid=lane-start]";
+
 const STEP_PLACES: Readonly<Record<StepButton, string>> = {
-  start: "[data-testid=lane-start]",
+  start: START,
+  run: START,
+  runAgain: START,
+  handOver: START,
   checks: "[data-testid=verify-strip]",
   accept: "[data-testid=lane-accept]",
-  changes: "[data-testid=lane-changes]",
+  requestChanges: "[data-testid=lane-changes]",
   release: "[data-testid=lane-hold][data-state=held]",
-  unblock: "section",
+  unblock: "[data-testid=resume-task]",
+  unpark: "[data-testid=resume-task]",
   merge: "[data-testid=lane-merge]",
   settle: "[data-testid=lane-merge], [data-testid=lane-changes]",
 };
@@ -114,7 +120,7 @@ function nextStepIn(panel: HTMLElement, button: StepButton = "start"): HTMLEleme
     panel.querySelector<HTMLElement>(`:is(${STEP_PLACES[button]}) ${control}:enabled`);
   const main = find("textarea") ?? find(".button.primary");
   // If starting has no main button, its other buttons only choose another folder.
-  const found = main ?? (button === "start" ? null : find(".button"));
+  const found = main ?? (STEP_PLACES[button] === START ? null : find(".button"));
   const more = found?.closest("details");
   if (more) more.open = true;
   return found;

@@ -11,9 +11,8 @@ const projects = Array.from({ length: 50 }, (_, index) => ({
   title: `Project ${index}`,
   crewStatus: [{ id: "codex", status: "sent" as const, taskId: `TASK-${index * 3}` }],
 }));
-const accepted = { chainClaimVerified: true, overrideAcceptedTaskIds: new Set<string>() };
 const cardsOf = (count: number) => async () =>
-  groupJobCards(buildJobCards(projects, rows.slice(0, count), accepted));
+  groupJobCards(buildJobCards(projects, rows.slice(0, count)));
 
 benchLimit("the cards of 2,000 tasks against those of 200", 12, async () => {
   const [largeMs = 0, smallMs = 0] = await medianMs(cardsOf(2000), cardsOf(200));

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import type { Stage } from "../../common/board/standing.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
-import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
+import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import {
   buildJobCards,
@@ -10,31 +11,36 @@ import {
   nothingNeedsYouSummary,
 } from "./jobCards.js";
 
-const accepted = { chainClaimVerified: true, overrideAcceptedTaskIds: new Set(["TASK-OVER"]) };
-const working = { status: "working", at: "2026-03-02T10:00:00.000Z", ageSec: 5 } as const;
 const running = runRecord("r", { status: "running", exitCode: null });
-const merged: Partial<LedgerRow> = { state: "MERGED", whoseMove: "parked" };
+const at = (stage: Stage, changes: Partial<LedgerRow> = {}): Partial<LedgerRow> => ({
+  ...{ standing: standingAt(stage), whoseMove: "your" },
+  ...changes,
+});
+const working = at("working", { whoseMove: "model", run: running });
+const reported = at("working", { whoseMove: "model", run: null });
+const merged = at("merged", { whoseMove: "parked" });
+const parked = at("returned", { standing: standingAt("returned", { state: "DEFERRED" }) });
 
 test.each<[string, Partial<LedgerRow>, string]>([
-  ["TASK-1", { ...merged, run: running }, "working"],
-  ["TASK-1", { state: "DEFERRED", whoseMove: "your" }, "parked"],
-  ["TASK-1", {}, "needs-you"],
-  ["TASK-1", { whoseMove: "model", agentReport: working }, "working"],
-  ["TASK-1", { whoseMove: "your", agentReport: working }, "needs-you"],
-  ["TASK-1", merged, "proven"],
-  ["TASK-OVER", merged, "accepted-override"],
-  ["TASK-1", { state: "READY", whoseMove: "your", awaitingDispatch: true }, "queued"],
-])("%s with %o is %s", (taskId, changes, state) => {
-  expect(jobCardFromLedgerRow(ledgerRowOf(taskId, changes), accepted).state).toBe(state);
+  ["at work", working, "working"],
+  ["parked", parked, "parked"],
+  ["returned", at("returned"), "needs-you"],
+  ["accepted, and still to be merged", at("accepted"), "needs-you"],
+  ["merged", merged, "proven"],
+  ["merged over failed checks", { ...merged, acceptedWithOverride: true }, "accepted-override"],
+  ["merged, and held", at("merged"), "needs-you"],
+  ["new", at("new", { awaitingDispatch: true }), "queued"],
+])("a task that is %s", (_what, changes, state) => {
+  expect(jobCardFromLedgerRow(ledgerRowOf("TASK-1", changes)).state).toBe(state);
 });
 
-test("counts nothing as accepted without the record, and marks what only an agent says", () => {
-  const unproven = { ...accepted, chainClaimVerified: false };
-  expect(jobCardFromLedgerRow(ledgerRowOf("TASK-1", merged), unproven).state).toBe("needs-you");
-  const reported = ledgerRowOf("TASK-1", { whoseMove: "model", agentReport: working });
-  expect(jobCardFromLedgerRow(reported, accepted).agentReportsWorking).toBe(true);
-  const alive = ledgerRowOf("TASK-1", { run: running });
-  expect(jobCardFromLedgerRow(alive, accepted)).not.toHaveProperty("agentReportsWorking");
+test("marks what only an agent says, and what is still to be merged", () => {
+  const cardOf = (changes: Partial<LedgerRow>) =>
+    jobCardFromLedgerRow(ledgerRowOf("TASK-1", changes));
+  expect(cardOf(reported).agentReportsWorking).toBe(true);
+  expect(cardOf(working)).not.toHaveProperty("agentReportsWorking");
+  const standing = standingAt("accepted", { acts: ["merge", "requestChanges"] });
+  expect(cardOf(at("accepted", { standing })).isToMerge).toBe(true);
 });
 
 test("shows a project by its most informative task, and other tasks on their own", () => {
@@ -45,17 +51,13 @@ test("shows a project by its most informative task, and other tasks on their own
       taskId,
       lastEventAt: `2026-03-02T0${hour}:00:00.000Z`,
     }));
-  const rows = [
-    ledgerRowOf("TASK-1"),
-    ledgerRowOf("TASK-2", { run: running }),
-    ledgerRowOf("TASK-3"),
-  ];
+  const rows = [ledgerRowOf("TASK-1"), ledgerRowOf("TASK-2", working), ledgerRowOf("TASK-3")];
   const projects = [
     { id: "p-1", title: "Shop", crewStatus: crew("task-1", "task-2") },
     { id: "p-2", title: "", crewStatus: crew("TASK-1") },
     { id: "p-3", title: "New", agents: ["kimi"], crewStatus: crew("TASK-8", "TASK-9") },
   ];
-  expect(buildJobCards(projects, rows, accepted)).toMatchObject([
+  expect(buildJobCards(projects, rows)).toMatchObject([
     { jobId: "p-1", title: "Shop", taskId: "TASK-2", state: "working" },
     { jobId: "p-2", title: "Title of TASK-1", taskId: "TASK-1", state: "needs-you" },
     { jobId: "p-3", state: "needs-you", agents: ["kimi"], lastEventAt: "2026-03-02T01:00:00.000Z" },
@@ -65,7 +67,7 @@ test("shows a project by its most informative task, and other tasks on their own
 
 test("lists the groups in order, with the newest card first", () => {
   const card = (id: string, at: string | null, changes: Partial<LedgerRow> = {}) =>
-    jobCardFromLedgerRow(ledgerRowOf(id, { chainTruth: { state: "", at }, ...changes }), accepted);
+    jobCardFromLedgerRow(ledgerRowOf(id, { chainTruth: { state: "", at }, ...changes }));
   const cards = [
     card("TASK-1", null, merged),
     card("TASK-2", null),
@@ -81,15 +83,12 @@ test("lists the groups in order, with the newest card first", () => {
 });
 
 test("summarizes the work when nothing waits for the operator", () => {
-  const reporting = ledgerRowOf("TASK-1", {
-    whoseMove: "model",
-    agentReport: { status: "working", at: "", ageSec: 1 },
-  });
+  const reporting = ledgerRowOf("TASK-1", reported);
   const summaryOf = (...rows: LedgerRow[]) =>
-    nothingNeedsYouSummary(groupJobCards(buildJobCards([], rows, accepted)));
+    nothingNeedsYouSummary(groupJobCards(buildJobCards([], rows)));
   expect(summaryOf(reporting, ledgerRowOf("TASK-2", merged), ledgerRowOf("TASK-3", merged))).toBe(
     "Nothing needs you. 1 reported working by its agent · 2 accepted.",
   );
-  expect(summaryOf(ledgerRowOf("TASK-1", { state: "CLOSED" }))).toBe("Nothing needs you.");
+  expect(summaryOf(ledgerRowOf("TASK-1", parked))).toBe("Nothing needs you.");
   expect([summaryOf(), summaryOf(ledgerRowOf("TASK-1"))]).toEqual([null, null]);
 });

@@ -1,12 +1,10 @@
 /** The cards of My work: one for each project, and one for each task outside of any project. */
-import { acceptedStates } from "../../common/board/packet/states.js";
+import type { Stage } from "../../common/board/standing.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { Tone } from "../components/ui/tone.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
-import { agentReportsWorking } from "../lanes/ledger/whoseMove.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { tasksOfProject } from "../project/tasksOfProject.js";
-import { isAtWork } from "../runs/runStates.js";
 
 /** In the order in which their groups are shown. */
 export const JOB_STATES = [
@@ -53,106 +51,84 @@ export interface JobCard {
   packetPath?: string;
   /** The card counts as working only because its agent says so. */
   agentReportsWorking?: true;
+  /** The operator accepted the work, and his branch lacks it. */
+  isToMerge?: true;
 }
 
-interface JobFacts {
-  anyLaneLive?: boolean;
-  parked?: boolean;
-  needsOperator?: boolean;
-  agentReportsWorking?: boolean;
-  verifiedAndAccepted?: boolean;
-  acceptedWithOverride?: boolean;
-  queued?: boolean;
+const STAGE_CARDS: Readonly<Record<Stage, JobCardState>> = {
+  working: "working",
+  accepted: "needs-you",
+  merged: "proven",
+  returned: "needs-you",
+  ended: "needs-you",
+  given: "needs-you",
+  new: "queued",
+  notChosen: "proven",
+};
+
+function jobCardState(row: LedgerRow): JobCardState {
+  const { stage, state } = row.standing;
+  if (stage === "working") return "working";
+  if (state === "DEFERRED" || state === "CLOSED") return "parked";
+  // Something keeps the task from going on, such as a hold.
+  if (row.whoseMove === "your" && !row.awaitingDispatch) return "needs-you";
+  const card = STAGE_CARDS[stage];
+  return card === "proven" && row.acceptedWithOverride ? "accepted-override" : card;
 }
 
-export function jobCardState(facts: JobFacts): JobCardState {
-  if (facts.anyLaneLive) return "working";
-  if (facts.parked) return "parked";
-  if (facts.needsOperator) return "needs-you";
-  if (facts.agentReportsWorking) return "working";
-  if (facts.verifiedAndAccepted) return "proven";
-  if (facts.acceptedWithOverride) return "accepted-override";
-  return facts.queued ? "queued" : "needs-you";
-}
-
-interface AcceptedWork {
-  /** Whether the record proves the acceptance. */
-  chainClaimVerified: boolean;
-  overrideAcceptedTaskIds: ReadonlySet<string>;
-}
-
-export function jobCardFromLedgerRow(row: LedgerRow, accepted: AcceptedWork): JobCard {
-  const { taskId, state, awaitingDispatch } = row;
-  const isAccepted = accepted.chainClaimVerified && acceptedStates.has(state);
-  const isOverride = accepted.overrideAcceptedTaskIds.has(taskId);
-  const anyLaneLive = isAtWork(row.run);
-  const reportsWorking = agentReportsWorking(row);
-  const cardState = jobCardState({
-    anyLaneLive,
-    parked: state === "DEFERRED" || state === "CLOSED",
-    needsOperator: isOperatorsMove(row) && !awaitingDispatch,
-    agentReportsWorking: reportsWorking,
-    verifiedAndAccepted: isAccepted && !isOverride,
-    acceptedWithOverride: isAccepted && isOverride,
-    queued: awaitingDispatch,
-  });
+export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
+  const { taskId } = row;
+  const state = jobCardState(row);
   return {
     jobId: taskId,
     title: row.title ?? taskId,
-    state: cardState,
+    state,
     agents: row.ownerName ? [row.ownerName] : [],
     lastEventAt: row.chainTruth.at,
     costTokens: row.burn.tokens,
     taskId,
     packetPath: row.packetPath,
-    ...(cardState === "working" && !anyLaneLive && { agentReportsWorking: true }),
+    ...(state === "working" && row.run === null && { agentReportsWorking: true }),
+    ...(state === "needs-you" && row.standing.acts[0] === "merge" && { isToMerge: true }),
   };
-}
-
-function isOperatorsMove({ whoseMove }: LedgerRow): boolean {
-  return whoseMove === "your";
 }
 
 type Project = Pick<ProjectRecord, "id" | "title" | "taskId" | "agents" | "crewStatus">;
 
-export function buildJobCards(
-  projects: readonly Project[],
-  rows: readonly LedgerRow[],
-  accepted: AcceptedWork,
-): JobCard[] {
+export function buildJobCards(projects: readonly Project[], rows: readonly LedgerRow[]): JobCard[] {
   const claimed = new Set(projects.flatMap(tasksOfProject));
-  const rowsByTask = new Map<string, LedgerRow[]>();
-  for (const row of rows) {
-    const taskId = row.taskId.toUpperCase();
-    if (claimed.has(taskId)) rowsByTask.set(taskId, [...(rowsByTask.get(taskId) ?? []), row]);
+  const cardsByTask = new Map<string, JobCard[]>();
+  const others: JobCard[] = [];
+  for (const card of rows.map(jobCardFromLedgerRow)) {
+    const taskId = card.jobId.toUpperCase();
+    if (claimed.has(taskId)) cardsByTask.set(taskId, [...(cardsByTask.get(taskId) ?? []), card]);
+    else others.push(card);
   }
   return [
     ...projects.map((project) => {
-      const ownRows = tasksOfProject(project).flatMap((taskId) => rowsByTask.get(taskId) ?? []);
-      const lead = leadRow(ownRows);
-      return lead ? cardOfLead(project, lead, accepted) : cardWithoutTask(project);
+      const ownCards = tasksOfProject(project).flatMap((taskId) => cardsByTask.get(taskId) ?? []);
+      const lead = leadCard(ownCards);
+      return lead ? cardOfLead(project, lead) : cardWithoutTask(project);
     }),
-    ...rows
-      .filter(({ taskId }) => !claimed.has(taskId.toUpperCase()))
-      .map((row) => jobCardFromLedgerRow(row, accepted)),
+    ...others,
   ];
 }
 
 /** The most informative task of a project. */
-function leadRow(rows: readonly LedgerRow[]): LedgerRow | undefined {
+function leadCard(cards: readonly JobCard[]): JobCard | undefined {
+  const inState = (wanted: JobCardState) => cards.find(({ state }) => state === wanted);
   return (
-    rows.find(({ run }) => isAtWork(run)) ??
-    rows.find((row) => isOperatorsMove(row) && !row.awaitingDispatch) ??
-    rows.find(agentReportsWorking) ??
-    rows.find(isOperatorsMove) ??
-    rows.find(({ state }) => acceptedStates.has(state)) ??
-    rows.toSorted((a, b) => newestFirst(a.chainTruth.at, b.chainTruth.at))[0]
+    inState("working") ??
+    inState("needs-you") ??
+    inState("queued") ??
+    inState("proven") ??
+    inState("accepted-override") ??
+    cards.toSorted((a, b) => newestFirst(a.lastEventAt, b.lastEventAt))[0]
   );
 }
 
-function cardOfLead({ id, title }: Project, lead: LedgerRow, accepted: AcceptedWork): JobCard {
-  const card = jobCardFromLedgerRow(lead, accepted);
-  return { ...card, jobId: id, projectId: id, title: title || card.title };
+function cardOfLead({ id, title }: Project, lead: JobCard): JobCard {
+  return { ...lead, jobId: id, projectId: id, title: title || lead.title };
 }
 
 function cardWithoutTask({ id, title, agents = [], crewStatus = [] }: Project): JobCard {
@@ -161,7 +137,7 @@ function cardWithoutTask({ id, title, agents = [], crewStatus = [] }: Project): 
     jobId: id,
     projectId: id,
     title,
-    state: jobCardState({ needsOperator: true }),
+    state: "needs-you",
     agents,
     lastEventAt: times.sort(newestFirst)[0] ?? null,
     costTokens: null,

@@ -1,14 +1,12 @@
 import { expect, test } from "vitest";
-import type { StateRead } from "../../common/board/packet/states.js";
-import type { RunStatus } from "../../common/runs/runs.js";
-import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
-import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
-import type { VerifyState } from "../lanes/verifyState.js";
+import type { LaneStanding, Stage, TaskStanding } from "../../common/board/standing.js";
+import type { RunRecord } from "../../common/runs/runs.js";
+import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { taskStorySentences } from "./taskStory.js";
 import { taskTimeline } from "./taskTimeline.js";
 import { taskWatchSummary, type WatchFacts } from "./taskWatch.js";
-import { standingFactsOf, whereItStands } from "./whereItStands.js";
+import { type StandingFacts, standingFactsOf, whereItStands } from "./whereItStands.js";
 
 const RETURNED: WatchFacts = {
   hasSignal: true,
@@ -70,43 +68,147 @@ test("describes what happened, and leaves out unverified entries", () => {
   expect(story(1)[2]?.sentence).toContain("Record intact. Checked 1 entry on this board: ");
 });
 
-const withRun = (status: RunStatus) => ({ run: runRecord("r", { status }) });
+const lane = (changes: Partial<LaneStanding> = {}): LaneStanding => ({
+  ...{ agent: "codex", laneId: "codex::TASK-1", stage: "given", state: "IN_PROGRESS" },
+  ...{ acts: ["run"], returned: undefined, isSentBack: false },
+  ...changes,
+});
 
-test("judges a task's state by the most reliable facts", () => {
-  const working = { status: "working", at: "2026-03-02T10:00:00Z", ageSec: 59.6 } as const;
-  const said = (state: StateRead, changes: Partial<LedgerRow> = {}, verified = true) => {
-    const row = ledgerRowOf("TASK-1", { state, ...changes });
-    const { stands, action } = whereItStands(standingFactsOf(row, verified));
-    return [stands.split(" — ")[0], action];
-  };
-  expect(said("BLOCKED", withRun("running"))).toEqual([
+/** What the operator reads, and the button for his next step. */
+function told(
+  stage: Stage,
+  changes: Partial<TaskStanding> = {},
+  more: Partial<StandingFacts> = {},
+): string[] {
+  const row = ledgerRowOf("TASK-1", { standing: standingAt(stage, changes) });
+  const { stands, steps, button = "" } = whereItStands({ ...standingFactsOf(row), ...more });
+  return [stands, steps.find(({ state }) => state === "now")?.label ?? "", button];
+}
+
+const ended = (changes: Partial<RunRecord>) => ({ run: runRecord("r", { tail: "x", ...changes }) });
+const report = { at: "2026-03-02T10:00:00Z", ageSec: 59.6, agent: null } as const;
+
+test.each<[what: string, said: string[], stands: string, now: string, button: string]>([
+  [
+    "a live run",
+    told("working", {}, { run: runRecord("r", { status: "running" }) }),
     "An agent is working on this right now.",
-    "watch",
-  ]);
-  expect(said("DEFERRED")).toEqual(["This task is parked", "none"]);
-  expect(said("BLOCKED")).toEqual(["This is blocked", "unblock"]);
-  expect(said("AUDITED")).toEqual(["Accepted ✓", "none"]);
-  expect(said("AUDITED", { acceptedWithOverride: true })[0]).toBe("Accepted with an override");
-  // Without the record, nothing proves that it was accepted.
-  expect(said("AUDITED", {}, false)[0]).toBe("This needs your eyes");
-  expect(said("RETURNED")).toEqual(["An agent says this is done", "review"]);
-  const checked = (verify: VerifyState) => {
-    const facts = standingFactsOf(ledgerRowOf("TASK-1"), true, { verify });
-    const { stands, button } = whereItStands(facts);
-    return [stands.split(/ — |, /)[1], button];
-  };
-  expect(checked({ kind: "never_run" })).toEqual(["but nothing has been verified yet.", "checks"]);
-  expect(checked({ kind: "failed", summary: "", failCount: 1, checkCount: 2 })).toEqual([
-    "but 1 of 2 checks failed.",
-    "changes",
-  ]);
-  expect(checked({ kind: "passed", checkCount: 2 })).toEqual(["and its checks passed.", "accept"]);
-  expect(said("READY")).toEqual(["This is queued", "dispatch"]);
-  expect(said("IN_PROGRESS")).toEqual(["This was started", "watch"]);
-  expect(said("IN_PROGRESS", { run: undefined })).toEqual(["This was started.", "watch"]);
-  expect(said("IN_PROGRESS", withRun("failed"))[0]).toBe("This needs your eyes");
-  expect(said("IN_PROGRESS", withRun("unknown-after-quit"))[0]).toMatch(/ended isn’t known\.$/);
-  expect(said("IN_PROGRESS", { whoseMove: "model", agentReport: working })[0]).toBe(
+    "Agent is working",
+    "",
+  ],
+  [
+    "a run that waits",
+    told("working", {}, { run: runRecord("r", { status: "queued" }) }),
+    "This was started — its run waits for its turn.",
+    "The run begins",
+    "",
+  ],
+  [
+    "an agent's report",
+    told("working", {}, { agentReport: { ...report, status: "working" } }),
     "The agent reports it is working on this. Its last report was 60s ago.",
-  );
+    "Agent reports working",
+    "",
+  ],
+  [
+    "parked work",
+    told("returned", { state: "DEFERRED" }),
+    "Parked. Codex’s return waits for your review.",
+    "Un-park it, and it goes on where it stood",
+    "unpark",
+  ],
+  [
+    "a blocked task",
+    told("ended", { state: "BLOCKED" }),
+    "This is blocked — it can’t move until the blocker is cleared.",
+    "Clear the blocker",
+    "unblock",
+  ],
+  [
+    "accepted work",
+    told("accepted", { acts: ["merge"] }),
+    "Accepted ✓ — checks passed and you accepted it, with a receipt.",
+    "Land it: merge it into your branch",
+    "merge",
+  ],
+  [
+    "accepted work that conflicts",
+    told("accepted", { acts: ["merge"] }, { hasConflict: true, acceptedWithOverride: true }),
+    "Accepted with an override — its checks had not passed.",
+    "Request changes: the agent merges the lines that both sides changed",
+    "settle",
+  ],
+  [
+    "a return with failed checks",
+    told(
+      "returned",
+      { acts: ["requestChanges"] },
+      { verify: { kind: "failed", summary: "", failCount: 1, checkCount: 2 } },
+    ),
+    "An agent says this is done — but 1 of 2 checks failed.",
+    "Request changes",
+    "requestChanges",
+  ],
+  [
+    "a return that isn't committed",
+    told("returned", { acts: ["checks"] }, { isUncommitted: true }),
+    "An agent says this is done — but some of its changes aren’t committed, so they can’t be merged.",
+    "Request changes",
+    "requestChanges",
+  ],
+  [
+    "a run that brought nothing",
+    told("ended", { acts: ["runAgain"] }, ended({ status: "failed", exitCode: 1 })),
+    "This needs your eyes — its run ended, and nothing came back.",
+    "Run it again, or look at what it left",
+    "runAgain",
+  ],
+  [
+    "a run that never started",
+    told(
+      "ended",
+      { acts: ["runAgain"] },
+      ended({ status: "failed", exitCode: null, tail: "", failureReason: "codex isn't installed" }),
+    ),
+    "This needs your eyes — its run never started: codex isn't installed.",
+    "Run it again, or look at what it left",
+    "runAgain",
+  ],
+  [
+    "work that its agent couldn't finish",
+    told("ended", { acts: ["runAgain"], lanes: [lane({ returned: "BLOCKED" })] }),
+    "Codex returned this unfinished — it couldn’t go on.",
+    "Run it again, or look at what it left",
+    "runAgain",
+  ],
+  [
+    "work that was sent back",
+    told("given", { acts: ["run"], lanes: [lane({ isSentBack: true })] }),
+    "You sent this back — its agent hasn’t run again yet.",
+    "Run its agent again",
+    "run",
+  ],
+  [
+    "an agent that Ostrand can't run",
+    told("given", { acts: ["handOver"], lanes: [lane()] }),
+    "This was started — no agent has been seen working on it yet.",
+    "Hand it to Codex",
+    "handOver",
+  ],
+  [
+    "runs that weren't read",
+    told("given", {}, { run: undefined }),
+    "This was started.",
+    "Run its agent",
+    "",
+  ],
+  [
+    "a new task",
+    told("new", { acts: ["start"] }),
+    "This is queued — no agent has started it yet.",
+    "Put an agent on it",
+    "start",
+  ],
+])("says where a task stands: %s", (_what, said, ...expected) => {
+  expect(said).toEqual(expected);
 });

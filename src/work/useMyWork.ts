@@ -1,7 +1,6 @@
 import { useMemo } from "react";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { dashSlug } from "../agents/assignee.js";
-import { laneControlVerified } from "../board/chainHead.js";
 import { useBoard } from "../board/useBoard.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { useLedger } from "../lanes/ledger/useLedger.js";
@@ -36,14 +35,8 @@ export function useMyWork(): MyWork {
           (project) => !project.isDogfood && isOfBoard(project, folderPath),
         ),
         rows,
-        {
-          chainClaimVerified: laneControlVerified(ops),
-          overrideAcceptedTaskIds: new Set(
-            rows.filter((row) => row.acceptedWithOverride).map(({ taskId }) => taskId),
-          ),
-        },
       ),
-    [projects, rows, ops, folderPath],
+    [projects, rows, folderPath],
   );
   const fleet = useMemo(() => {
     const { autoRegrounds = [], autoReferees = [] } = ops ?? {};

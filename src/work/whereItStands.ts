@@ -1,17 +1,13 @@
-import {
-  acceptedStates,
-  preDispatchStates,
-  RETURN_ON_TABLE_STATES,
-  type StateRead,
-} from "../../common/board/packet/states.js";
-import type { RunStatus } from "../../common/runs/runs.js";
+import type { Stage, StandingAct, TaskStanding } from "../../common/board/standing.js";
+import { endSentence } from "../../common/lib/endSentence.js";
+import { isLiveStatus, type RunRecord, type RunStatus } from "../../common/runs/runs.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import { agentReportLine, reportAge } from "../lanes/ledger/agentReport.js";
-import type { AgentReport, LedgerRow, ObservedRun, WhoseMove } from "../lanes/ledger/ledgerRow.js";
+import type { AgentReport, LedgerRow, ObservedRun } from "../lanes/ledger/ledgerRow.js";
 import { visibleAgentReport } from "../lanes/ledger/whoseMove.js";
-import { type ReturnStep, returnStep } from "../lanes/returnStep.js";
 import type { VerifyState } from "../lanes/verifyState.js";
-import { isAtWork } from "../runs/runStates.js";
+import { runFailureReason } from "../runs/runOutcome.js";
+import { neverStarted } from "../runs/runStatus.js";
 import { jobStateDefinition } from "./jobCards.js";
 
 export interface Step {
@@ -33,52 +29,40 @@ export interface Guidance {
   button?: StepButton;
 }
 
-export type StepButton = ReturnStep | "start" | "release" | "unblock" | "merge" | "settle";
+/** `settle` is the merge that git refused, and what to do about it. */
+export type StepButton = StandingAct | "settle";
 
-/** What the board's record says about the task's lanes. */
-interface LaneStanding {
+interface LaneDetails {
   /** The check state of the return under review. */
   verify?: VerifyState | undefined;
+  /** The return under review holds changes that aren't committed. */
+  isUncommitted?: boolean | undefined;
   /** Why the operator put a lane on hold. */
   heldBecause?: string | undefined;
-  /** The agent hasn't run since its last instructions: the first ones, or a request for changes. */
-  awaitsRun?: "first" | "changes" | undefined;
-  /**
-   * Accepted work that isn't merged yet. `open`: git can merge it. `conflict`: both sides changed
-   * the same lines.
-   */
-  merge?: "open" | "conflict" | undefined;
+  /** Git can't merge the accepted work, because both sides changed the same lines. */
+  hasConflict?: boolean | undefined;
 }
 
-interface StandingFacts extends LaneStanding {
-  state: StateRead;
-  whoseMove: WhoseMove;
+export interface StandingFacts extends LaneDetails {
+  standing: TaskStanding;
   run: ObservedRun;
-  verifiedAndAccepted: boolean;
   acceptedWithOverride: boolean;
+  /** The name of the agent whose lane comes first. */
+  agent: string;
   /** The agent's own report, if the operator may see it. */
   agentReport: AgentReport | null;
 }
 
-/** `isRecordVerified` says whether the record can prove an acceptance. */
-export function standingFactsOf(
-  row: LedgerRow,
-  isRecordVerified: boolean,
-  lanes: LaneStanding = {},
-): StandingFacts {
-  const isAccepted = isRecordVerified && acceptedStates.has(row.state);
+export function standingFactsOf(row: LedgerRow, lanes: LaneDetails = {}): StandingFacts {
+  const { standing, run, acceptedWithOverride, ownerName: agent } = row;
   return {
-    ...lanes,
-    state: row.state,
-    whoseMove: row.whoseMove,
-    run: row.run,
-    verifiedAndAccepted: isAccepted && !row.acceptedWithOverride,
-    acceptedWithOverride: isAccepted && row.acceptedWithOverride,
+    ...{ ...lanes, standing, run, acceptedWithOverride, agent },
     agentReport: visibleAgentReport(row),
   };
 }
 
 const ACCEPT_IT = "Accept it → Accepted ✓ on the record";
+const MERGE_IT = "Land it: merge it into your branch";
 
 /** The first step is the current one. */
 function stepsFrom(first: string, ...next: readonly string[]): Step[] {
@@ -88,41 +72,53 @@ function stepsFrom(first: string, ...next: readonly string[]): Step[] {
   ];
 }
 
-function reviewNextSteps(): Step[] {
-  return [
-    { label: "Look at what the agent changed", state: "now" },
-    {
-      label: "Run the checks (attach the evidence, confirm it holds)",
-      state: "todo",
-      hint: "Available after you review.",
-    },
-    {
-      label: ACCEPT_IT,
-      state: "todo",
-      hint: "Needs evidence attached and a passing check first — that’s what makes it proof.",
-    },
-  ];
+export function whereItStands(facts: StandingFacts): Guidance {
+  const { stage, state, acts } = facts.standing;
+  if (stage === "working") return BY_STAGE.working(facts);
+  if (state === "CLOSED") return PARKED;
+  if (state === "DEFERRED") return parked(facts);
+  if (facts.heldBecause !== undefined) return held(facts.heldBecause, facts);
+  if (state === "BLOCKED") return BLOCKED;
+  const guidance = BY_STAGE[stage](facts);
+  const [next] = acts;
+  return { ...(next && { button: next }), ...guidance };
 }
 
-export function whereItStands(facts: StandingFacts): Guidance {
-  const { state, run, agentReport } = facts;
-  if (run && isAtWork(run)) return BY_RUN[run.status];
-  if (state === "DEFERRED" || state === "CLOSED") return PARKED;
-  if (facts.heldBecause !== undefined) return held(facts.heldBecause, facts);
-  if (agentReport?.status === "working" && facts.whoseMove === "model") {
-    return reportedWorking(agentReport);
-  }
-  if (agentReport?.status === "quiet") return reportedQuiet(agentReport);
-  if (state === "BLOCKED") return BLOCKED;
-  if (facts.acceptedWithOverride) return withMerge(ACCEPTED_WITH_OVERRIDE, facts);
-  if (facts.verifiedAndAccepted) return withMerge(ACCEPTED, facts);
-  if (RETURN_ON_TABLE_STATES.has(state)) return returned(facts.verify);
-  if (preDispatchStates.has(state)) return QUEUED;
-  if (state !== "IN_PROGRESS") return UNCLEAR;
-  if (facts.awaitsRun) return facts.awaitsRun === "changes" ? SENT_BACK : NOT_RUN;
-  if (run) return BY_RUN[run.status];
-  return run === null ? NOT_RUN : NOT_READ;
+const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
+  working: ({ run, agentReport }) =>
+    agentReport && !(run && isLiveStatus(run.status))
+      ? reportedWorking(agentReport)
+      : ((run && BY_RUN[run.status]) ?? AT_WORK),
+  accepted: (facts) => withMerge(acceptedGuidance(facts), facts),
+  merged: acceptedGuidance,
+  notChosen: acceptedGuidance,
+  returned,
+  ended,
+  given,
+  new: () => QUEUED,
+};
+
+function parked({ standing, agent }: StandingFacts): Guidance {
+  const what = LIES_THERE[standing.stage]?.(agent);
+  return {
+    ...PARKED,
+    stands: what ? `Parked. ${what}` : PARKED.stands,
+    steps: stepsFrom("Un-park it, and it goes on where it stood"),
+    button: "unpark",
+  };
 }
+
+/** What waits while a task is parked. */
+const LIES_THERE: Readonly<Record<Stage, ((agent: string) => string) | null>> = {
+  working: (agent) => `${agent} is still working on it.`,
+  accepted: (agent) => `${agent}’s accepted work waits to be merged.`,
+  merged: null,
+  returned: (agent) => `${agent}’s return waits for your review.`,
+  ended: (agent) => `${agent}’s last run brought nothing back.`,
+  given: (agent) => `${agent} has its instructions and hasn’t run yet.`,
+  new: null,
+  notChosen: null,
+};
 
 function held(reason: string, facts: StandingFacts): Guidance {
   const { heldBecause: _, ...released } = facts;
@@ -137,16 +133,19 @@ function held(reason: string, facts: StandingFacts): Guidance {
   };
 }
 
-function withMerge(accepted: Guidance, { merge }: StandingFacts): Guidance {
-  if (!merge) return accepted;
-  const button = merge === "conflict" ? "settle" : "merge";
-  return { ...accepted, steps: [...accepted.steps, ...MERGE_STEPS[merge]], button };
+function acceptedGuidance({ acceptedWithOverride }: StandingFacts): Guidance {
+  return acceptedWithOverride ? ACCEPTED_WITH_OVERRIDE : ACCEPTED;
 }
 
-const MERGE_STEPS = {
-  open: stepsFrom("Merge it into your branch"),
-  conflict: stepsFrom("Request changes: the agent merges the lines that both sides changed"),
-};
+function withMerge(accepted: Guidance, { hasConflict }: StandingFacts): Guidance {
+  const steps = hasConflict ? CONFLICT_STEPS : stepsFrom(MERGE_IT);
+  const button = hasConflict ? "settle" : "merge";
+  return { ...accepted, steps: [...accepted.steps, ...steps], button };
+}
+
+const CONFLICT_STEPS = stepsFrom(
+  "Request changes: the agent merges the lines that both sides changed",
+);
 
 const PARKED: Guidance = {
   stands: "This task is parked — nobody’s move.",
@@ -216,33 +215,39 @@ const ACCEPTED: Guidance = {
   definition: ACCEPTED_MEANS,
 };
 
-/**
- * `verify` is the result of the checks. It is absent if nobody knows which agent returned the work.
- */
-function returned(verify: VerifyState = { kind: "never_run" }): Guidance {
-  const button = returnStep(verify);
+function returned({ verify, isUncommitted, standing }: StandingFacts): Guidance {
+  const next = isUncommitted ? "requestChanges" : standing.acts[0];
+  const isPassed = verify?.kind === "passed" && next === "accept";
   return {
-    stands: `An agent says this is done${whatChecksSay(verify)}.`,
+    stands: `An agent says this is done${isUncommitted ? UNCOMMITTED : whatChecksSay(verify)}.`,
     why: 'An agent’s "done" is a claim. Ostrand won’t call it Accepted ✓ until there’s evidence and you’ve checked it — that’s the whole guarantee.',
-    steps: verify.kind === "passed" ? PASSED_STEPS : RETURN_STEPS[button],
+    steps: isPassed ? PASSED_STEPS : (RETURN_STEPS[next ?? "checks"] ?? []),
     action: "review",
     actionLabel: "Review what changed",
-    button,
+    ...(next && { button: next }),
   };
 }
 
-const RETURN_STEPS: Readonly<Record<ReturnStep, readonly Step[]>> = {
+const UNCOMMITTED = " — but some of its changes aren’t committed, so they can’t be merged";
+
+const RETURN_STEPS: Readonly<Partial<Record<StandingAct, readonly Step[]>>> = {
   checks: stepsFrom("Run the checks", ACCEPT_IT),
   accept: stepsFrom("Accept it with your reason on the record, or request changes"),
-  changes: stepsFrom("Request changes", "The agent works on it again and returns it", ACCEPT_IT),
+  requestChanges: stepsFrom(
+    "Request changes",
+    "The agent works on it again and returns it",
+    ACCEPT_IT,
+  ),
+  start: stepsFrom("Put an agent on it", "It works, then returns for review", ACCEPT_IT),
 };
 
 const PASSED_STEPS: readonly Step[] = [
   { label: "Checks passed", state: "done" },
-  ...stepsFrom(ACCEPT_IT, "Merge it into your branch"),
+  ...stepsFrom(ACCEPT_IT, MERGE_IT),
 ];
 
-function whatChecksSay(verify: VerifyState): string {
+/** Without a known result, nothing was verified. */
+function whatChecksSay(verify: VerifyState = { kind: "never_run" }): string {
   switch (verify.kind) {
     case "never_run":
     case "running":
@@ -266,13 +271,34 @@ function whatChecksSay(verify: VerifyState): string {
   }
 }
 
-const SENT_BACK: Guidance = {
-  stands: "You sent this back — its agent hasn’t run again yet.",
-  steps: stepsFrom("Run its agent again", "It returns for your review", ACCEPT_IT),
-  action: "watch",
-  actionLabel: "Run it again",
-  button: "start",
-};
+/** The agent hasn't run since its newest instructions. */
+function given({ standing, run, agent, agentReport }: StandingFacts): Guidance {
+  const [lane] = standing.lanes;
+  const { stands, later } = lane?.isSentBack
+    ? {
+        stands: "You sent this back — its agent hasn’t run again yet.",
+        later: "It returns for your review",
+      }
+    : {
+        stands: "This was started — no agent has been seen working on it yet.",
+        later: "It works, then returns for review",
+      };
+  // Until the runs were read, it isn't known whether the agent is working.
+  if (run === undefined) {
+    const steps = stepsFrom("Run its agent", later, ACCEPT_IT);
+    return { stands: "This was started.", steps, action: "watch", actionLabel: "Wait a moment" };
+  }
+  if (agentReport?.status === "quiet") return reportedQuiet(agentReport);
+  const label = givenStep(standing.acts[0], agent, lane?.isSentBack);
+  return { stands, steps: stepsFrom(label, later, ACCEPT_IT), action: "watch", actionLabel: label };
+}
+
+function givenStep(next: StandingAct | undefined, agent: string, isSentBack = false): string {
+  if (next === "handOver") return `Hand it to ${agent}`;
+  if (next === "start")
+    return isSentBack ? `Give ${agent} its new instructions` : "Put an agent on it";
+  return isSentBack ? "Run its agent again" : "Run its agent";
+}
 
 const QUEUED: Guidance = {
   stands: "This is queued — no agent has started it yet.",
@@ -282,56 +308,46 @@ const QUEUED: Guidance = {
   button: "start",
 };
 
-const NOT_RUN: Guidance = {
-  stands: "This was started — no agent has been seen working on it yet.",
-  steps: stepsFrom("Run its agent", "It works, then returns for review", ACCEPT_IT),
+/** The agent ran, or said that it can't go on. */
+function ended({ run, standing, agent }: StandingFacts): Guidance {
+  const isBlocked = standing.lanes[0]?.returned !== undefined;
+  const next = standing.acts[0] === "handOver" ? `Hand it to ${agent} again` : "Run it again";
+  return {
+    stands: isBlocked ? `${agent} returned this unfinished — it couldn’t go on.` : howItEnded(run),
+    steps: stepsFrom(`${next}, or look at what it left`, "It returns for your review", ACCEPT_IT),
+    action: "check",
+    actionLabel: "Look at its run",
+  };
+}
+
+function howItEnded(run: ObservedRun): string {
+  if (run?.status === "unknown-after-quit") {
+    return "Ostrand closed while an agent was working on this. How its run ended isn’t known.";
+  }
+  return run && neverStarted(run)
+    ? `This needs your eyes — its run never started${whyNot(run)}`
+    : "This needs your eyes — its run ended, and nothing came back.";
+}
+
+function whyNot(run: RunRecord): string {
+  const reason = runFailureReason(run);
+  return reason === null ? ", and no reason was recorded." : `: ${endSentence(reason)}`;
+}
+
+const AT_WORK: Guidance = {
+  stands: "An agent is working on this right now.",
+  steps: stepsFrom("Agent is working", "It returns for your review", ACCEPT_IT),
   action: "watch",
-  actionLabel: "Run it",
-  button: "start",
+  actionLabel: "Watch it work",
 };
 
-/** Until the runs were read, it isn't known whether the agent is working. */
-const NOT_READ: Guidance = {
-  ...NOT_RUN,
-  stands: "This was started.",
-  actionLabel: "Wait a moment",
-};
-
-const UNCLEAR: Guidance = {
-  stands: "This needs your eyes — it isn’t running, and it isn’t accepted.",
-  steps: reviewNextSteps(),
-  action: "review",
-  actionLabel: "Take a look",
-};
-
-const ENDED: Guidance = {
-  stands: "This needs your eyes — its run ended, and nothing came back.",
-  steps: stepsFrom(
-    "Run it again, or look at what it left",
-    "It returns for your review",
-    ACCEPT_IT,
-  ),
-  action: "check",
-  actionLabel: "Look at its run",
-  button: "start",
-};
-
-/**
- * By the status of the task's run. If the agent may be working, this takes precedence over
- * everything else.
- */
-const BY_RUN: Readonly<Record<RunStatus, Guidance>> = {
+/** A live run whose status needs other words. */
+const BY_RUN: Readonly<Partial<Record<RunStatus, Guidance>>> = {
   queued: {
     stands: "This was started — its run waits for its turn.",
     steps: stepsFrom("The run begins", "It returns for your review", ACCEPT_IT),
     action: "watch",
     actionLabel: "Wait for its run",
-  },
-  running: {
-    stands: "An agent is working on this right now.",
-    steps: stepsFrom("Agent is working", "It returns for your review", ACCEPT_IT),
-    action: "watch",
-    actionLabel: "Watch it work",
   },
   "running-from-before": {
     stands: "An agent is still working on this, in a run from before Ostrand was closed.",
@@ -345,12 +361,5 @@ const BY_RUN: Readonly<Record<RunStatus, Guidance>> = {
     steps: stepsFrom("The run stops", "Run it again, or review what it left"),
     action: "watch",
     actionLabel: "Wait until it has stopped",
-  },
-  exited: ENDED,
-  failed: ENDED,
-  killed: ENDED,
-  "unknown-after-quit": {
-    ...ENDED,
-    stands: "Ostrand closed while an agent was working on this. How its run ended isn’t known.",
   },
 };

@@ -1,10 +1,9 @@
-import { safeAgentSlug } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
-import type { StateRead } from "../../../common/board/packet/states.js";
+import { laneOf, type StandingAct, type TaskStanding } from "../../../common/board/standing.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
-import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 import type { Handoff } from "../../dispatch/runAgent.js";
-import { laneDispatches } from "../../lanes/laneRecords.js";
+import { latestDispatchFor } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import type { RunContext } from "./startLane.js";
 
@@ -22,49 +21,36 @@ export function resumedContext({ last, handoff, canRun }: ResumableRun): RunCont
   return { handoff, canRun, repo: null, resumed: { last } };
 }
 
-/**
- * How a started task without an active run can continue: `run` uses its existing copy,
- * `start-again` needs a new start.
- */
-type ResumeChoice = ({ kind: "run" } & ResumableRun) | { kind: "start-again"; agentId: string };
-
-export interface ResumeQuestion {
+interface ResumeQuestion {
   ops: OpsSnapshot | null;
   taskId: string;
-  state: StateRead;
-  /** Limits the question to this agent. It may still be working although others have returned. */
+  standing: TaskStanding;
+  /** Default: the agent whose lane comes first. */
   agentId?: string;
   /** The runs of this board, newest first. Null if they weren't read yet. */
   runs: readonly RunRecord[] | null;
 }
 
-export function resumeRunChoice(question: ResumeQuestion): ResumeChoice | null {
-  const { ops, taskId, state, runs, agentId: asked } = question;
-  if (!runs || (state !== "IN_PROGRESS" && !asked)) return null;
-  if (ops?.laneControlIntegrity !== "verified") return null;
-  const task = normalizeTaskId(taskId);
-  const isOf = (record: { taskId: string; agent: string }, agent = asked) =>
-    normalizeTaskId(record.taskId) === task &&
-    (!agent || safeAgentSlug(record.agent) === safeAgentSlug(agent));
-  if (runs.some((run) => isOf(run) && isLiveStatus(run.status))) return null;
+const RESUMING: ReadonlySet<StandingAct | undefined> = new Set(["run", "runAgain", "handOver"]);
 
-  const assigned = ops.laneAssignments.filter((assignment) => isOf(assignment));
-  const started = assigned.flatMap(({ assignmentId, agent }) => {
-    const dispatch = laneDispatches(ops, task, agent).find(({ id }) => id === assignmentId);
-    return dispatch ? [{ agentId: agent, dispatch }] : [];
-  });
-  const [newest] = started.sort(
-    (a, b) => (b.dispatch.chainPosition ?? 0) - (a.dispatch.chainPosition ?? 0),
-  );
-  if (!newest) return null;
-  const { agentId, dispatch } = newest;
+/** How the task can go on with the instructions that its agent has. */
+export function resumableRun(question: ResumeQuestion): ResumableRun | undefined {
+  const { ops, standing, runs, agentId: asked } = question;
+  const lane = asked === undefined ? standing.lanes[0] : laneOf(standing, asked);
+  if (!ops || !runs || !lane || !RESUMING.has(lane.acts[0])) return undefined;
+  const taskId = normalizeTaskId(question.taskId);
+  const dispatch = latestDispatchFor(ops, taskId, lane.agent);
+  if (!dispatch) return undefined;
+  const { id, packetPath, inboxPath: handoffPath, mode, at, agentId = lane.agent } = dispatch;
   const workspace = textOrAbsent(dispatch.pin?.sandboxWorkspace) || null;
-  const { inboxPath: handoffPath, packetPath, mode, at } = dispatch;
-  const canRun = ops.agents.find(({ id }) => id === agentId)?.hasManagedRun ?? true;
-  if (!handoffPath || (canRun && !workspace)) return { kind: "start-again", agentId };
   const last = runs.find(
-    (run) => isOf(run, agentId) && Date.parse(run.startedAt) >= Date.parse(at),
+    (run) =>
+      run.taskId === taskId &&
+      run.agent === agentId &&
+      (run.dispatchId === undefined
+        ? Date.parse(run.startedAt) >= Date.parse(at)
+        : run.dispatchId === id),
   );
-  const handoff = { taskId: task, packetPath, handoffPath, mode, workspace };
-  return { kind: "run", agentId, handoff, canRun, last };
+  const handoff = { taskId, packetPath, handoffPath, mode, workspace };
+  return { agentId, handoff, canRun: lane.acts[0] !== "handOver", last };
 }

@@ -1,11 +1,11 @@
 import { useCallback, useMemo } from "react";
-import { RETURN_ON_TABLE_STATES } from "../../../common/board/packet/states.js";
 import { isLiveStatus } from "../../../common/runs/runs.js";
 import { type BoardState, presentRecord } from "../../board/boardState.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
 import { nonHumanAgents } from "../../dispatch/agentModes.js";
 import { overrideAcceptedTaskIds } from "../../lanes/ledger/overrides.js";
+import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { useLaunchRequests } from "../../runs/useLaunchRequests.js";
 import { useLeftovers } from "../../runs/useLeftovers.js";
@@ -58,7 +58,10 @@ export function AgentRunsPage() {
       verifyDisabled={runs.boardRuns.some(
         ({ taskId, status }) => taskId === packet.id && isLiveStatus(status),
       )}
-      reviewable={RETURN_ON_TABLE_STATES.has(packet.state)}
+      standing={standingOnBoard({
+        ...{ ops: opsSnapshot, taskId: packet.id, state: packet.state },
+        runs: runs.boardRuns,
+      })}
       onRefresh={refreshAll}
     />
   );

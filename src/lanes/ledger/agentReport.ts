@@ -27,7 +27,8 @@ export function agentReportFreshness(
   const reportedMs = parseStrictIsoTime(at);
   if (reportedMs === null || reportedMs > nowMs + REPORT_MAX_AHEAD_MS) return null;
   const ageMs = Math.max(0, nowMs - reportedMs);
-  return { status: ageMs <= REPORT_STAYS_FRESH_MS ? "working" : "quiet", at, ageSec: ageMs / 1000 };
+  const status = ageMs <= REPORT_STAYS_FRESH_MS ? "working" : "quiet";
+  return { status, at, ageSec: ageMs / 1000, agent: report?.extras.agent?.trim() || null };
 }
 
 interface PacketAssignment {

@@ -1,4 +1,4 @@
-import type { StateRead } from "../../../common/board/packet/states.js";
+import type { Stage } from "../../../common/board/standing.js";
 import type {
   AttentionPill,
   LaneAttention,
@@ -6,41 +6,42 @@ import type {
   LedgerState,
   ObservedRun,
 } from "./ledgerRow.js";
-import {
-  AWAITING_DISPATCH_STATES,
-  REVIEW_WAITING_STATES,
-  SEALED_STATES,
-  type TaskFacts,
-} from "./taskFacts.js";
+import type { TaskFacts } from "./taskFacts.js";
 
-/** Reasons that require the operator, whatever the run is doing. */
-type Standing = "integrity" | "needs" | "held" | "blocked";
+/** What decides before the task's stage does. */
+type Exception = "integrity" | "parked" | "needs" | "held" | "blocked";
 
-function standingOf({ packet, integrity, heldLanes, needsOperator }: TaskFacts): Standing | null {
+function exceptionOf({
+  packet,
+  integrity,
+  heldLanes,
+  needsOperator,
+}: TaskFacts): Exception | undefined {
   if (integrity !== "verified") return "integrity";
+  if (packet.state === "DEFERRED" || packet.state === "CLOSED") return "parked";
   if (needsOperator) return "needs";
   if (heldLanes.length > 0) return "held";
-  return packet.state === "BLOCKED" ? "blocked" : null;
+  return packet.state === "BLOCKED" ? "blocked" : undefined;
 }
 
-const OPERATORS_ATTENTION: ReadonlySet<LaneAttention | null> = new Set<LaneAttention | null>([
-  "died-silently",
-  "never-ignited",
-  "run-unknown",
-  "agent-quiet",
-  "state-conflict",
-]);
+const STAGE_STATES: Readonly<Record<Stage, LedgerState>> = {
+  working: "running",
+  accepted: "merge",
+  merged: "parked",
+  returned: "review",
+  ended: "needs",
+  given: "needs",
+  new: "dispatch",
+  notChosen: "parked",
+};
 
-export function ledgerState(facts: TaskFacts, { attention, alive }: LaneObservation): LedgerState {
-  const standing = standingOf(facts);
-  if (standing) return standing;
-  if (OPERATORS_ATTENTION.has(attention)) return "needs";
-  const { state } = facts.packet;
-  if (REVIEW_WAITING_STATES.has(state)) return "review";
-  if (AWAITING_DISPATCH_STATES.has(state)) return "dispatch";
-  if (SEALED_STATES.has(state) || state === "DEFERRED") return "parked";
-  if (!facts.run) return "unobserved";
-  return alive ? "running" : "needs";
+export function ledgerState(facts: TaskFacts, { attention }: LaneObservation): LedgerState {
+  const exception = exceptionOf(facts);
+  if (exception) return exception;
+  const { stage } = facts.standing;
+  // Until the runs were read, it isn't known whether the agent works.
+  if (stage === "given" && facts.run === undefined) return "unobserved";
+  return attention === "state-conflict" ? "needs" : STAGE_STATES[stage];
 }
 
 function pill(
@@ -51,44 +52,49 @@ function pill(
   return { bucket, label, pillClass };
 }
 
-const STANDING_PILLS: Readonly<Record<Standing, AttentionPill>> = {
+const EXCEPTION_PILLS: Readonly<Record<Exception, AttentionPill>> = {
   integrity: pill("integrity", "Fail closed", "integrity"),
+  parked: pill("sealed", "Deferred", "seal"),
   needs: pill("needs", "Needs operator", "gate"),
   held: pill("needs", "Held", "hold"),
   blocked: pill("blocked", "Blocked", "blk"),
 };
 
+const STAGE_PILLS: Readonly<Record<Stage, AttentionPill>> = {
+  working: pill("running", "Running", "run"),
+  accepted: pill("needs", "To merge", "gate"),
+  merged: pill("sealed", "Sealed", "seal"),
+  returned: pill("needs", "Gate open", "gate"),
+  ended: pill("needs", "Run ended", "gate"),
+  given: pill("needs", "No run observed", "gate"),
+  new: pill("needs", "Dispatch"),
+  notChosen: pill("sealed", "Sealed", "seal"),
+};
+
 export function attentionPill(facts: TaskFacts, observation: LaneObservation): AttentionPill {
-  const standing = standingOf(facts);
-  if (standing) return STANDING_PILLS[standing];
-  const { state } = facts.packet;
-  return observedPill(state, facts.run, observation) ?? statePill(state);
+  const exception = exceptionOf(facts);
+  if (exception) return EXCEPTION_PILLS[exception];
+  const { stage } = facts.standing;
+  if (facts.run === undefined) return STAGE_PILLS[stage === "given" ? "working" : stage];
+  const isDisputed = observation.attention === "state-conflict" && stage !== "ended";
+  return isDisputed ? DISPUTED : (observedPill(facts.run, observation) ?? STAGE_PILLS[stage]);
 }
 
-/** The pill that the run calls for, if it differs from the one for the State. */
+const DISPUTED = pill("needs", "Records disagree", "gate");
+
+const ATTENTION_PILLS: Readonly<Partial<Record<LaneAttention, AttentionPill>>> = {
+  "died-silently": pill("needs", "Died without output", "gate"),
+  "run-unknown": pill("needs", "Outcome unknown", "gate"),
+  "agent-quiet": pill("needs", "No word from the agent", "gate"),
+};
+
+/** The pill that the run or the agent's report calls for, if it says more than the stage. */
 function observedPill(
-  state: StateRead,
   run: ObservedRun,
   { attention, alive, agentReportDecides }: LaneObservation,
 ): AttentionPill | undefined {
-  if (run === undefined) return undefined;
-  if (attention === "died-silently") return pill("needs", "Died without output", "gate");
-  if (run?.status === "queued") return pill("needs", "Queued");
-  if (state === "IN_PROGRESS") {
-    if (attention === "run-unknown") return pill("needs", "Outcome unknown", "gate");
-    if (run && !alive) return pill("needs", "Run ended", "gate");
-    if (attention === "agent-quiet") return pill("needs", "No word from the agent", "gate");
-    if (attention === "never-ignited") return pill("needs", "No run observed", "gate");
-    if (attention === null && agentReportDecides) return pill("running", "Agent reports working");
-  }
-  if (attention === "state-conflict") return pill("needs", "Records disagree", "gate");
-  return alive ? pill("running", "Process alive", "run") : undefined;
-}
-
-function statePill(state: StateRead): AttentionPill {
-  if (REVIEW_WAITING_STATES.has(state)) return pill("needs", "Gate open", "gate");
-  if (AWAITING_DISPATCH_STATES.has(state)) return pill("needs", "Dispatch");
-  if (SEALED_STATES.has(state)) return pill("sealed", "Sealed", "seal");
-  if (state === "DEFERRED") return pill("sealed", "Deferred", "seal");
-  return pill("running", state === "IN_PROGRESS" ? "Running" : "Unknown", "run");
+  if (attention && ATTENTION_PILLS[attention]) return ATTENTION_PILLS[attention];
+  if (run?.status === "queued") return pill("running", "Queued");
+  if (alive) return pill("running", "Process alive", "run");
+  return agentReportDecides ? pill("running", "Agent reports working") : undefined;
 }

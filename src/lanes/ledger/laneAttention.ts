@@ -7,32 +7,29 @@ import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import { isConsoleSignal } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { isAtWork } from "../../runs/runStates.js";
-import { agentReportFreshness } from "./agentReport.js";
 import type { LaneAttention, LaneObservation, StateConflict } from "./ledgerRow.js";
 import { newestStateSignal } from "./signals.js";
-import { isOverruled, REVIEW_WAITING_STATES, type TaskFacts } from "./taskFacts.js";
+import { isOverruled, type TaskFacts } from "./taskFacts.js";
 
 /**
  * Compares the packet's State with its signals, the run on this computer and the agent's own
  * reports.
  */
 export function laneAttention(facts: TaskFacts): LaneObservation {
-  const { packet, run, nowMs, assignments } = facts;
-  const withoutRun = packet.state === "IN_PROGRESS" && run === null;
-  const agentReport = withoutRun ? agentReportFreshness(packet, nowMs, assignments) : null;
+  const { packet, run, agentReport, standing } = facts;
+  const { stage } = standing;
   const recordConflict = conflictWithRecord(packet);
   const agentReportDecides = agentReport !== null && !recordConflict && !isOverruled(facts);
-  const unobserved = withoutRun && !agentReportDecides;
+  const unobserved = stage === "given" && run === null && !agentReportDecides;
 
-  const conflict = recordConflict ?? conflictWithRun(packet, run, unobserved);
+  const conflict = recordConflict ?? conflictWithRun(facts, unobserved);
   const attention = (): LaneAttention | null => {
-    if (run && diedSilently(run)) return "died-silently";
+    if (stage === "ended" && run && diedSilently(run)) return "died-silently";
     if (unobserved) return "never-ignited";
-    if (packet.state === "IN_PROGRESS" && run?.status === "unknown-after-quit")
-      return "run-unknown";
+    if (stage === "ended" && run?.status === "unknown-after-quit") return "run-unknown";
     if (conflict) return "state-conflict";
     if (agentReportDecides && agentReport?.status === "quiet") return "agent-quiet";
-    return REVIEW_WAITING_STATES.has(packet.state) ? "awaiting-review" : null;
+    return stage === "returned" ? "awaiting-review" : null;
   };
   return {
     run,
@@ -50,8 +47,8 @@ function diedSilently({ status, childBytes, exitCode }: RunRecord): boolean {
 }
 
 function conflictWithRecord(packet: PacketRecord): StateConflict | null {
-  const { unprovenAccept } = packet;
-  if (!unprovenAccept) return conflictWithSignals(packet);
+  const { unprovenAccept, isCorrected } = packet;
+  if (!unprovenAccept) return isCorrected ? null : conflictWithSignals(packet);
   const { packetSays, isRefuted } = unprovenAccept;
   return isRefuted ? { packetSays, recordSays: "no accept is recorded" } : null;
 }
@@ -75,21 +72,17 @@ function conflictWithSignals(packet: PacketRecord): StateConflict | null {
 }
 
 function conflictWithRun(
-  packet: PacketRecord,
-  run: RunRecord | null | undefined,
+  { packet, run, standing }: TaskFacts,
   unobserved: boolean,
 ): StateConflict | null {
   const packetSays = displayState(packet);
   if (unobserved) {
     return { packetSays, recordSays: "no supervised run is observed in this app session" };
   }
-  if (packet.state !== "IN_PROGRESS" || !run || isAtWork(run)) return null;
-  // Ostrand was closed while this run was live, so nobody knows how it ended.
-  if (run.status === "unknown-after-quit") return null;
-  if (run.status === "queued") {
-    const recordSays = run.waitMessage || "supervised run is queued and has not started";
-    return { packetSays, recordSays };
-  }
+  // The agent said itself that it can't go on.
+  if (standing.stage !== "ended" || standing.lanes[0]?.returned) return null;
+  // Ostrand was closed while such a run was live, so nobody knows how it ended.
+  if (!run || run.status === "unknown-after-quit") return null;
   const exit = run.exitCode === null ? "" : ` with exit code ${run.exitCode}`;
   return { packetSays, recordSays: `supervised run ${run.status}${exit}` };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { HeldLane } from "../../../common/board/lanes.js";
-import type { TaskTimes } from "../../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
+import type { TaskFacts as StandingFacts } from "../../../common/board/standing.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { testPacket } from "../../board/testing/packets.js";
@@ -38,7 +38,30 @@ function rowOf(record: PacketRecord, inputs: Partial<LedgerInputs> = {}): Ledger
   return row;
 }
 const withRun = (changes: Partial<RunRecord>) => ({
-  runsByTask: new Map([["TASK-0001", run(changes)]]),
+  runsByTask: new Map([["TASK-0001", [run(changes)]]]),
+});
+/** The record says that the operator accepted the work, and perhaps that it was merged. */
+const accepted = (isMerged?: true): Partial<LedgerInputs> => ({
+  factsOf: () => ({
+    isVerified: true,
+    accepted: { taskId: "TASK-0001", agent: "claude", chainPosition: 3, isMerged },
+    lanes: [lane({ hasCopy: true })],
+  }),
+});
+const lane = (changes: Partial<StandingFacts["lanes"][number]> = {}) => ({
+  ...{
+    agent: "claude",
+    laneId: "claude::TASK-0001",
+    assignedAt: minutesAgo(60),
+    dispatchId: "d-1",
+  },
+  ...{ hasCopy: true, canRun: true, isHeld: false, position: 1, lastReturn: undefined },
+  ...{ returned: undefined, returnedSinceAccept: false, isSentBack: false },
+  ...{ lacksInstructions: false, ownsState: true },
+  ...changes,
+});
+const given = (changes: Parameters<typeof lane>[0] = {}): Partial<LedgerInputs> => ({
+  factsOf: () => ({ isVerified: true, accepted: undefined, lanes: [lane(changes)] }),
 });
 const judged = (row: LedgerRow) => [row.whoseMove, row.lane.attention.label, row.truthGap];
 
@@ -94,7 +117,8 @@ test.each<[string, PacketRecord, Partial<LedgerInputs>, string[]]>([
   ],
   ["ready", packet("READY"), {}, ["your", "Dispatch", "aligned"]],
   ["returned", packet("RETURNED"), {}, ["your", "Gate open", "aligned"]],
-  ["accepted", packet("AUDITED"), {}, ["parked", "Sealed", "aligned"]],
+  ["accepted", packet("AUDITED"), accepted(), ["your", "To merge", "aligned"]],
+  ["merged", packet("AUDITED"), accepted(true), ["parked", "Sealed", "aligned"]],
   [
     "no run in a list that was read",
     packet("IN_PROGRESS"),
@@ -112,7 +136,7 @@ test.each<[string, PacketRecord, Partial<LedgerInputs>, string[]]>([
     "a queued run",
     packet("IN_PROGRESS"),
     withRun({ status: "queued" }),
-    ["your", "Queued", "drifted"],
+    ["model", "Queued", "aligned"],
   ],
   [
     "a run that ended",
@@ -232,7 +256,7 @@ test("groups the rows, newest first, and keeps their objects while nothing chang
     at("TASK-0003", minutesAgo(1)),
     testPacket("TASK-0005", "RETURNED", { agent: "claude", at: minutesAgo(20) }),
   ];
-  const inputs = { ...EMPTY, packets: [...packets, testPacket("TASK-0004", "DONE")] };
+  const inputs = { ...EMPTY, packets: [...packets, testPacket("TASK-0004", "CLOSED")] };
   const before = groupLedgerRows(inputs);
   expect(
     before.groups.map(({ label, cards }) => [label, cards.map(({ taskId }) => taskId)]),
@@ -260,8 +284,7 @@ test.each([
 });
 
 test.each<[StateRead, Record<string, string>, string]>([
-  ["REVIEW_READY", { action: "dispatch" }, "Awaiting codex return signal"],
-  ["REVIEW_READY", { action: "submit_review" }, "Dispatch to Reviewer (Codex)"],
+  ["REVIEW_READY", { action: "dispatch" }, "Operator: review the returned agent output"],
   ["IN_PROGRESS", { action: "\u200bBlock" }, "Owner: resolve blocker before continuing"],
   ["AUDITED", { action: "accept_mergeable" }, "Governor: merge now"],
 ])("the next step of a task that is %s after %j", (state, signal, text) => {
@@ -281,42 +304,32 @@ test.each([
   expect(parseStrictIsoTime(text)).toBe(time);
 });
 
-test("shows a reassigned task with its new agent, and a held one with the reason for the hold", () => {
-  const given = { agent: "codex", assignedAt: minutesAgo(5) };
-  const owner = (startedAt: string) =>
-    rowOf(packet("IN_PROGRESS"), {
-      ...withRun({ agent: "claude", status: "exited", startedAt }),
-      reassignments: new Map([["TASK-0001", given]]),
-    }).owner;
-  expect([owner(minutesAgo(9)), owner(minutesAgo(1))]).toEqual(["codex", "claude"]);
+test("shows a task with the agent that has it, and a held one with the reason for the hold", () => {
+  const ran = withRun({ agent: "claude", status: "exited" });
+  const taken = { ...ran, ...given({ agent: "codex" }) };
+  expect(rowOf(packet("IN_PROGRESS"), taken).owner).toBe("codex");
   const held = rowOf(packet("IN_PROGRESS"), { heldByTask: new Map([["TASK-0001", [hold]]]) });
   expect(held.lane.blockedReason).toBe("Wait for the audit");
 });
 
-test("ignores a run from before the newest instructions", () => {
-  const ended = withRun({ status: "exited", exitCode: 0, startedAt: minutesAgo(9) });
-  const after = (times: Partial<TaskTimes>, runs = ended) =>
+test("ignores a run that followed older instructions, whatever the clock says", () => {
+  const after = (changes: Partial<RunRecord>) =>
     rowOf(packet("IN_PROGRESS"), {
-      ...runs,
-      taskTimes: { "TASK-0001": { last: minutesAgo(1), ...times } },
+      ...given(),
+      ...withRun({ agent: "claude", startedAt: minutesAgo(90), ...changes }),
     });
-  expect(judged(after({ dispatched: minutesAgo(10) }))[1]).toBe("Run ended");
-  for (const times of [{ dispatched: minutesAgo(1) }, { sentBack: minutesAgo(1) }]) {
-    const row = after(times);
-    expect(judged(row)).toEqual(["your", "No run observed", "unobserved"]);
-    expect([row.run, row.lastRun?.status]).toEqual([null, "exited"]);
-  }
-  const live = withRun({ startedAt: minutesAgo(9) });
-  expect(judged(after({ dispatched: minutesAgo(1) }, live))[1]).toBe("Process alive");
+  const failed = { status: "failed", exitCode: 1 } as const;
+  expect(judged(after({ ...failed, dispatchId: "d-1" }))[1]).toBe("Run ended");
+  const row = after({ ...failed, dispatchId: "d-0" });
+  expect(judged(row)).toEqual(["your", "No run observed", "unobserved"]);
+  expect([row.run, row.lastRun?.status]).toEqual([null, "failed"]);
+  expect(judged(after({ dispatchId: "d-0" }))[1]).toBe("Process alive");
 });
 
 test("leaves nothing to do on work that was merged", () => {
-  const nextAfter = (merged: string) => {
-    const taskTimes = { "TASK-0001": { last: merged, accepted: minutesAgo(5), merged } };
-    return rowOf(packet("AUDITED"), { taskTimes }).nextAction.actor;
-  };
-  // The second time it was accepted again after more work.
-  expect([nextAfter(minutesAgo(1)), nextAfter(minutesAgo(9))]).toEqual(["nobody", "governor"]);
+  const nextOf = (inputs: Partial<LedgerInputs>) =>
+    rowOf(packet("AUDITED"), inputs).nextAction.actor;
+  expect([nextOf(accepted(true)), nextOf(accepted())]).toEqual(["nobody", "governor"]);
 });
 
 test("dates a task by its last event, not by its packet", () => {

@@ -1,10 +1,11 @@
-import type { TaskTimes } from "../../../common/board/opsSnapshot.js";
 import { acceptedStates } from "../../../common/board/packet/states.js";
-import { isLiveStatus } from "../../../common/runs/runs.js";
+import { type TaskFacts as StandingFacts, taskStanding } from "../../../common/board/standing.js";
 import { nameOnBoard } from "../../agents/agentNames.js";
 import { latestAgentSignal } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
+import { keepUnchanged } from "../../lib/keepUnchanged.js";
 import { agentLivery } from "./agentLivery.js";
+import { agentReportFreshness } from "./agentReport.js";
 import { attentionPill, ledgerState } from "./attentionPill.js";
 import { laneAttention } from "./laneAttention.js";
 import type {
@@ -18,7 +19,7 @@ import type {
 } from "./ledgerRow.js";
 import { nextActionForPacket } from "./nextAction.js";
 import { proofOfPacket } from "./proof.js";
-import { REVIEW_WAITING_STATES, type TaskFacts } from "./taskFacts.js";
+import { isOverruled, type TaskFacts } from "./taskFacts.js";
 import { runForTask, truthGapOf, whoseMoveGroups, whoseMoveOf } from "./whoseMove.js";
 
 /** Creates one row per task, grouped by who has to act next, the newest first. */
@@ -46,7 +47,7 @@ export function groupLedgerRows(inputs: LedgerInputs): Ledger {
 
 /** Returned work comes first, and within each kind the newest. */
 function inOrder(rows: readonly LedgerRow[]): LedgerRow[] {
-  const isReturned = ({ state }: LedgerRow) => Number(REVIEW_WAITING_STATES.has(state));
+  const isReturned = ({ standing }: LedgerRow) => Number(standing.stage === "returned");
   const timeOf = ({ chainTruth }: LedgerRow) => chainTruth.at ?? "";
   return rows.toSorted(
     (a, b) =>
@@ -72,27 +73,18 @@ export function ledgerRow(
   inputs: LedgerInputs & { nowMs: number },
 ): LedgerRow {
   const { id } = packet;
+  const made = madeRows.get(packet);
   const lastRun = runForTask(id, inputs.runsByTask, inputs.runSnapshotComplete ?? false);
-  const facts: TaskFacts = {
-    packet,
-    integrity: inputs.laneControlIntegrity,
-    heldLanes: inputs.heldByTask.get(id) ?? NO_LANES,
-    needsOperator: inputs.needsOperatorTaskIds.has(id),
-    run: isPastRun(packet, lastRun, inputs.taskTimes?.[id]) ? null : lastRun,
-    nowMs: inputs.nowMs,
-    assignments: inputs.agentReportChains?.get(id),
-    isMerged: isMerged(packet, inputs.taskTimes?.[id]),
-    lastEventAt: inputs.taskTimes?.[id]?.last,
-  };
+  const facts = factsOf(packet, lastRun, inputs);
+  facts.standing = keepUnchanged(made?.facts.standing ?? facts.standing, facts.standing);
+  facts.agentReport = keepUnchanged(made?.facts.agentReport ?? null, facts.agentReport);
   const acceptedWithOverride =
     acceptedStates.has(packet.state) && inputs.overrideAcceptedTaskIds.has(id);
   const tokens = inputs.burnByTask?.get(id) ?? null;
-  const given = inputs.reassignments?.get(id);
-  const isNews = given && given.assignedAt > (lastRun?.startedAt ?? "");
-  const owner = (isNews && given.agent) || lastRun?.agent || packet.owner || "unassigned";
+  const [lane] = facts.standing.lanes;
+  const owner = lane?.agent || lastRun?.agent || packet.owner || "unassigned";
   const ownerName = nameOnBoard(owner, inputs.agents);
 
-  const made = madeRows.get(packet);
   if (
     made &&
     made.row.acceptedWithOverride === acceptedWithOverride &&
@@ -115,36 +107,50 @@ export function ledgerRow(
   return row;
 }
 
-/** True if the run ended before the task's newest instructions, and so says nothing about them. */
-function isPastRun(
-  { state }: PacketRecord,
-  run: ObservedRun,
-  { dispatched = "", sentBack = "" }: Partial<TaskTimes> = {},
-): boolean {
-  if (!run || state !== "IN_PROGRESS" || isLiveStatus(run.status)) return false;
-  return [dispatched, sentBack].some((at) => Date.parse(at) > Date.parse(run.startedAt));
-}
+const NOTHING_RECORDED: StandingFacts = { isVerified: true, accepted: undefined, lanes: [] };
 
-/** A merge leaves the State as it is. */
-function isMerged(
-  { state }: PacketRecord,
-  { accepted = "", merged = "" }: Partial<TaskTimes> = {},
-): boolean {
-  return (state === "AUDITED" || state === "AUDITED_MERGEABLE") && merged > accepted;
+function factsOf(
+  packet: PacketRecord,
+  lastRun: ObservedRun,
+  inputs: LedgerInputs & { nowMs: number },
+): TaskFacts {
+  const { id, state } = packet;
+  const recorded = inputs.factsOf?.(id) ?? NOTHING_RECORDED;
+  const runs = inputs.runsByTask?.get(id) ?? [];
+  const returnStep = (agent: string) => inputs.returnStepOf?.(id, agent) ?? "checks";
+  const standing = taskStanding(state, recorded, { runs, returnStep });
+  const facts: TaskFacts = {
+    packet,
+    standing,
+    integrity: inputs.laneControlIntegrity,
+    heldLanes: inputs.heldByTask.get(id) ?? NO_LANES,
+    needsOperator: inputs.needsOperatorTaskIds.has(id),
+    // A run from before the newest instructions says nothing about them.
+    run: standing.stage === "given" && lastRun ? null : lastRun,
+    agentReport: null,
+    lastEventAt: inputs.taskTimes?.[id]?.last,
+  };
+  if (standing.stage !== "given" || facts.run === undefined) return facts;
+  const assignments = inputs.agentReportChains?.get(id);
+  const agentReport = agentReportFreshness(packet, inputs.nowMs, assignments);
+  const isAtWork = agentReport?.status === "working" && !isOverruled(facts);
+  const reporting = agentReport?.agent ?? standing.lanes[0]?.agent ?? "";
+  return {
+    ...facts,
+    agentReport,
+    standing: isAtWork ? taskStanding(state, recorded, { runs, returnStep, reporting }) : standing,
+  };
 }
 
 function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
-  // Only then is the agent's own report used. It gets older with time and depends on the
-  // assignment.
-  const readsReport = now.packet.state === "IN_PROGRESS" && now.run === null;
   return (
     before.integrity === now.integrity &&
     before.heldLanes === now.heldLanes &&
     before.needsOperator === now.needsOperator &&
     before.run === now.run &&
     before.lastEventAt === now.lastEventAt &&
-    before.isMerged === now.isMerged &&
-    (!readsReport || (before.nowMs === now.nowMs && before.assignments === now.assignments))
+    before.standing === now.standing &&
+    before.agentReport === now.agentReport
   );
 }
 
@@ -163,12 +169,13 @@ function makeRow(facts: TaskFacts): JudgedRow {
     title: packet.title || null,
     state: packet.state,
     packetPath: packet.filePath,
+    standing: facts.standing,
     whoseMove: whoseMoveOf(state),
     awaitingDispatch: state === "dispatch",
     chainTruth: { state: lane.packetState, at: lane.recordAt },
     run,
     truthGap: truthGapOf(observation),
-    nextAction: nextActionForPacket(packet, facts.isMerged),
+    nextAction: nextActionForPacket(packet, facts.standing.stage),
     lane,
     agentReport: observation.agentReport,
   };

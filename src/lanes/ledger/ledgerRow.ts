@@ -1,8 +1,13 @@
 import type { KnownAgent } from "../../../common/agents/agentPrograms.js";
 import type { AgentProfile } from "../../../common/agents/agents.js";
-import type { HeldLane, LaneAssignment, ProjectionIntegrity } from "../../../common/board/lanes.js";
+import type { HeldLane, ProjectionIntegrity } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
+import type {
+  ReturnAct,
+  TaskFacts as StandingFacts,
+  TaskStanding,
+} from "../../../common/board/standing.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 
@@ -16,6 +21,7 @@ export type LedgerState =
   | "held"
   | "blocked"
   | "review"
+  | "merge"
   | "dispatch"
   | "parked"
   | "running"
@@ -44,15 +50,20 @@ export interface LedgerInputs {
   heldByTask: ReadonlyMap<string, readonly HeldLane[]>;
   laneControlIntegrity?: ProjectionIntegrity;
   needsOperatorTaskIds: ReadonlySet<string>;
-  /** The newest run of each task on this board. Absent until the runs were read. */
-  runsByTask?: ReadonlyMap<string, RunRecord>;
+  /** What the record says about each task. */
+  factsOf?: (taskId: string) => StandingFacts;
+  /** The next step with an agent's return. */
+  returnStepOf?: (taskId: string, agent: string) => ReturnAct;
+  /**
+   * The runs of each task on this board, a live one or else the newest first. Absent until they were
+   * read.
+   */
+  runsByTask?: ReadonlyMap<string, readonly RunRecord[]>;
   runSnapshotComplete?: boolean;
   overrideAcceptedTaskIds: ReadonlySet<string>;
   taskTimes?: OpsSnapshot["taskTimes"] | undefined;
   /** The current time, updated every 30 seconds. */
   nowMs?: number;
-  /** By task id. */
-  reassignments?: ReadonlyMap<string, Pick<LaneAssignment, "agent" | "assignedAt">>;
   agentReportChains?: ReadonlyMap<string, TaskAssignmentSummary>;
   /** Tokens used, by task. */
   burnByTask?: ReadonlyMap<string, number>;
@@ -73,6 +84,8 @@ export interface AgentReport {
   status: "working" | "quiet";
   at: string;
   ageSec: number;
+  /** Null if the report doesn't name it. */
+  agent: string | null;
 }
 
 export interface StateConflict {
@@ -144,6 +157,8 @@ export interface LedgerRow {
   owner: string;
   /** The owner's name on the board. */
   ownerName: string;
+  /** How the task stands, and what the operator can do. */
+  standing: TaskStanding;
   whoseMove: WhoseMove;
   awaitingDispatch: boolean;
   /** The State according to the packet and the record, and the time of the last event. */

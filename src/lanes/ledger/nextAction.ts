@@ -1,7 +1,16 @@
 import type { StateRead } from "../../../common/board/packet/states.js";
+import type { Stage } from "../../../common/board/standing.js";
 import type { PacketRecord, SignalRecord } from "../../board/packetRecord.js";
 import type { NextAction } from "./ledgerRow.js";
 import { lastReason, lastSignalAction, lastSignalVerdict } from "./nextActionTexts.js";
+
+const RETURNED: NextAction = {
+  verb: "review",
+  text: "Operator: review the returned agent output",
+  actor: "governor",
+  tone: "attention",
+  reason: "An agent returned output. Review the report, then accept, request changes, or block.",
+};
 
 const NEXT_ACTIONS: Readonly<Record<StateRead, NextAction>> = {
   PROPOSED: {
@@ -25,20 +34,8 @@ const NEXT_ACTIONS: Readonly<Record<StateRead, NextAction>> = {
     tone: "info",
     reason: "Work is underway. Submit for review when the acceptance criteria are met.",
   },
-  REVIEW_READY: {
-    verb: "dispatch",
-    text: "Dispatch to Reviewer (Codex)",
-    actor: "corvane",
-    tone: "attention",
-    reason: "Owner submitted. Reviewer has not been formally notified yet.",
-  },
-  RETURNED: {
-    verb: "review",
-    text: "Operator: review the returned agent output",
-    actor: "governor",
-    tone: "attention",
-    reason: "An agent returned output. Review the report, then accept, request changes, or block.",
-  },
+  REVIEW_READY: RETURNED,
+  RETURNED,
   RETURNED_UNREVIEWED: {
     verb: "review",
     text: "Operator: run the committed checks on this return",
@@ -112,40 +109,14 @@ const NEXT_ACTIONS: Readonly<Record<StateRead, NextAction>> = {
   },
 };
 
-const DEFAULT_REVIEWER = "codex";
-
 /**
  * Suggests what should happen next on a task and who should do it. It is only advice: no action is
  * allowed or refused because of it.
  */
-export function nextAction(
-  state: StateRead,
-  signals: readonly SignalRecord[],
-  { reviewerSlug }: { reviewerSlug?: string } = {},
-): NextAction {
+export function nextAction(state: StateRead, signals: readonly SignalRecord[]): NextAction {
   const usual = NEXT_ACTIONS[state];
   const action = lastSignalAction(signals);
   const verdict = lastSignalVerdict(signals);
-  const reviewer = reviewerSlug?.trim().toLowerCase() || DEFAULT_REVIEWER;
-
-  if (state === "REVIEW_READY") {
-    if (action === "dispatch") {
-      return {
-        verb: "await",
-        text: `Awaiting ${reviewer} return signal`,
-        actor: "reviewer",
-        tone: "pending",
-        reason: verdict || `Dispatch sent. Watching for ${reviewer} to append a TAVRIN_SIGNAL.`,
-      };
-    }
-    if (action !== "submit_review" && action !== "create_packet") return usual;
-    return {
-      ...usual,
-      reason: verdict
-        ? `Owner submitted: ${verdict}`
-        : "Owner submitted; reviewer has not been formally dispatched yet.",
-    };
-  }
   if (state === "IN_PROGRESS" && action === "block") {
     return {
       verb: "unblock",
@@ -164,10 +135,10 @@ export function nextAction(
   return usual;
 }
 
-export function nextActionForPacket(packet: PacketRecord, isMerged = false): NextAction {
-  if (isMerged) return NEXT_ACTIONS.DONE;
-  const { state, signals, reviewer, unprovenAccept } = packet;
-  const next = nextAction(state, signals, { reviewerSlug: reviewer ?? undefined });
+export function nextActionForPacket(packet: PacketRecord, stage?: Stage): NextAction {
+  if (stage === "merged") return NEXT_ACTIONS.DONE;
+  const { state, signals, unprovenAccept } = packet;
+  const next = nextAction(state, signals);
   return unprovenAccept?.isRefuted ? { ...next, reason: NO_ACCEPT_RECORDED } : next;
 }
 

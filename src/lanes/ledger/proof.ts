@@ -1,9 +1,19 @@
 import type { HeldLane } from "../../../common/board/lanes.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
 import { latestAgentSignal } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import type { ProofState } from "./ledgerRow.js";
-import { AWAITING_DISPATCH_STATES, SEALED_STATES, type TaskFacts } from "./taskFacts.js";
+import type { TaskFacts } from "./taskFacts.js";
+
+const SEALED_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
+  "AUDITED",
+  "AUDITED_PARTIAL",
+  "AUDITED_MERGEABLE",
+  "MERGED",
+  "DONE",
+  "CLOSED",
+]);
 
 const COMPACT_CLAIM_CHARS = 48;
 const CLAIM_CHARS = 200;
@@ -40,7 +50,7 @@ export function proofOfPacket({ packet, integrity, heldLanes }: TaskFacts): Proo
       "In flight — no fact can exist yet. Any progress prose in signals is arrival-grade only and renders without color until a return is bound.",
     );
   }
-  if (AWAITING_DISPATCH_STATES.has(packet.state)) {
+  if (packet.state === "READY" || packet.state === "PROPOSED") {
     return plain(
       "nothing to verify · no color claimed",
       "Nothing to verify · no color claimed. A proof state cannot exist before a dispatch does.",

@@ -1,13 +1,15 @@
 import { useMemo } from "react";
 import type { HeldLane } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import { factsByTask } from "../../../common/board/standing.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
 import { useNow } from "../../lib/useNow.js";
-import { latestRunByTask } from "../../runs/runRecords.js";
+import { runsByTask } from "../../runs/runRecords.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
-import { reassignedTaskIds, reassignments, taskAssignmentSummaries } from "../laneAssignments.js";
+import { reassignedTaskIds, taskAssignmentSummaries } from "../laneAssignments.js";
 import { normalizeTaskId } from "../laneTarget.js";
+import { returnStep } from "../returnStep.js";
 import { groupLedgerRows } from "./ledger.js";
 import type { Ledger, LedgerInputs } from "./ledgerRow.js";
 import { overrideAcceptedTaskIds } from "./overrides.js";
@@ -21,7 +23,7 @@ export function useLedger(): Ledger {
   const nowMs = useNow();
   const facts = useMemo(() => ledgerFacts(ops, packets), [ops, packets]);
   return useMemo(() => {
-    const known = runs && { runsByTask: latestRunByTask(runs), runSnapshotComplete: true };
+    const known = runs && { runsByTask: runsByTask(runs), runSnapshotComplete: true };
     return groupLedgerRows({ ...facts, ...known, packets, nowMs });
   }, [facts, packets, runs, nowMs]);
 }
@@ -32,7 +34,8 @@ type LedgerFacts = Pick<
   | "laneControlIntegrity"
   | "needsOperatorTaskIds"
   | "overrideAcceptedTaskIds"
-  | "reassignments"
+  | "factsOf"
+  | "returnStepOf"
   | "agentReportChains"
   | "agents"
   | "taskTimes"
@@ -45,7 +48,8 @@ function ledgerFacts(ops: OpsSnapshot | null, packets: readonly PacketRecord[]):
     heldByTask: heldByTask(ops),
     needsOperatorTaskIds: reassignedTaskIds(ops),
     overrideAcceptedTaskIds: overrideAcceptedTaskIds(ops),
-    reassignments: reassignments(ops),
+    factsOf: factsByTask(ops),
+    returnStepOf: (taskId, agent) => returnStep(ops, taskId, agent),
     agentReportChains: taskAssignmentSummaries(ops, packets),
     agents: ops?.agents,
     taskTimes: ops?.taskTimes,

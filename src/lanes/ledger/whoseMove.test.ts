@@ -18,7 +18,7 @@ test.each<[Partial<LaneObservation>, string]>([
 });
 
 test("concludes that a task has no run only from a complete list", () => {
-  const runs = new Map([["TASK-1", queued]]);
+  const runs = new Map([["TASK-1", [queued]]]);
   expect(runForTask("TASK-1", runs, false)).toBe(queued);
   expect(runForTask("TASK-2", runs, true)).toBeNull();
   expect(runForTask("TASK-2", runs, false)).toBeUndefined();

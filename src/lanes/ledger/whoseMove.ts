@@ -25,6 +25,7 @@ const MOVES: Readonly<Record<LedgerState, WhoseMove>> = {
   running: "model",
   unobserved: "model",
   review: "your",
+  merge: "your",
   parked: "parked",
 };
 
@@ -65,10 +66,10 @@ export const truthGapOrder: Readonly<Record<TruthGap, number>> = {
 /** If the list of runs is incomplete, a missing run doesn't mean that the task has none. */
 export function runForTask<Run>(
   taskId: string,
-  runs: ReadonlyMap<string, Run> | undefined,
+  runs: ReadonlyMap<string, readonly Run[]> | undefined,
   isComplete: boolean,
 ): Run | null | undefined {
-  return runs?.get(taskId) ?? (runs && isComplete ? null : undefined);
+  return runs?.get(taskId)?.[0] ?? (runs && isComplete ? null : undefined);
 }
 
 type ReportFacts = Pick<LedgerRow, "whoseMove" | "agentReport" | "lane">;

@@ -1,4 +1,11 @@
+import type { Stage, TaskStanding } from "../../../common/board/standing.js";
 import type { LedgerRow } from "../ledger/ledgerRow.js";
+
+/** A task of which nothing but its stage matters. */
+export function standingAt(stage: Stage, changes: Partial<TaskStanding> = {}): TaskStanding {
+  const state = "RETURNED";
+  return { stage, state, resumedState: state, acts: [], actsOfOthers: [], lanes: [], ...changes };
+}
 
 /** The row of a task that was just returned and waits for review. */
 export function ledgerRowOf(taskId: string, changes: Partial<LedgerRow> = {}): LedgerRow {
@@ -9,6 +16,7 @@ export function ledgerRowOf(taskId: string, changes: Partial<LedgerRow> = {}): L
     packetPath: `/board/queue/${taskId}.md`,
     owner: "codex",
     ownerName: "Codex",
+    standing: standingAt("returned"),
     whoseMove: "your",
     awaitingDispatch: false,
     chainTruth: { state: "RETURNED", at: "2026-03-02T10:00:00.000Z" },

@@ -1,12 +1,11 @@
-import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
-import { RETURN_ON_TABLE_STATES, type StateRead } from "../../../common/board/packet/states.js";
+import { laneOf, type TaskStanding } from "../../../common/board/standing.js";
 import { agentDisplayName, nameOnBoard } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { useLaneActsOfTask } from "../../laneControls/acts/laneActs.js";
-import { resumeRunChoice } from "../../laneControls/acts/resumeRun.js";
-import { LandLane } from "../../laneControls/LandLanes.js";
+import { resumableRun } from "../../laneControls/acts/resumeRun.js";
+import { LandLane } from "../../laneControls/LandLane.js";
 import { LaneHoldControl } from "../../laneControls/LaneHoldControl.js";
 import { LaneReviews } from "../../laneControls/LaneReviews.js";
 import { LaneStartControl } from "../../laneControls/LaneStartControl.js";
@@ -14,15 +13,14 @@ import { LaneVerdict } from "../../laneControls/LaneVerdict.js";
 import { PolicyScopeCheck } from "../../laneControls/PolicyScopeCheck.js";
 import { ReconcilePanel } from "../../laneControls/ReconcilePanel.js";
 import { WorkspaceVerifyStrip } from "../../laneControls/WorkspaceVerifyStrip.js";
-import { acceptedWork } from "../../lanes/acceptedWork.js";
 import type { LaneHoldView } from "../../lanes/laneHold.js";
 import { laneTarget, normalizeTaskId } from "../../lanes/laneTarget.js";
+import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
 import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import { noteReconciled } from "../page/provenPlan.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import { awaitedAgents } from "./awaitedAgents.js";
 
 interface Props {
   lane: CrewLaneStatus;
@@ -46,7 +44,11 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
   const workspacePath = evidence?.pin?.workspacePath ?? null;
   const target = laneTarget({ taskId, agentId, packetPath });
   const key = crewLaneKey(lane) ?? "";
-  const state = packet?.state ?? "UNKNOWN";
+  const standing = standingOnBoard({
+    ...{ ops, taskId, state: packet?.state ?? "UNKNOWN" },
+    runs: useBoardRuns(),
+  });
+  const own = laneOf(standing, agentId);
   const isReturned = lane.status === "returned";
   // The receipt says it already.
   const isJustAccepted = useLaneActsOfTask(boardFolderPath, taskId).some(
@@ -67,8 +69,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
   );
   const verdict = target && (
     <LaneVerdict
-      {...{ ops, boardFolderPath, target, onRefresh }}
-      reviewable={isReturned && RETURN_ON_TABLE_STATES.has(state)}
+      {...{ ops, boardFolderPath, target, standing, onRefresh }}
       disabled={isLaunching || hold.kind !== "unheld"}
     />
   );
@@ -80,13 +81,14 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
           {holdControl}
         </div>
         {!isLaunching && (
-          <ResumeRun {...{ ops, boardFolderPath, taskId, agentId, packetPath, state, onRefresh }} />
+          <ResumeRun
+            {...{ ops, boardFolderPath, taskId, agentId, packetPath, standing, onRefresh }}
+          />
         )}
       </>
     );
   }
   const returnId = `${evidence?.returnAnchor}:${evidence?.pin?.dispatchId}`;
-  const awaited = state === "IN_PROGRESS" ? awaitedAgents(ops, taskId, agentId) : [];
   return (
     <>
       <WorkspaceVerifyStrip
@@ -106,15 +108,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         {verdict}
         {holdControl}
       </div>
-      {awaited.length > 0 && (
-        <p className="hint">
-          {taskId} is in progress again. This work can be accepted or sent back once{" "}
-          {awaited.map((agent) => nameOnBoard(agent, ops.agents)).join(" and ")} has returned.
-        </p>
-      )}
-      {!isJustAccepted && (
-        <Accepted taken={acceptedWork(ops, taskId, state)} {...{ taskId, agentId }} />
-      )}
+      {!isJustAccepted && <Accepted {...{ taskId, agentId, standing }} />}
       <p>
         <LinkButton onClick={() => page.setState({ witnessedLane: key })}>
           Resolve verification →
@@ -122,6 +116,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       </p>
       <LandLane
         {...{ ops, boardFolderPath, taskId, agentId }}
+        stage={own?.stage}
         disabled={isLaunching}
         onPromoted={onRefresh}
       />
@@ -147,18 +142,16 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
   );
 }
 
-/**
- * All agents of a task share its State, but only one agent's work was accepted. This says whose.
- */
-function Accepted({ taken, taskId, agentId }: { taken: AcceptedTask | undefined } & LaneOf) {
+/** Only one agent's work on a task is accepted. This says whose. */
+function Accepted({ standing, taskId, agentId }: { standing: TaskStanding } & LaneOf) {
+  const taken = standing.lanes.find(({ stage }) => stage === "accepted" || stage === "merged");
   if (!taken) return null;
-  const { agent = agentId } = taken;
-  if (agent === agentId) {
+  if (taken.agent === agentId) {
     return <p className="verified">The work on {taskId} was accepted.</p>;
   }
   return (
     <p className="muted">
-      {taskId} was accepted with the work of {agentDisplayName(agent)}.
+      {taskId} was accepted with the work of {agentDisplayName(taken.agent)}.
     </p>
   );
 }
@@ -172,7 +165,7 @@ interface ResumeProps extends LaneOf {
   ops: BoardRead["ops"];
   boardFolderPath: string;
   packetPath: string;
-  state: StateRead;
+  standing: TaskStanding;
   onRefresh: () => void;
 }
 
@@ -180,12 +173,12 @@ interface ResumeProps extends LaneOf {
  * For an agent that received the task but was never started, or whose run returned nothing. Without
  * a copy, it has to be started again.
  */
-function ResumeRun({ ops, boardFolderPath, taskId, agentId, state, ...props }: ResumeProps) {
+function ResumeRun({ ops, boardFolderPath, taskId, agentId, standing, ...props }: ResumeProps) {
   const runs = useBoardRuns();
-  const choice = resumeRunChoice({ ops, taskId, state, runs, agentId });
-  const resume = choice?.kind === "run" ? choice : undefined;
+  const resume = resumableRun({ ops, taskId, standing, runs, agentId });
+  const mustStart = laneOf(standing, agentId)?.acts[0] === "start";
   // The row itself has the instructions for an agent that is opened by hand.
-  if (!choice || resume?.canRun === false) return null;
+  if (!resume?.canRun && !mustStart) return null;
   return (
     <LaneStartControl
       boardFolderPath={boardFolderPath}

@@ -1,3 +1,4 @@
+import { factsByTask } from "../../../common/board/standing.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { Banner } from "../../components/ui/Banner.js";
 import { Button } from "../../components/ui/Button.js";
@@ -9,7 +10,6 @@ import { toneClass } from "../../components/ui/tone.js";
 import { taskToSend } from "../../dispatch/projectTasks.js";
 import { RunStateChip } from "../../laneControls/runs/RunStateChip.js";
 import { type LaneHoldView, laneHoldState } from "../../lanes/laneHold.js";
-import { isSentBack } from "../../lanes/laneRecords.js";
 import { middleElide } from "../../lib/shortTexts.js";
 import { localTime } from "../../lib/times.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
@@ -114,7 +114,11 @@ function StatusChip({
     );
   }
   const { id, taskId, status } = lane;
-  const isBack = status === "sent" && read && taskId && isSentBack(read.ops, taskId, id);
+  const isBack =
+    status === "sent" &&
+    read &&
+    taskId &&
+    factsByTask(read.ops)(taskId).lanes.some((own) => own.agent === id && own.isSentBack);
   const { label, tone } = isBack
     ? SENT_BACK
     : status === "returned"

@@ -5,6 +5,7 @@ import type {
   RecentSignal,
   RecentWake,
 } from "../../../common/board/opsSnapshot.js";
+import { isProgressNote } from "../../../common/board/packet/returns.js";
 import { returnWords } from "../../../common/board/packet/returnWords.js";
 import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import { namesAgent } from "../../agents/assignee.js";
@@ -52,15 +53,10 @@ export function recordsOfTasks(
   return {
     dispatches: [...taskIds].flatMap((taskId) => taskDispatches(ops, taskId)),
     wakes: ops.recentWakes.filter(isOfTasks),
-    returns: [...recent, ...older].filter(
-      ({ state }) => !STATES_AT_WORK.has(state.trim().toUpperCase()),
-    ),
+    returns: [...recent, ...older].filter(({ state }) => !isProgressNote(state)),
     liveRuns: runs.filter((run) => isOfTasks(run) && isLiveStatus(run.status)),
   };
 }
-
-/** An agent that reports one of these States hasn't returned its work. */
-const STATES_AT_WORK: ReadonlySet<string> = new Set(["IN_PROGRESS", "READY", "PROPOSED"]);
 
 function recentReturn(signal: RecentSignal, state = signal.state): CrewReturn {
   const { id, taskId, agent, report, sourcePath, at, chainPosition } = signal;

@@ -12,8 +12,12 @@ export function runOfLane(
   evidence: LaneEvidence | undefined,
   runs: KnownRuns,
 ): RunRecord | undefined {
-  const sentAt = evidence?.pin?.dispatchAt ?? "";
-  return runs?.find((run) => run.taskId === taskId && run.agent === id && run.startedAt >= sentAt);
+  const { dispatchAt = "", dispatchId } = evidence?.pin ?? {};
+  const isOfRound = (run: RunRecord) =>
+    dispatchId !== undefined && run.dispatchId !== undefined
+      ? run.dispatchId === dispatchId
+      : run.startedAt >= dispatchAt;
+  return runs?.find((run) => run.taskId === taskId && run.agent === id && isOfRound(run));
 }
 
 /**

@@ -6,6 +6,7 @@ import { Button } from "../../components/ui/Button.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
 import { Page } from "../../components/ui/Page.js";
 import { Tabs } from "../../components/ui/Tabs.js";
+import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
@@ -28,7 +29,6 @@ import { resumeTask } from "./resumeTask.js";
 import { TaskHeader } from "./TaskHeader.js";
 import { openTab, TaskPane } from "./TaskPane.js";
 import { TaskPanel } from "./TaskPanel.js";
-import { takenTask } from "./takenTask.js";
 import {
   createTaskPageStore,
   TaskPageContext,
@@ -102,11 +102,18 @@ function useMissionFacts(project: ProjectRecord): MissionFacts {
   const read = useBoardRead(project);
   const lanes = read?.lanes ?? NO_LANES;
   const taskId = latestTaskOf(project) ?? "";
-  const state = useBoard((board) => board.packetsById.get(taskId)?.state);
+  const state = useBoard((board) => board.packetsById.get(taskId)?.state ?? "UNKNOWN");
+  const standing = standingOnBoard({
+    ops: read?.ops ?? null,
+    taskId,
+    state,
+    runs: read?.runs ?? null,
+  });
+  const isTaken = standing.stage === "accepted" || standing.stage === "merged";
   return {
     project,
     lanes,
-    taken: takenTask(read, taskId, state),
+    taken: isTaken ? { taskId, standing } : null,
     endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
     isLaunching: useProjectWork(project.id, "launch"),
     isReviewing: useProjectWork(project.id, "hostedReview"),

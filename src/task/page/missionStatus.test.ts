@@ -66,7 +66,11 @@ test.each([
 });
 
 test("asks for no more checks once the work was accepted", () => {
-  const taken = { taskId: "TASK-1", agentId: "codex", next: "land" } as const;
+  const lane = { agent: "codex", laneId: "codex::TASK-1", stage: "accepted" } as const;
+  const lanes = [
+    { ...lane, state: "AUDITED", acts: [], returned: undefined, isSentBack: false },
+  ] as const;
+  const taken = { taskId: "TASK-1", standing: { stage: "accepted", lanes } } as const;
   expect(missionStatus({ ...facts({ crewStatus: both }, ["codex"]), taken })).toMatchObject({
     headline: "The work on TASK-1 was accepted",
     explanation: "You took the work of Codex.",

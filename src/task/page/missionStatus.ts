@@ -1,3 +1,4 @@
+import type { TaskStanding } from "../../../common/board/standing.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
@@ -20,7 +21,6 @@ import {
   notSentText,
 } from "../crew/crewSummary.js";
 import { crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
-import type { TakenTask } from "./takenTask.js";
 
 /** The state of a project, the reason for it, and the next step. */
 interface MissionStatus {
@@ -87,19 +87,23 @@ const LAUNCHING: MissionStatus = {
   tone: "hud",
 };
 
-const TAKEN_NEXT: Readonly<Record<TakenTask["next"], string>> = {
-  land: "Land it from its row in Crew status.",
-  landed: "It is merged, and nothing is left to do.",
-  nothing: "Nothing is left to do.",
-};
+/** A task whose work the operator accepted. */
+export interface TakenTask {
+  taskId: string;
+  standing: Pick<TaskStanding, "stage" | "lanes">;
+}
 
-function takenStatus({ taskId, agentId, next }: TakenTask): MissionStatus {
+function takenStatus({ taskId, standing }: TakenTask): MissionStatus {
+  const [lane] = standing.lanes;
   return {
     headline: `The work on ${taskId} was accepted`,
-    explanation: agentId
-      ? `You took the work of ${agentDisplayName(agentId)}.`
+    explanation: lane
+      ? `You took the work of ${agentDisplayName(lane.agent)}.`
       : "The board's record shows it.",
-    next: TAKEN_NEXT[next],
+    next:
+      standing.stage === "accepted"
+        ? "Land it: merge it into your branch, from its row in Crew status."
+        : "Nothing is left to merge.",
     tone: "verified",
   };
 }

@@ -15,13 +15,24 @@ const project = {
   source: { kind: "repo", target: "/shop" },
 } as unknown as ProjectRecord;
 
+const assignment = {
+  ...{ taskId: "TASK-1", laneId: "codex::TASK-1", agent: "codex", packetPath: "/p.md" },
+  ...{ assignmentId: "d1", assignedAt: "2026-03-02T09:00:00.000Z", chainPosition: 1 },
+};
+
 const read = (returnAnchor: string, records: Partial<OpsSnapshot> = {}) => {
   const pin = { workspacePath: "/copy", packetPath: "/p.md", dispatchId: "d1" };
   const lane = { state: { kind: "passed" }, pin, returnAnchor } as LaneEvidence;
   const ops = {
-    ...{ laneControlIntegrity: "verified", chainHeadPosition: 9 },
+    ...{ laneControlIntegrity: "verified", eventChain: { status: "verified" } },
+    ...{ laneAssignments: [assignment], heldLanes: [], latestLaneReturns: [] },
     ...{ acceptedTasks: [], promotions: [], changeRequests: [] },
-    ...{ recentDispatches: [], openLaneDispatches: [], recentVerifies: [], openLaneVerifies: [] },
+    ...{
+      recentDispatches: [],
+      openLaneDispatches: [{ id: "d1", pin: { sandboxWorkspace: "/copy" } }],
+      recentVerifies: [],
+      openLaneVerifies: [],
+    },
     ...records,
   } as unknown as OpsSnapshot;
   const place = { projectId: "p", boardFolderPath: "/board", sourceIdentity: "repo:/shop" };
@@ -39,9 +50,7 @@ test("counts one accepted agent per task, according to the record alone", () => 
   expect(gates(read("5"))).toEqual(["1/2", "0/1", "0/1", "1/2"]);
   const acceptedTasks = [{ taskId: "TASK-1", agent: "codex", chainPosition: 6 }];
   expect(gates(read("5", { acceptedTasks }))).toEqual(["1/2", "1/1", "0/1", "1/2"]);
-  const promotions = [{ taskId: "TASK-1", agent: "codex", chainPosition: 7, at: "now" }];
+  const merged = acceptedTasks.map((task) => ({ ...task, isMerged: true as const }));
   // What the agent says after the merge isn't new work, but it wasn't compared with the changes.
-  expect(gates(read("8", { acceptedTasks, promotions }))).toEqual(["1/2", "1/1", "1/1", "0/2"]);
-  const changeRequests = [{ taskId: "TASK-1", chainPosition: 9 }];
-  expect(gates(read("8", { promotions, changeRequests }))).toEqual(["1/2", "0/1", "0/1", "0/2"]);
+  expect(gates(read("8", { acceptedTasks: merged }))).toEqual(["1/2", "1/1", "1/1", "0/2"]);
 });

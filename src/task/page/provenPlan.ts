@@ -1,8 +1,7 @@
 import { useMemo } from "react";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
-import { acceptedWork } from "../../lanes/acceptedWork.js";
-import { laneLandedAt } from "../../lanes/laneRecords.js";
+import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import type { CrewLaneStatus, ProjectPlan, ProjectRecord } from "../../project/projectRecord.js";
 import {
   deriveProofGates,
@@ -54,7 +53,7 @@ export function provenPlan(
   const taskIds = new Set(crewStatus.flatMap(({ taskId }) => taskId ?? []));
   return deriveProofGates(plan, {
     lanes: crewStatus.map((lane) => proofOfLane(lane, read, reconciled)),
-    tasks: [...taskIds].map((taskId) => proofOfTask(taskId, crewStatus, read, packets)),
+    tasks: [...taskIds].map((taskId) => proofOfTask(taskId, read, packets)),
     promotionAvailable: source?.kind === "repo",
   });
 }
@@ -76,15 +75,13 @@ function proofOfLane(
 
 function proofOfTask(
   taskId: string,
-  crew: readonly CrewLaneStatus[],
   read: BoardRead | null,
   packets: ReadonlyMap<string, PacketRecord>,
 ): TaskProofFacts {
-  const ops = read?.ops;
-  return {
-    accepted: acceptedWork(ops, taskId, packets.get(taskId)?.state) !== undefined,
-    merged: ops !== undefined && crew.some(({ id }) => laneLandedAt(ops, taskId, id) !== null),
-  };
+  const { ops = null, runs = null } = read ?? {};
+  const state = packets.get(taskId)?.state ?? "UNKNOWN";
+  const { stage } = standingOnBoard({ ops, taskId, state, runs });
+  return { accepted: stage === "accepted" || stage === "merged", merged: stage === "merged" };
 }
 
 /** The plan, with its conditions updated from the agents' current returns. */

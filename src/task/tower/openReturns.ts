@@ -40,7 +40,7 @@ function isCopy(signal: RecentSignal, ops: OpsSnapshot): boolean {
   );
 }
 
-/** Finds the checks of a return. Each agent of a task works in its own copy. */
+/** Finds the checks that ran on a return, and so after it. Each agent of a task works in its own copy. */
 export function isCheckOf(
   returned: Pick<RecentSignal, "taskId" | "agent" | "chainPosition">,
   ops: OpsSnapshot,
@@ -50,6 +50,7 @@ export function isCheckOf(
   const copy = dispatch?.pin?.sandboxWorkspace;
   return ({ workspace, chainPosition, ...verify }) =>
     verify.taskId === taskId &&
+    (chainPosition ?? 0) > (returned.chainPosition ?? 0) &&
     (typeof copy !== "string" || sameWorkspacePath(copy, workspace)) &&
     dispatchBefore(ops, { taskId, agent, chainPosition })?.id === dispatch?.id;
 }

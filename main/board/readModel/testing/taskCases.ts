@@ -17,6 +17,8 @@ const byHand = (agent: string, dispatchId = agent) => ({
   ...returned(agent, "NEEDS_OPERATOR"),
   ...{ assignmentStatus: "assignment_unbound", originalState: "RETURNED", dispatchId },
 });
+/** After a reassignment, the record withholds a return whose dispatch isn't known. */
+const unnamed = (agent: string) => ({ ...byHand(agent), dispatchId: undefined });
 export const accept = event("accept", { agent: "codex" });
 const merge = event("promotion", { agent: "codex" });
 const sendBack = event("request_changes", { agent: "codex" });
@@ -188,6 +190,18 @@ export const TASK_CASES: TaskCase[] = [
     state: "RETURNED",
     records: [codex, returned("codex"), toClaude],
     is: ["READY", "new", "start"],
+  },
+  {
+    what: "given to another agent, and started",
+    state: "RETURNED",
+    records: [codex, returned("codex"), toClaude, claude],
+    is: ["IN_PROGRESS", "given", "run start"],
+  },
+  {
+    what: "given to another agent, and returned without naming its dispatch",
+    state: "REVIEW_READY",
+    records: [codex, returned("codex"), toClaude, claude, unnamed("claude")],
+    is: ["REVIEW_READY", "returned", "checks accept requestChanges"],
   },
   {
     what: "accepted, and given to another agent",

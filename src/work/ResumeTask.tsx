@@ -1,5 +1,9 @@
 import { useState } from "react";
-import { normalizeStateForRead } from "../../common/board/packet/states.js";
+import {
+  normalizeStateForRead,
+  type PacketState,
+  type StateRead,
+} from "../../common/board/packet/states.js";
 import type { SignalRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
@@ -13,47 +17,66 @@ import { useIsOpen } from "../lib/useIsOpen.js";
 interface Props {
   taskId: string;
   packetPath: string;
-  /** The newest return of the task. */
+  /** The task's own State, and the one in which it goes on. */
+  state: StateRead;
+  resumedState: PacketState;
+  /** The newest return of the task, unless it is already on screen. */
   returned: SignalRecord | null;
 }
 
-/** Lets a blocked task continue. */
-export function UnblockTask({ taskId, packetPath, returned }: Props) {
+/** How a task that was set aside goes on, by its State. */
+const RESUMES = {
+  BLOCKED: {
+    action: "unblock",
+    label: "Unblock",
+    busyLabel: "Unblocking…",
+    verdict: "Operator cleared the blocker.",
+    failed: "is still blocked",
+  },
+  DEFERRED: {
+    action: "claim",
+    label: "Un-park",
+    busyLabel: "Un-parking…",
+    verdict: "Operator took the task up again where it stood.",
+    failed: "is still parked",
+  },
+} satisfies Partial<Record<StateRead, object>>;
+
+/** Lets a blocked or parked task go on where it stood. */
+export function ResumeTask({ taskId, packetPath, state, resumedState, returned }: Props) {
   const appendPacketEvent = useBoard((board) => board.appendPacketEvent);
   const [isSending, setIsSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const isOpen = useIsOpen();
+  if (state !== "BLOCKED" && state !== "DEFERRED") return null;
+  const { action, label, busyLabel, verdict, failed } = RESUMES[state];
 
-  const unblock = async () => {
+  const resume = async () => {
     setIsSending(true);
     setProblem(null);
     const outcome = await sendAct(() =>
-      appendPacketEvent({
-        filePath: packetPath,
-        taskId,
-        action: "unblock",
-        state: "READY",
-        verdict: "Operator cleared the blocker.",
-      }),
+      appendPacketEvent({ filePath: packetPath, taskId, action, state: resumedState, verdict }),
     );
     setIsSending(false);
     if (outcome.kind === "done") return;
-    const text = `${taskId} is still blocked: ${outcome.message}`;
+    const text = `${taskId} ${failed}: ${outcome.message}`;
     if (isOpen()) setProblem(text);
     else notify.error(text);
   };
   return (
-    <>
-      <Blocker returned={returned} />
-      <Button kind="primary" busy={isSending} onClick={unblock}>
-        {isSending ? "Unblocking…" : "Unblock"}
-      </Button>
+    <div className="stack" data-testid="resume-task">
+      {state === "BLOCKED" && <Blocker returned={returned} />}
+      <div>
+        <Button kind="primary" busy={isSending} onClick={resume}>
+          {isSending ? busyLabel : label}
+        </Button>
+      </div>
       {problem && (
         <p className="alarm" role="alert">
           {problem}
         </p>
       )}
-    </>
+    </div>
   );
 }
 

@@ -1,18 +1,15 @@
-import { laneControlId } from "../../common/board/lanes.js";
+import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { Stage, TaskStanding } from "../../common/board/standing.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
-import { laneTargetsForTask } from "../lanes/laneAssignments.js";
-import { laneLandedAt } from "../lanes/laneRecords.js";
-import { laneLabel } from "../lanes/laneTarget.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
-import { readDraft, writeDraft } from "../lib/drafts.js";
 import { timeAgo } from "../lib/times.js";
 import { readDefaultRepoPath } from "../lib/workSettings.js";
+import { askForChanges, COMMIT_REQUEST } from "./acts/askForChanges.js";
 import { type LanePlace, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
-import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
 import { isMergeConflict } from "./acts/promotion.js";
 import { HistoryNotes } from "./LaneChanges.js";
 import { PromoteLane } from "./PromoteLane.js";
@@ -22,53 +19,47 @@ interface Props {
   ops: OpsSnapshot;
   boardFolderPath: string;
   taskId: string;
-  packetPath: string;
+  standing: TaskStanding;
   onPromoted: () => void;
 }
 
-/** The merge of accepted work, once for each lane that has a copy. */
-export function LandLanes({ ops, taskId, packetPath, ...rest }: Props) {
-  const lanes = laneTargetsForTask(ops, taskId, packetPath);
-  return lanes.map(({ laneId, agentId }) => (
-    <LandLane
-      key={laneId}
-      label={lanes.length > 1 ? laneLabel({ agentId, taskId }) : null}
-      {...{ ops, taskId, agentId, ...rest }}
-    />
-  ));
+/** The merge of the work that the operator accepted. */
+export function LandAccepted({ standing, ...rest }: Props) {
+  return standing.lanes
+    .filter(({ stage }) => stage === "accepted" || stage === "merged")
+    .map(({ laneId, agent, stage }) => (
+      <LandLane key={laneId} agentId={agent} stage={stage} {...rest} />
+    ));
 }
 
-export function hasWorkToMerge(ops: OpsSnapshot, taskId: string, packetPath: string): boolean {
-  return laneTargetsForTask(ops, taskId, packetPath).some(
-    ({ agentId }) =>
-      trustedDispatchPin(ops, taskId, agentId).ok && laneLandedAt(ops, taskId, agentId) === null,
-  );
-}
-
-interface LaneProps extends Omit<Props, "packetPath"> {
+interface LaneProps extends Omit<Props, "standing"> {
   agentId: string;
-  label?: string | null;
+  stage: Stage | undefined;
   disabled?: boolean;
 }
 
 /** Lets the operator merge one lane's work, or shows the result. */
-export function LandLane({ label, ...lane }: LaneProps) {
+export function LandLane({ stage, ...lane }: LaneProps) {
   const { ops, boardFolderPath, taskId, agentId } = lane;
   const acts = useLaneActsOfTask(boardFolderPath, taskId);
   const laneId = laneControlId(taskId, agentId);
   // The result of a merge made in this window says more than the record does.
   const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
-  const landedAt = isTold ? null : laneLandedAt(ops, taskId, agentId);
-  if (landedAt === null) return <Merge label={label} {...lane} />;
+  if (stage !== "merged" || isTold) return <Merge stage={stage} {...lane} />;
+  const agent = nameOnBoard(agentId, ops.agents);
+  const landed = ops.promotions.findLast(
+    (entry) => entry.taskId === taskId && safeAgentSlug(entry.agent) === safeAgentSlug(agentId),
+  );
   return (
     <p className="verified">
-      Landed — the work of {nameOnBoard(agentId, ops.agents)} was merged{" "}
-      {timeAgo(landedAt, Date.now())} · chain-recorded
+      {landed
+        ? `Landed — the work of ${agent} was merged ${timeAgo(landed.at, Date.now())} · chain-recorded`
+        : `Your branch has all of ${agent}’s work.`}
     </p>
   );
 }
 
-function Merge({ ops, label, ...lane }: LaneProps) {
+function Merge({ ops, stage, ...lane }: LaneProps) {
   const { boardFolderPath, taskId, agentId } = lane;
   const { value: diff } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
@@ -82,11 +73,15 @@ function Merge({ ops, label, ...lane }: LaneProps) {
   const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();
   return (
     <div className="stack" data-testid="lane-merge">
-      {label && <p className="measured muted">{label}</p>}
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
       {promotion?.kind !== "answered" && diff && <HistoryNotes diff={diff} />}
-      <PromoteLane {...lane} repoPath={repoPath} into={diff?.into ?? null} />
-      <SendBackToMerge {...place} />
+      <PromoteLane
+        {...lane}
+        repoPath={repoPath}
+        into={diff?.into ?? null}
+        isNext={stage === "accepted"}
+      />
+      <SendBackRefused place={place} isUncommitted={diff?.uncommitted === true} />
     </div>
   );
 }
@@ -94,24 +89,16 @@ function Merge({ ops, label, ...lane }: LaneProps) {
 const MERGE_REQUEST =
   "My branch changed the same lines meanwhile. Merge it into yours, so that what both sides meant holds.";
 
-/**
- * Offered after git found conflicts: sends the work back to the agent, which then does the merge.
- */
-function SendBackToMerge(place: LanePlace) {
+/** Offered after a refused merge, because often the agent has to do more work first. */
+function SendBackRefused({ place, isUncommitted }: { place: LanePlace; isUncommitted: boolean }) {
   const [promotion] = useLaneAct("promotion", place);
-  const [request, act] = useLaneAct("changes", place);
-  if (request || !isMergeConflict(promotion)) return null;
-  const ask = () => {
-    const { changes } = laneDrafts;
-    const written = readDraft(changes, draftPlace(place));
-    if (!written.includes(MERGE_REQUEST)) {
-      writeDraft(changes, draftPlace(place), [written, MERGE_REQUEST].filter(Boolean).join("\n\n"));
-    }
-    act.set({ kind: "draft" });
-  };
+  const [request] = useLaneAct("changes", place);
+  if (request || promotion?.kind !== "draft" || promotion.problem === undefined) return null;
+  const isConflict = isMergeConflict(promotion);
+  const words = isConflict ? MERGE_REQUEST : isUncommitted ? COMMIT_REQUEST : "";
   return (
     <div>
-      <Button kind="primary" onClick={ask}>
+      <Button kind={isConflict ? "primary" : "plain"} onClick={() => askForChanges(place, words)}>
         Request changes
       </Button>
     </div>
