@@ -38,14 +38,15 @@ export async function buildCompanions(folder: string): Promise<void> {
   if (process.platform === "win32") return;
   await mkdir(folder, { recursive: true });
   await Promise.all(
-    COMPANIONS.map(async ({ program, entry, script }) => {
-      await writeFileAtomic(join(folder, script), await bundled(entry));
+    COMPANIONS.map(async (companion) => {
+      const { program, script } = companion;
+      await writeFileAtomic(join(folder, script), await bundled(companion));
       await writeFileAtomic(join(folder, program), launcherOf(script), { mode: 0o755 });
     }),
   );
 }
 
-async function bundled(entry: string): Promise<string> {
+async function bundled({ entry, script }: Companion): Promise<string> {
   const config: InlineConfig = {
     logLevel: "warn",
     configFile: false,
@@ -55,6 +56,8 @@ async function bundled(entry: string): Promise<string> {
       ssr: entry,
       target: "node20",
       write: false,
+      // The guard starts before each tool call, and a shorter text is parsed sooner.
+      minify: script === GUARD,
       rollupOptions: { output: { codeSplitting: false } },
     },
   };
