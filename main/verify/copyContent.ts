@@ -164,8 +164,11 @@ export async function repositoryInside(folder: string): Promise<string | null> {
 export async function changeTimesOf({ top, tracked }: CopyView): Promise<Map<string, number>> {
   const times = new Map<string, number>();
   for (let at = 0; at < tracked.length; at += LOOKS_AT_ONCE) {
-    const looks = tracked.slice(at, at + LOOKS_AT_ONCE).map(async ({ name }) => {
-      const status = await lstat(path.join(top, name)).catch(() => null);
+    const looks = tracked.slice(at, at + LOOKS_AT_ONCE).map(async ({ name, bytes }) => {
+      const place = bytes
+        ? Buffer.concat([Buffer.from(top + path.sep), bytes])
+        : path.join(top, name);
+      const status = await lstat(place).catch(() => null);
       if (status?.isDirectory() === false) times.set(name, status.ctimeMs);
     });
     await Promise.all(looks);

@@ -8,7 +8,7 @@ import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import {
   type BoundGit,
   indexInfo,
-  shownName,
+  shownEntries,
   type TrackedEntry,
   trackedEntries,
 } from "../repository/git/lists.js";
@@ -214,7 +214,7 @@ async function loadStaged(view: CommitView, git: BoundGit): Promise<TrackedEntry
   if (view.checkout.sparse !== null) {
     await markLeftOut(view, (await git(["write-tree", "--missing-ok"])).trim());
   }
-  return staged.map((entry) => ({ ...entry, name: shownName(entry.name) }));
+  return shownEntries(staged);
 }
 
 /** For a copy whose index is missing or can't be read. */

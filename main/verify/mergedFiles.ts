@@ -1,7 +1,7 @@
 import type { Stats } from "node:fs";
 import { lstat, readdir, unlink } from "node:fs/promises";
 import path from "node:path";
-import { type NameStatusEntry, namesIn } from "../repository/git/lists.js";
+import { type NameStatusEntry, namesIn, shownName } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 
 /** The names of the files that a merge writes in the operator's folder. */
@@ -40,16 +40,22 @@ export async function putBack(
   }
   const left = await askGit(repository, ["diff", "--name-only", "-z", "--ignore-submodules=all"], {
     atMost: OBSERVE_MAX_BUFFER,
+    encoding: "latin1",
   });
-  const differing = new Set(left.ok ? namesIn(left.value) : []);
+  // Git restores nothing if it doesn't know one of the names, so they go back as it gave them.
+  const written = left.ok ? namesIn(left.value) : [];
+  const differing = new Map(written.map((name) => [shownName(name), name]));
   const names: string[] = [];
-  for (const name of changed.filter((each) => differing.has(each))) {
+  for (const name of changed) {
+    const given = differing.get(name);
+    if (given === undefined) continue;
     const found = await look(name);
-    if (!found || found.ctimeMs >= begun) names.push(name);
+    if (!found || found.ctimeMs >= begun) names.push(given);
   }
   if (names.length === 0) return;
   const restore = ["checkout", "--pathspec-from-file=-", "--pathspec-file-nul"];
-  await askGit(repository, restore, { variables: LITERALLY, input: names.join("\0") });
+  const input = names.join("\0");
+  await askGit(repository, restore, { variables: LITERALLY, input, encoding: "latin1" });
 }
 
 /**

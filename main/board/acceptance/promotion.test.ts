@@ -380,6 +380,13 @@ test.runIf(process.platform === "linux")(
     shop.commit({});
     copy.git("merge", "--quiet", "--no-edit", "main");
     expect((await verifyReturnedPacket(target)).checkInputs.caveats).toEqual([]);
+    const own = Buffer.from(`${copy.top}/\xe0.txt`, "latin1");
+    await writeFile(own, "edited\n");
+    expect((await verifyReturnedPacket(target)).checkInputs.caveats).toEqual([
+      expect.stringContaining("differs from its commit in \ufffd.txt"),
+    ]);
+    copy.git("checkout", "--quiet", ".");
+    await verifyReturnedPacket(target);
     // Here the operator's folder is compared with what both sides have in common.
     await writeFile(file("\xe0.txt"), "2\n");
     expect((await diffReturnedCopy(target)).differing).toEqual(["\ufffd.txt"]);

@@ -59,6 +59,8 @@ export interface TrackedEntry {
   mode: string;
   id: string;
   name: string;
+  /** The name's bytes, if it isn't UTF-8 and `name` can't find the file. */
+  bytes?: Buffer;
 }
 
 export const SUBMODULE_MODE = "160000";
@@ -92,6 +94,15 @@ export function rawEntries(text: string): TrackedEntry[] {
 /** A name as it is shown, from one that git gave with the encoding `latin1`. */
 export function shownName(name: string): string {
   return Buffer.from(name, "latin1").toString();
+}
+
+/** The same entries with names that can be shown. */
+export function shownEntries(entries: readonly TrackedEntry[]): TrackedEntry[] {
+  return entries.map((entry) => {
+    const name = shownName(entry.name);
+    const isLossy = name.includes("\ufffd");
+    return { ...entry, name, ...(isLossy && { bytes: Buffer.from(entry.name, "latin1") }) };
+  });
 }
 
 /** The input for `git update-index -z --index-info`. */
