@@ -18,18 +18,21 @@ export function ReviewDecisions({ decisions, refereeLine, refereeTarget }: Props
       <p>{reviewDecisionSummary(decisions)}</p>
       {decisions.length > 0 && (
         <ul className="stack">
-          {decisions.map(({ decisionId, decisionText, label, provenance, mention }) => (
-            <li key={decisionId} title={provenance}>
-              <span className="line">
-                <Mark state={mention ? "caution" : MARKS[label]} />
-                <b className={mention || label === "conflicts" ? "pending" : undefined}>
-                  {refereeLabelTexts[label]}
-                </b>
-              </span>
-              {decisionText}
-              {(mention || label === "conflicts") && <p className="hint">{provenance}</p>}
-            </li>
-          ))}
+          {decisions.map(({ decisionId, decisionText, label, provenance, mention }) => {
+            const mark = mention ? "caution" : MARKS[label];
+            return (
+              <li key={decisionId} title={provenance}>
+                <span className="line">
+                  <Mark state={mark} />
+                  <b className={mark === "caution" ? "pending" : undefined}>
+                    {refereeLabelTexts[label]}
+                  </b>
+                </span>
+                {decisionText}
+                {mark === "caution" && <p className="hint">{provenance}</p>}
+              </li>
+            );
+          })}
         </ul>
       )}
       {refereeLine && <p className="hint">{refereeLine}</p>}
@@ -41,5 +44,6 @@ export function ReviewDecisions({ decisions, refereeLine, refereeTarget }: Props
 const MARKS: Readonly<Record<RefereeLabel, MarkState>> = {
   supported: "done",
   conflicts: "caution",
+  may_conflict: "caution",
   not_established: "waiting",
 };

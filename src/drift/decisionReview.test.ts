@@ -80,14 +80,14 @@ it("claims no more about a decision than the source does", () => {
     });
   const many = label(verdict({ decisionIds: ["named", "among-others"] }));
   expect(many.map((each) => each.label)).toEqual([
-    "conflicts",
+    "may_conflict",
     "not_established",
     "not_established",
     "not_established",
   ]);
   expect(many[2]?.provenance).toContain("without naming which");
   expect(reviewDecisionSummary(many)).toBe(
-    "1 conflict with evidence · 3 not established (the return names 1 Don’t do line — read what it says)",
+    "1 possible conflict (text match) · 3 not established (the return names 1 Don’t do line — read what it says)",
   );
   expect(label(verdict({ decisionIds: ["named"] }))[1]?.label).toBe("conflicts");
   const clean = label(verdict({ decisionIds: ["named", "unread"], outcome: "no_contradiction" }));

@@ -136,8 +136,8 @@ function flaggedFinding(
   const mention = dontDoMentionText(decisionText, matchedText(flag));
   const local = mention ?? `${conflictText(flag)}. A text match, not a verdict; you decide.`;
   const provenance = `Local check — the return ${local}${referee ? refereeSentence(referee) : ""}`;
-  if (!mention) return { label: "conflicts", provenance, flag };
   const isConfirmed = referee !== null && isAboutOne(referee);
+  if (!mention) return { label: isConfirmed ? "conflicts" : "may_conflict", provenance, flag };
   return { label: isConfirmed ? "conflicts" : "not_established", provenance, flag, mention: true };
 }
 
@@ -188,7 +188,7 @@ function whyUnread(decision: CanonDecision): string {
 
 export function reviewDecisionSummary(decisions: readonly ReviewDecision[]): string {
   if (decisions.length === 0) return "No recorded decisions to check this return against.";
-  const { conflicts, supported, not_established: open } = refereeLabelCounts(decisions);
+  const { conflicts, may_conflict, supported, not_established } = refereeLabelCounts(decisions);
   const mentions = decisions.filter(
     ({ label, mention }) => mention && label === "not_established",
   ).length;
@@ -198,8 +198,9 @@ export function reviewDecisionSummary(decisions: readonly ReviewDecision[]): str
       : "";
   return [
     conflicts > 0 && `${countNoun(conflicts, "conflict")} with evidence`,
+    may_conflict > 0 && `${countNoun(may_conflict, "possible conflict")} (text match)`,
     supported > 0 && `${supported} supported (referee)`,
-    open > 0 && `${open} not established${named}`,
+    not_established > 0 && `${not_established} not established${named}`,
   ]
     .filter(Boolean)
     .join(" · ");

@@ -5,6 +5,8 @@ import type { SignalRecord } from "../board/packetRecord.js";
 export const refereeLabelTexts = {
   supported: "Supported",
   conflicts: "Conflicts with evidence",
+  /** Only the text check says so. */
+  may_conflict: "May conflict",
   not_established: "Not established",
 } as const;
 
@@ -17,6 +19,7 @@ export function refereeLabelCounts(
   return {
     supported: count("supported"),
     conflicts: count("conflicts"),
+    may_conflict: count("may_conflict"),
     not_established: count("not_established"),
   };
 }

@@ -13,9 +13,9 @@ export function AutoRefereeSection() {
     <section aria-label="Automatic referee checks">
       <Block heading="Automatic referee checks">
         <p>
-          When two agents change the same file, or an agent goes against a decision again, a referee
-          model from a different company reads what they wrote and shows what conflicts. This runs
-          after you say yes once. Anything skipped is reported, never silently dropped.
+          When two agents change the same file, or an agent seems to go against a decision again, a
+          referee model from a different company reads what they wrote and shows what conflicts.
+          This runs after you say yes once. Anything skipped is reported, never silently dropped.
         </p>
         <Switch
           label="Automatic referee checks"

@@ -39,7 +39,7 @@ test("says what needs attention, and links to the first task of each kind", () =
   expect(sentences.map(({ text, firstTaskId }) => [text, firstTaskId])).toEqual([
     ["2 runs stopped without a return", "TASK-2"],
     ["1 return contradicts a recorded decision — referee", "TASK-1"],
-    ["2 runs regrounded — a return contradicted a decision, local check", "TASK-2"],
+    ["2 runs reminded of a decision — a return may have gone against it, local check", "TASK-2"],
   ]);
   expect(calm).toBe("0 aligned · 1 unobserved");
 });

@@ -95,7 +95,7 @@ const CONCERNS: readonly Concern[] = [
     tone: "neutral",
     concerns: ({ regroundCount }) => regroundCount > 0,
     text: (count) =>
-      `${countNoun(count, "run")} regrounded — a return contradicted a decision, local check`,
+      `${countNoun(count, "run")} reminded of a decision — a return may have gone against it, local check`,
   },
 ];
 

@@ -14,8 +14,8 @@ export function AutoRefereePermissionPanel() {
     <section aria-labelledby={title} className="referee-permission">
       <h2 id={title}>May Ostrand check automatically?</h2>
       <p>
-        When two agents change the same file, or an agent goes against your decision again, Ostrand
-        can ask a referee model from a different company to read what happened and show what
+        When two agents change the same file, or an agent seems to go against your decision again,
+        Ostrand can ask a referee model from a different company to read what happened and show what
         conflicts, quoting both sides.
       </p>
       <p>

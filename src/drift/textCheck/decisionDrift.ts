@@ -7,6 +7,7 @@
 
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
 import { contentTokens } from "../../../common/lib/contentTokens.js";
+import { deniedPlaces } from "./denials.js";
 import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
 import {
   clipQuote,
@@ -16,7 +17,7 @@ import {
   placesInOriginal,
 } from "./matchText.js";
 import { soughtIn } from "./ruledOut.js";
-import { actAsReported, deniedPlaces } from "./standingRule.js";
+import { actAsReported } from "./standingRule.js";
 
 /** A decision that a return seems to go against. */
 export interface DriftFlag {
@@ -82,7 +83,7 @@ function broughtBack(
   const isDontDo = stripDontDoPrefix(decision.decisionText) !== undefined;
   for (const alternative of alternatives) {
     // In "no build step", the denial belongs to the alternative.
-    const countsDenials = !isDontDo && [...deniedPlaces(alternative)].length === 0;
+    const countsDenials = !isDontDo && deniedPlaces(alternative).length === 0;
     const quote =
       findPhrase(
         alternative,
@@ -104,9 +105,17 @@ function broughtBack(
 /** Ignores an agent that repeats the rule or says that it followed it. */
 function brokenRule({ decision, acts }: Sought, searched: SearchedReturn): DriftFlag | undefined {
   for (const act of acts) {
+    // In "merge without a review", the denial belongs to the act.
+    const hasDenial = deniedPlaces(act).length > 0;
     const quote =
       findPhrase(act, searched, (place) => isDenied(place, searched)) ??
-      findWords(act, searched, (line) => isMasked(line, searched.denials()));
+      findWords(
+        act,
+        searched,
+        (line) =>
+          isMasked(line, hasDenial ? searched.denials() : searched.masks) ||
+          !hasWords(act, withoutDenials(line, searched)),
+      );
     if (quote !== undefined) return flagOf(decision, quote);
   }
   return undefined;
@@ -122,7 +131,7 @@ function isDenied({ start }: Range, searched: SearchedReturn): boolean {
 
 function withoutDenials({ start, end }: Range, { body }: SearchedReturn): string {
   const line = body.slice(start, end);
-  const denied = merged([...deniedPlaces(line)]);
+  const denied = merged(deniedPlaces(line));
   const said = denied.map((place, index) => line.slice(denied[index - 1]?.end ?? 0, place.start));
   return [...said, line.slice(denied.at(-1)?.end ?? 0)].join(" ");
 }
@@ -154,7 +163,8 @@ function explain({ decisionText, decidedAt }: CanonDecision, alternative: string
   const named = `'${clipQuote(alternative)}'`;
   const decided = `'${clipQuote(decisionText)}'`;
   if (stripDontDoPrefix(decisionText) === undefined) {
-    return `Contradicts recorded decision: this return re-proposes ${named}, which you rejected when you chose ${decided} (recorded ${decidedAt}).`;
+    const when = decidedAt === "" ? "" : ` (recorded ${decidedAt})`;
+    return `May go against a recorded decision: this return names ${named}, which you rejected when you chose ${decided}${when}. A text match, not a verdict.`;
   }
   const recorded = decidedAt === "" ? "" : `, recorded ${decidedAt}`;
   return `Mentions something you listed under Don't do: this return names ${named} (from ${decided}${recorded}). It may say it did it or that it didn't — a text match, not a verdict.`;

@@ -45,7 +45,7 @@ it("names what a return brings back, and doesn't call a mere mention a conflict"
     /^The return mentions “add a new dependency to the build”, which/,
   );
   expect(summary).toBe(
-    "1 of 2 decisions conflicts with the return · the return names 1 Don’t do line — read what it says · 2 testable by the local check",
+    "1 of 2 decisions may conflict with the return · the return names 1 Don’t do line — read what it says · 2 testable by the local check",
   );
   expect(note).toBeNull();
 });
@@ -58,7 +58,7 @@ it("uses the whole text of a typed rule", () => {
     expect.objectContaining({
       label: "conflicts",
       reason:
-        "The return says “merged to the main branch”, which this rule forbids. A text match — you decide.",
+        "The return says “merged to the main branch”, which this rule seems to forbid. A text match — you decide.",
     }),
   ]);
 });

@@ -11,7 +11,7 @@ import { limitWord, separatorWord } from "./typedDecisions.js";
 
 export const LOCAL_CHECK_HEADING = "Local check — text match against your recorded decisions.";
 export const localCheckLabels = {
-  conflicts: "Conflicts with evidence",
+  conflicts: "May conflict",
   not_established: "Not established",
 } as const;
 
@@ -89,8 +89,8 @@ export function dontDoMentionText(decisionText: string, matched: string): string
 /** Only for decisions that aren't "Don't do" lines. */
 export function conflictText(flag: DriftFlag): string {
   return flag.evidence.matchedAlternative === undefined
-    ? `says “${flag.evidence.returnQuote}”, which this rule forbids`
-    : `re-proposes "${matchedText(flag)}", which you rejected when you recorded this decision`;
+    ? `says “${flag.evidence.returnQuote}”, which this rule seems to forbid`
+    : `names "${matchedText(flag)}", which you rejected when you recorded this decision`;
 }
 
 function rowOf(decision: CanonDecision, flag: DriftFlag | undefined): LocalDriftRow {
@@ -141,9 +141,8 @@ type Counts = Record<"rows" | "contradictions" | "mentions" | "testable", number
 
 function summaryOf({ rows, contradictions, mentions, testable }: Counts): string {
   if (rows === 0) return "No decisions to check.";
-  const conflict = contradictions === 1 ? "conflicts" : "conflict";
   const parts = [
-    `${contradictions} of ${countNoun(rows, "decision")} ${conflict} with the return`,
+    `${contradictions} of ${countNoun(rows, "decision")} may conflict with the return`,
     mentions > 0 && `the return names ${countNoun(mentions, "Don’t do line")} — read what it says`,
     `${testable} testable by the local check`,
   ];

@@ -58,19 +58,3 @@ function formsOf(verb: string): string[] {
   const present = /(?:[sxz]|[cs]h)$/.test(verb) ? `${verb}es` : `${verb}s`;
   return [`${past}ed`, `${doubled}ed`, `${stem}ing`, `${doubled}ing`, present, ...irregular];
 }
-
-const DENIAL_RE =
-  /\b(?:not|never|no|nothing|none|nobody|without|avoid\w*|instead\s+of|rather\s+than|cannot)\b|n['’]t\b/gi;
-const CLAUSE_END_RE = /[.!?;:,]\s|\n\s*(?:\n|[-*•#]|\d)|\b(?:and|but|so|then|because)\b/i;
-const CLAUSE_CHARS = 300;
-
-/**
- * Finds what an agent says that it didn't do, such as "did not push to main", up to the end of the
- * clause.
- */
-export function* deniedPlaces(text: string): Generator<{ start: number; end: number }> {
-  for (const { index: start } of text.matchAll(DENIAL_RE)) {
-    const clause = text.slice(start, start + CLAUSE_CHARS);
-    yield { start, end: start + (CLAUSE_END_RE.exec(clause)?.index ?? clause.length) };
-  }
-}

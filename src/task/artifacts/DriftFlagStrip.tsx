@@ -12,7 +12,7 @@ import { DriftSides } from "../../drift/textCheck/LocalCheckResult.js";
 import { SignatureCheck } from "../decisions/SignatureCheck.js";
 
 const HEADINGS: Readonly<Record<DriftFlag["source"], string>> = {
-  deterministic: "contradicts a decision — local check",
+  deterministic: "may go against a decision — local check",
   "automated-comparison": "contradicts a decision — referee",
 };
 
