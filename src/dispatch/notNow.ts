@@ -29,15 +29,15 @@ export function notNow({ ops, taskId, state, acts, ...agent }: Step): StartRefus
   const { agentId, agentName } = agent;
   const runs = runStore.getState().boardRuns.filter((run) => run.taskId === taskId);
   const task = taskStanding(state, factsByTask(ops)(taskId), { runs });
-  if (actsFor(task, agentId).some((act) => acts.includes(act))) return null;
+  const possible = actsFor(task, agentId);
+  if (possible.some((act) => acts.includes(act))) return null;
   const live = runs.find(
     ({ agent: id, status }) => isLiveStatus(status) && safeAgentSlug(id) === safeAgentSlug(agentId),
   );
   const why = SET_ASIDE[state] ?? WHY[laneOf(task, agentId)?.stage ?? task.stage];
-  return {
-    message: `Nothing was started: ${why(agentName, taskId)}`,
-    remedies: live ? [{ kind: "stopRun", runId: live.runId }] : [],
-  };
+  const message = `Nothing was started: ${why(agentName, taskId)}`;
+  if (live) return { message, remedies: [{ kind: "stopRun", runId: live.runId }] };
+  return { message, remedies: possible.includes("start") ? [{ kind: "startAgain" }] : [] };
 }
 
 type Sentence = (agent: string, taskId: string) => string;

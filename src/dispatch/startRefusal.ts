@@ -13,7 +13,7 @@ export type StartRemedy =
   | ({ kind: "makeRepository" } & MakeOffer)
   /** For the project, if it has a source of its own. Otherwise it becomes the default. */
   | { kind: "chooseRepository"; projectId?: string | undefined }
-  /** The agent's copy is gone, and starting the task again makes a new one. */
+  /** The agent has no current instructions, or its copy is gone. A new start brings both. */
   | { kind: "startAgain" }
   | { kind: "approveCommand" }
   | { kind: "stopRun"; runId: string };

@@ -113,7 +113,11 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
             />
             {folderPath &&
               [...new Set(selected.map(([, agentId]) => agentId))].map((agentId) => (
-                <AgentApproval key={agentId} {...{ folderPath, agentId }} />
+                <AgentApproval
+                  key={agentId}
+                  {...{ folderPath, agentId }}
+                  name={nameOnBoard(agentId, agents)}
+                />
               ))}
             <Button
               busy={batch.isRunning}
@@ -139,13 +143,25 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
   );
 });
 
+interface ApprovalProps {
+  folderPath: string;
+  agentId: string;
+  name: string;
+}
+
 /** Shows the agent's command if the operator has to approve it. */
-function AgentApproval({ folderPath, agentId }: { folderPath: string; agentId: string }) {
+function AgentApproval({ folderPath, agentId, name }: ApprovalProps) {
   const source = useMemo(() => {
     const bridge = getTavrinBridge();
     return bridge ? runCommandSource(bridge, folderPath, agentId) : null;
   }, [folderPath, agentId]);
-  return <CommandApproval approval={useCommandApproval(source)} texts={runCommandTexts} />;
+  const lead = (
+    <>
+      <b>{name}</b> · {runCommandTexts.lead}
+    </>
+  );
+  const approval = useCommandApproval(source);
+  return <CommandApproval approval={approval} texts={{ ...runCommandTexts, lead }} />;
 }
 
 /** The agents whose own command isn't approved, because the batch would stop at their tasks. */
