@@ -132,6 +132,17 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "merge",
   ],
   [
+    "accepted work whose newest checks failed",
+    told(
+      "accepted",
+      { acts: ["merge"] },
+      { verify: { kind: "failed", summary: "", failCount: 1, checkCount: 2 } },
+    ),
+    "You accepted this — but its newest checks failed.",
+    "Land it: merge it into your branch",
+    "merge",
+  ],
+  [
     "accepted work that conflicts",
     told("accepted", { acts: ["merge"] }, { hasConflict: true, acceptedWithOverride: true }),
     "Accepted with an override — its checks had not passed.",

@@ -89,7 +89,11 @@ const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
     agentReport && !(run && isLiveStatus(run.status))
       ? reportedWorking(agentReport)
       : ((run && BY_RUN[run.status]) ?? AT_WORK),
-  accepted: (facts) => withMerge(acceptedGuidance(facts), facts),
+  accepted: (facts) =>
+    withMerge(
+      facts.verify?.kind === "failed" ? ACCEPTED_AND_FAILED : acceptedGuidance(facts),
+      facts,
+    ),
   merged: acceptedGuidance,
   notChosen: acceptedGuidance,
   returned,
@@ -213,6 +217,18 @@ const ACCEPTED: Guidance = {
   action: "none",
   actionLabel: acceptedLabel,
   definition: ACCEPTED_MEANS,
+};
+
+/** The accept stands, but the same work has been checked again since. */
+const ACCEPTED_AND_FAILED: Guidance = {
+  stands: "You accepted this — but its newest checks failed.",
+  why: "They ran again on the work that you accepted. A merge asks for your reason, or request changes.",
+  steps: [
+    { label: "Reviewed", state: "done" },
+    { label: "Accepted", state: "done" },
+  ],
+  action: "none",
+  actionLabel: acceptedLabel,
 };
 
 function returned({ verify, isUncommitted, standing }: StandingFacts): Guidance {
