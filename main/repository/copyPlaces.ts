@@ -1,7 +1,8 @@
-import { stat } from "node:fs/promises";
+import { existsSync } from "node:fs";
 import path from "node:path";
 import { COPIES_SUFFIX, repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { comparableName, pathSyntaxOf } from "../platform/paths.js";
+import { gitFoldersOf, linkedWorktrees } from "./git/folders.js";
 
 /**
  * Where the isolated copies of a repository lie: in a folder beside it, one for each agent and
@@ -35,10 +36,20 @@ export function laneBranchFolder(agentId: string): string {
 export async function repositoryOfCopy(folder: string): Promise<string> {
   const repository = repositoryBesideCopy(folder);
   if (repository === null) return folder;
-  return await stat(path.join(repository, ".git")).then(
-    () => repository,
-    () => folder,
-  );
+  if (existsSync(path.join(repository, ".git"))) return repository;
+  return (await renamedRepositoryOf(folder).catch(() => null)) ?? folder;
+}
+
+/**
+ * After the operator renamed a repository and ran `git worktree repair`, only git knows which one a
+ * copy belongs to. Both have to name each other, because an agent can write to its copy.
+ */
+async function renamedRepositoryOf(copy: string): Promise<string | null> {
+  const { common } = await gitFoldersOf(copy);
+  if (path.basename(common) !== ".git") return null;
+  const repository = path.dirname(common);
+  const copies = await linkedWorktrees(repository);
+  return copies.some((linked) => linked.path === copy) ? repository : null;
 }
 
 function copyName(agentId: string, taskId: string): string {

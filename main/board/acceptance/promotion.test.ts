@@ -1,5 +1,5 @@
 import { appendFileSync, chmodSync } from "node:fs";
-import { appendFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
@@ -344,6 +344,20 @@ test("a branch that an agent moved is put back before anything else is advised",
   expect([shop.git("rev-parse", "HEAD"), shop.git("status", "--porcelain")]).toEqual([before, ""]);
   shop.write({ "a.txt": "edited\n" });
   await expect(promoteLaneBranch(request)).rejects.toThrow("commit or stash them first");
+});
+
+test("work goes on after the repository was renamed and git has found its copies again", async () => {
+  const { shop, target, request, folder } = await verifiedWork();
+  const renamed = repositoryAt(path.join(folder, "store"));
+  await rename(shop.top, renamed.top);
+  await expect(diffReturnedCopy(target)).rejects.toThrow("run “git worktree repair” in its new");
+  renamed.git("worktree", "repair");
+  expect(await diffReturnedCopy(target)).toMatchObject({
+    into: "main",
+    files: [{ path: "done.txt" }],
+  });
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
+  expect(renamed.git("show", "HEAD:done.txt")).toBe("done");
 });
 
 test("what git has in progress is named, and a merge that landed is ended", async () => {

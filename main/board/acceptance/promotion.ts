@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
@@ -5,7 +6,7 @@ import { laneControlId, OVERRIDE_REASON_MAX, safeAgentSlug } from "../../../comm
 import type { PromotionResult } from "../../../common/board/promotion.js";
 import { requireString, singleLine } from "../../../common/board/signalText.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { isJsonObject, membersOf } from "../../../common/lib/json.js";
+import { isJsonObject, membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
@@ -15,6 +16,7 @@ import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { required } from "../../repository/git/answers.js";
 import { workTreeOf } from "../../repository/git/topFolder.js";
 import { workTreeElsewhere } from "../../repository/git/workTreeSetting.js";
@@ -83,10 +85,11 @@ async function promoteLocked(
   promotion: Promotion,
   overrideReason: string,
 ): Promise<PromotionResult> {
-  const { boardFolderPath, repoPath, taskId, agentId, eventPath, effects } = promotion;
-  assertSeparate(repoPath, boardFolderPath);
+  const { boardFolderPath, taskId, agentId, eventPath, effects } = promotion;
+  assertSeparate(promotion.repoPath, boardFolderPath);
   assertLaneFree("promotion", await heldLanesFromEventPath(eventPath), taskId, agentId);
   const pin = await readLanePin(promotion);
+  const repoPath = await presentRepository(promotion, pin?.workspace);
   // The full name, so that git can't confuse the branch with a tag or an option.
   const revisions = pin ? [`refs/heads/${pin.laneBranch}`] : [];
   const workTree = required(await workTreeOf(repoPath, revisions));
@@ -216,12 +219,25 @@ function assertSeparate(repository: string, boardFolderPath: string): void {
   );
 }
 
+/** The given repository, or where the lane's copy belongs if it was renamed since. */
+async function presentRepository(
+  { repoPath }: Promotion,
+  copy: string | undefined,
+): Promise<string> {
+  if (copy === undefined || existsSync(repoPath)) return repoPath;
+  const repository = await repositoryOfCopy(copy);
+  return repository === copy ? repoPath : repository;
+}
+
+interface LanePin {
+  laneBranch: string;
+  /** The lane's copy. */
+  workspace: string | undefined;
+  checkout: CheckoutSettings | null;
+}
+
 /** What the lane's current dispatch recorded. An agent never gets another lane's branch. */
-async function readLanePin({
-  eventPath,
-  taskId,
-  agentId,
-}: Promotion): Promise<{ laneBranch: string; checkout: CheckoutSettings | null } | null> {
+async function readLanePin({ eventPath, taskId, agentId }: Promotion): Promise<LanePin | null> {
   const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
   const lanes = evaluateLaneCommands(chained);
   const isValid = valid && anchorValid && lanes.valid;
@@ -229,9 +245,13 @@ async function readLanePin({
   const isLanes = ({ type, id, taskId: task }: BoardEventRecord) =>
     type === "dispatch" && id === assignmentId && task === taskId;
   const dispatch = chained.find((record) => isLanes(record) && isJsonObject(record.pin));
-  const { sandboxBranch, checkout } = membersOf(isValid ? dispatch?.pin : null);
+  const { sandboxBranch, sandboxWorkspace, checkout } = membersOf(isValid ? dispatch?.pin : null);
   return typeof sandboxBranch === "string"
-    ? { laneBranch: sandboxBranch, checkout: pinnedCheckout(checkout) }
+    ? {
+        laneBranch: sandboxBranch,
+        workspace: textOrAbsent(sandboxWorkspace),
+        checkout: pinnedCheckout(checkout),
+      }
     : null;
 }
 
