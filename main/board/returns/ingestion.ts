@@ -111,6 +111,12 @@ export async function readEventLinesWithIngestion(
 }
 
 /**
+ * Returns that were on the record at an earlier look. Without new ones, the record needn't be read
+ * here, which takes as long as everything else on a long record.
+ */
+const recorded = new WeakSet<FoundReturn>();
+
+/**
  * Lets git look at the copies of new returns. This can take long, so it happens before the record is
  * locked.
  */
@@ -119,11 +125,14 @@ async function withScopeNotes(
   eventPath: string,
   returns: readonly FoundReturn[],
 ): Promise<readonly FoundReturn[]> {
+  if (returns.every((found) => recorded.has(found))) return returns;
   const record = await readRecord(eventPath).catch(() => undefined);
   if (!record || !isWhole(record.walk)) return returns;
   const { walk, lines } = record;
   const newest = new Map<string, FoundReturn>();
-  for (const found of newReturns(returns, lines)) {
+  const unrecorded = new Set(newReturns(returns, lines));
+  for (const found of returns) if (!unrecorded.has(found)) recorded.add(found);
+  for (const found of unrecorded) {
     const { signal } = found;
     if (signal.sourceKind === "report" || isConsoleAct(signal)) continue;
     // The copy shows only the latest work.
