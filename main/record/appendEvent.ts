@@ -16,7 +16,12 @@ import {
   withLandedWarning,
 } from "./durableWrites.js";
 import { type BoardEffects, realEffects } from "./effects.js";
-import { EventLogCrashLeftoversError, EventLogMissingError } from "./errors.js";
+import {
+  END_UNCONFIRMED_ADVICE,
+  EventLogCrashLeftoversError,
+  EventLogMissingError,
+  RECORD_DAMAGED_ADVICE,
+} from "./errors.js";
 import {
   computeChainHash,
   type EventChainWalk,
@@ -179,14 +184,12 @@ async function refuseUnverifiable(
     const details = diagnosis.findings.map((finding) => finding.detail).join("; ");
     throw new EventLogCrashLeftoversError(eventPath, details);
   }
-  throw new Error(walk.valid ? END_NOT_CONFIRMED : RECORD_DOES_NOT_VERIFY);
+  throw new Error(
+    walk.valid
+      ? `the end of the board's record can't be confirmed now, so nothing can be added to it. ${END_UNCONFIRMED_ADVICE}`
+      : `the board's record isn't what was written to it, so nothing can be added to it. ${RECORD_DAMAGED_ADVICE}`,
+  );
 }
-
-const END_NOT_CONFIRMED =
-  "the end of the board's record can't be confirmed now, so nothing can be added to it. Try again first, because another program may have one of its files open. If that doesn't help, restore the board's folder from a backup, or go on with a new board.";
-
-const RECORD_DOES_NOT_VERIFY =
-  "the board's record isn't what was written to it, so nothing can be added to it. Verify chain on the Record page says where it breaks. Restore the board's folder from a backup, or go on with a new board.";
 
 /** Reads the log back to confirm the record. Returns a warning if only the reading failed. */
 async function confirmLanded(

@@ -14,6 +14,7 @@ import {
 } from "./appendLock.js";
 import { requireBoardPath } from "./boardPathSafety.js";
 import { type BoardEffects, realEffects } from "./effects.js";
+import { END_UNCONFIRMED_ADVICE, RECORD_DAMAGED_ADVICE } from "./errors.js";
 import { walkLogBytes } from "./eventChain.js";
 import {
   type ChainHead,
@@ -67,8 +68,13 @@ const CLEAN: PlannedCrashDiagnosis = {
 const NOT_REPAIRABLE: PlannedCrashDiagnosis = {
   state: "not_repairable",
   findings: [],
-  summary: CRASH_NOT_REPAIRABLE_SUMMARY,
+  summary: `${CRASH_NOT_REPAIRABLE_SUMMARY} ${RECORD_DAMAGED_ADVICE}`,
   plan: null,
+};
+
+const END_UNCONFIRMED: PlannedCrashDiagnosis = {
+  ...NOT_REPAIRABLE,
+  summary: `${CRASH_NOT_REPAIRABLE_SUMMARY} ${END_UNCONFIRMED_ADVICE}`,
 };
 
 /** Which record a head record names: the last one, the one before it, or none of the two. */
@@ -143,10 +149,10 @@ export async function diagnoseCrashLeftoversAt(
   );
   if (!valid) return NOT_REPAIRABLE;
   const headFindings = await findHeadDefects(eventPath, chained, requiresMirroredAnchors, effects);
-  if (!headFindings) return NOT_REPAIRABLE;
+  if (!headFindings) return END_UNCONFIRMED;
   if (headFindings.length > 0) {
     plan.head = headOf(chained);
-    if (!plan.head) return NOT_REPAIRABLE;
+    if (!plan.head) return END_UNCONFIRMED;
   }
 
   plan.late = await unrecordedQuarantines(eventPath, chained, effects);
@@ -167,7 +173,7 @@ export async function diagnoseCrashLeftoversAt(
       ),
     ),
   ];
-  if (findings.length === plan.late.length && !(await verifies())) return NOT_REPAIRABLE;
+  if (findings.length === plan.late.length && !(await verifies())) return END_UNCONFIRMED;
   return findings.length === 0 ? CLEAN : repairable(findings, plan);
 }
 
@@ -259,7 +265,10 @@ export async function diagnoseCrashLeftovers(
   if (!attempt.held) return busyDiagnosis(attempt.observed);
   try {
     const key = await crashDiagnosisKey(eventPath, effects);
-    const diagnosis = withoutPlan(await diagnoseCrashLeftoversAt(eventPath, effects));
+    const planned = await diagnoseCrashLeftoversAt(eventPath, effects);
+    const diagnosis = withoutPlan(planned);
+    // Another program may have had one of the files open, which doesn't show in their times.
+    if (planned === END_UNCONFIRMED) return diagnosis;
     if (crashDiagnosisMemo.size >= MEMO_MAX_BOARDS) crashDiagnosisMemo.clear();
     crashDiagnosisMemo.set(eventPath, { key, diagnosis });
     return diagnosis;

@@ -64,6 +64,13 @@ export class EventLogCrashLeftoversError extends Error {
 export const EVENT_LOG_MISSING_TEXT =
   "the board's record (.tavrin/events.jsonl) is missing but its head records say it had records; nothing was written. Restore it from a backup; if you removed it on purpose to start over, also move these three files out of the board folder: .tavrin/events.head.json, .corvane-events.head.json and .corvane-events.era.json.";
 
+/** What the operator can do when an entry differs from what was written. */
+export const RECORD_DAMAGED_ADVICE =
+  "Verify chain on the Record page says where it breaks. Restore the board's folder from a backup, or go on with a new board.";
+/** The same when all entries verify, but the files that show where the record ends don't. */
+export const END_UNCONFIRMED_ADVICE =
+  "Try again first, because another program may have one of its files open. If that doesn't help, restore the board's folder from a backup, or go on with a new board.";
+
 export class EventLogMissingError extends Error {
   override readonly name = "EventLogMissingError";
   readonly code = "EVENT_LOG_MISSING";

@@ -8,11 +8,10 @@ import { type ChainRecordRow, rowKey } from "./recordRow.js";
 interface Props {
   /** Newest first. */
   records: readonly ChainRecordRow[];
-  onNotice: (notice: string) => void;
 }
 
 /** The filters, the list of records, and the details of the selected one. */
-export function RecordColumns({ records, onNotice }: Props) {
+export function RecordColumns({ records }: Props) {
   const [filters, setFilters] = useState<RecordFilters>({});
   const [pageSize, setPageSize] = useState(RECORD_PAGE_SIZE);
   const { selected, select, walkTo, columns } = useSelection(records);
@@ -53,11 +52,6 @@ export function RecordColumns({ records, onNotice }: Props) {
           setPageSize(Math.max(pageSize, pages * RECORD_PAGE_SIZE));
           walkTo(row);
         }}
-        onLocate={({ hash }) =>
-          onNotice(
-            `Entry ${hash.slice(0, 12)} is in this list. To check every entry on this board, use Verify chain at the top.`,
-          )
-        }
       />
     </div>
   );

@@ -1,5 +1,3 @@
-import { Maximize2 } from "lucide-react";
-import { Button } from "../components/ui/Button.js";
 import { Chip } from "../components/ui/Chip.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
 import { Facts } from "../components/ui/Facts.js";
@@ -18,15 +16,14 @@ interface Props {
   row: ChainRecordRow | undefined;
   /** Selects the row with this hash. */
   onWalk: (hash: string) => void;
-  onLocate: (row: ChainRecordRow) => void;
 }
 
 /** All details of one row. */
-export function RecordDetailPane({ row, onWalk, onLocate }: Props) {
+export function RecordDetailPane({ row, onWalk }: Props) {
   return (
     <aside className="entry" aria-label="Record">
       {row ? (
-        <Entry row={row} onWalk={onWalk} onLocate={onLocate} />
+        <Entry row={row} onWalk={onWalk} />
       ) : (
         <EmptyState title={emptyStates.recordUnselected.title}>
           {emptyStates.recordUnselected.body}
@@ -36,7 +33,7 @@ export function RecordDetailPane({ row, onWalk, onLocate }: Props) {
   );
 }
 
-function Entry({ row, onWalk, onLocate }: Props & { row: ChainRecordRow }) {
+function Entry({ row, onWalk }: Props & { row: ChainRecordRow }) {
   const isTaskFile = row.source === "task-file";
   return (
     <>
@@ -86,28 +83,23 @@ function Entry({ row, onWalk, onLocate }: Props & { row: ChainRecordRow }) {
         </section>
       )}
       {!isTaskFile && (
-        <>
-          <section>
-            <h3>Chain walk</h3>
-            <div className="walk">
-              <WalkLink
-                label="← prev"
-                hash={row.prevHash}
-                without="genesis · no previous row"
-                onWalk={onWalk}
-              />
-              <WalkLink
-                label="→ next"
-                hash={row.nextHash}
-                without="chain head · no next row"
-                onWalk={onWalk}
-              />
-            </div>
-          </section>
-          <Button small icon={Maximize2} onClick={() => onLocate(row)}>
-            Locate in chain
-          </Button>
-        </>
+        <section>
+          <h3>Chain walk</h3>
+          <div className="walk">
+            <WalkLink
+              label="← prev"
+              hash={row.prevHash}
+              without="genesis · no previous row"
+              onWalk={onWalk}
+            />
+            <WalkLink
+              label="→ next"
+              hash={row.nextHash}
+              without="chain head · no next row"
+              onWalk={onWalk}
+            />
+          </div>
+        </section>
       )}
     </>
   );

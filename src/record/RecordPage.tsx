@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
@@ -30,12 +30,7 @@ function BoardRecord({ folderPath }: { folderPath: string | null }) {
     boardFolderPath: folderPath,
     boardTasks: useBoardTasks({ folderPath, packets }),
   });
-  const { verdict, check: checkAgain } = useChainCheck(folderPath);
-  const [notice, setNotice] = useState<string>();
-  const check = () => {
-    setNotice(undefined);
-    checkAgain();
-  };
+  const { verdict, check } = useChainCheck(folderPath);
   const problems = useReadProblems(chain);
   const { records, stats } = chain;
   const isReading = boardIsLoading || chain.isFirstRead;
@@ -61,7 +56,6 @@ function BoardRecord({ folderPath }: { folderPath: string | null }) {
           void refreshBoard();
         }}
       />
-      {notice && <p role="status">{notice}</p>}
       {problems.map(({ message, onRetry, isQuiet }) => (
         <UserMessageView
           key={message.headline}
@@ -70,7 +64,7 @@ function BoardRecord({ folderPath }: { folderPath: string | null }) {
           role={hasRows || isQuiet ? "status" : "alert"}
         />
       ))}
-      {hasRows && <RecordColumns records={records} onNotice={setNotice} />}
+      {hasRows && <RecordColumns records={records} />}
       {!hasRows && problems.length === 0 && (
         <WithoutRows isReading={isReading}>
           <Button busy={verdict.state === "checking"} onClick={check}>

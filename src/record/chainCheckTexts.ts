@@ -98,7 +98,7 @@ export function chainCheckSentence(
 ): string {
   switch (outcome.kind) {
     case "valid":
-      return chainIntactSentence(checked);
+      return `${chainIntactSentence(checked)} The check covers the board's event log, not the messages below.`;
     case "nothing":
       return length === 0
         ? "There are no entries on this board yet, so there is nothing to check. Start a task and its first entry will appear here."

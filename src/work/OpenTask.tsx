@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { recordVerdictOf } from "../../common/board/recordVerdict.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { assigneeToAgent } from "../agents/assignee.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
@@ -197,9 +198,11 @@ function storyOf(
     times: ops?.taskTimes[taskId],
     agents: ops?.agents,
     ...(title && title !== taskId && { request: title }),
-    ...(laneControlVerified(ops) && {
-      verify: { verified: true, checked: chainHeadPositionOf(ops) },
-    }),
+    ...(ops &&
+      laneControlVerified(ops) &&
+      recordVerdictOf(ops).kind === "valid" && {
+        verify: { verified: true, checked: chainHeadPositionOf(ops) },
+      }),
   });
   return taskStorySentences(timeline);
 }
