@@ -62,7 +62,7 @@ export function WorkspaceVerifyStrip(props: Props) {
           </Button>
         }
       >
-        <p>{running === null ? detail : `Running ${running}.`}</p>
+        <p>{running ?? detail}</p>
       </Banner>
       {phase?.kind === "failed" && (
         <p className="alarm" role="alert">

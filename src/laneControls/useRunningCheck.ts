@@ -27,8 +27,8 @@ export function useRunningCheck(workspacePath: string | null): string | null {
   return words;
 }
 
-/** "test, 2 of 3, for 1m 30s" */
+/** "test (2 of 3) has run for 1m 30s." */
 function runningCheckText({ name, number, count, startedAt }: RunningCheck, now: number): string {
-  const place = count > 1 ? `, ${number} of ${count},` : "";
-  return `${name}${place} for ${durationText(now - Date.parse(startedAt))}`;
+  const place = count > 1 ? ` (${number} of ${count})` : "";
+  return `${name}${place} has run for ${durationText(now - Date.parse(startedAt))}.`;
 }
