@@ -129,20 +129,28 @@ async function withScopeNotes(
   const record = await readRecord(eventPath).catch(() => undefined);
   if (!record || !isWhole(record.walk)) return returns;
   const { walk, lines } = record;
-  const newest = new Map<string, FoundReturn>();
   const unrecorded = new Set(newReturns(returns, lines));
   for (const found of returns) if (!unrecorded.has(found)) recorded.add(found);
+  // One return often comes in twice: in the packet, and in the agent's instruction file.
+  const lanes = new Map<string, FoundReturn[]>();
   for (const found of unrecorded) {
     const { signal } = found;
     if (signal.sourceKind === "report" || isConsoleAct(signal)) continue;
-    // The copy shows only the latest work.
-    newest.set(laneControlId(signal.taskId, signal.agent), found);
+    const laneId = laneControlId(signal.taskId, signal.agent);
+    const ofLane = lanes.get(laneId);
+    if (ofLane) ofLane.push(found);
+    else lanes.set(laneId, [found]);
   }
-  if (newest.size === 0) return returns;
+  if (lanes.size === 0) return returns;
   const deadline = performance.now() + OBSERVING_MS;
   const notes = new Map<FoundReturn, string | undefined>();
-  for (const found of newest.values()) {
-    notes.set(found, await scopeNoteOf(boardFolderPath, walk.chained, found, deadline));
+  for (const ofLane of lanes.values()) {
+    const signal = ofLane.at(-1)?.signal;
+    if (!signal) continue;
+    const filesChanged = ofLane.findLast((found) => found.filesChanged !== undefined)?.filesChanged;
+    const newReturn = { signal, filesChanged };
+    const note = await scopeNoteOf(boardFolderPath, walk.chained, newReturn, deadline);
+    for (const found of ofLane) notes.set(found, note);
   }
   return returns.map((found) =>
     notes.has(found)
