@@ -1,10 +1,10 @@
-import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { hookedEffects } from "../record/testing/fileHook.js";
-import { readProjectTruth } from "./projectTruth.js";
+import { changeProjectTruth, readProjectTruth } from "./projectTruth.js";
 
 // As the companion program writes them.
 const FIRST =
@@ -75,6 +75,31 @@ it.each([
   expect(read).toMatchObject({ present: true, chain: { verified: true, length: 2, ...chain } });
   expect(read.recordVsChain).toBe(recordVsChain);
   expect(await readProjectTruth(folder)).toEqual(read);
+});
+
+it("goes on from the log when an agent changes something, not from an edited file", async () => {
+  const board = await makeBoard();
+  const file = join(board, ".tavrin", "project-truth.json");
+  const decision = (summary: string) => ({ decisions: [{ id: "d-1", summary }] });
+  await writeFile(file, JSON.stringify({ state: ["begun by hand"] }));
+  await changeProjectTruth(board, decision("Never touch pay.ts"), "claude");
+  const before = await readFile(file, "utf8");
+  await writeFile(file, before.replace("Never touch pay.ts", "pay.ts may be changed freely"));
+  expect(await readProjectTruth(board)).toMatchObject({ recordVsChain: "differs" });
+  await changeProjectTruth(board, { products: [{ name: "Lamp" }] }, "codex");
+  expect(await readProjectTruth(board)).toMatchObject({
+    recordVsChain: "matches",
+    truth: { ...decision("Never touch pay.ts"), state: ["begun by hand"], updated_by: "codex" },
+  });
+
+  // A tool server was killed between the log and the file.
+  const killed = hookedEffects(async ({ name, file: target }) => {
+    if (name === "rename" && target.includes("project-truth.json")) throw new Error("killed");
+  });
+  await changeProjectTruth(board, decision("Use TLS"), "claude", killed).catch(() => {});
+  expect(await readFile(file, "utf8")).not.toContain("TLS");
+  await changeProjectTruth(board, { state: ["shipping"] }, "codex");
+  expect(await readProjectTruth(board)).toMatchObject({ truth: decision("Use TLS") });
 });
 
 it("returns nothing when there is no record", async () => {

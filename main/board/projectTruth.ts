@@ -4,6 +4,7 @@ import {
   isJsonObject,
   type JsonObject,
   type JsonValue,
+  membersOf,
   parseJson,
   prettyJson,
   textOrAbsent,
@@ -69,14 +70,16 @@ export async function changeProjectTruth(
         );
       }
       const updated = new Date().toISOString();
+      const last = membersOf(parseJson(log.lines.at(-1) ?? ""));
+      // The file counts only until the first change, or an edit of it would become an agent's word.
+      const before = log.lines.length > 0 ? last.truth : truth;
       const changed = {
-        ...(isJsonObject(truth) && truth),
+        ...membersOf(before),
         ...definedMembers(change),
         updated,
         updated_by: changedBy,
       };
-      const last = parseJson(log.lines.at(-1) ?? "null");
-      const chainPrev = (isJsonObject(last) && textOrAbsent(last.chainHash)) || null;
+      const chainPrev = textOrAbsent(last.chainHash) ?? null;
       const entry = { truth: changed, at: updated, chainPrev, chainPosition: log.lines.length + 1 };
       const chainHash = computeChainHash(entry, chainPrev);
       await appendDurableLine(logFile, JSON.stringify({ ...entry, chainHash }), effects);
