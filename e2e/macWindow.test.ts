@@ -6,6 +6,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WINDOW_TITLE } from "../common/product.js";
 import { clickToClose, type Machine, openMachine, prepareRuns, waitFor } from "./machine.js";
+import { pressKeys } from "./pressKeys.js";
 import { dispatchToCodex, openWorkshop } from "./workshop.js";
 
 /**
@@ -33,9 +34,24 @@ async function quitBrowser(page: Page): Promise<void> {
   await session?.send("Browser.close");
 }
 
+test("leaves a Mac's own keys to it", async () => {
+  const { page } = await machine.running();
+  const expected = {
+    "Meta+w": "lives",
+    "Meta+m": "lives",
+    "Meta+h": "lives",
+    "Meta+`": "lives",
+    "Control+Meta+f": "lives",
+    "Control+Meta+Space": "lives",
+    "Meta+t": "dead",
+    "Meta+Shift+w": "dead",
+  };
+  expect(await pressKeys(page, Object.keys(expected))).toEqual(expected);
+});
+
 test("opens a closed window from the Dock, passes on links, and quits with the browser", async () => {
   await machine.installProgram("open", `printf '%s\\n' "$@" > ${machine.home}/opened`);
-  const app = await machine.start();
+  const app = await machine.running();
   const closed = app.page.waitForEvent("close");
   await app.page.close({ runBeforeUnload: true });
   await closed;

@@ -11,6 +11,7 @@ import {
   type RunningApp,
   waitFor,
 } from "./machine.js";
+import { pressKeys } from "./pressKeys.js";
 
 type WindowBounds = Protocol.Browser.Bounds;
 
@@ -140,15 +141,7 @@ test("disables the browser's own shortcuts, but not those for editing text", asy
     Escape: "lives",
   };
   const { page } = await openWindow();
-  await page.evaluate(() => {
-    addEventListener("keydown", ({ key, defaultPrevented }) => {
-      if (key === "Control" || key === "Shift") return;
-      document.body.dataset.keys = `${document.body.dataset.keys ?? ""} ${defaultPrevented ? "dead" : "lives"}`;
-    });
-  });
-  for (const keys of Object.keys(expected)) await page.keyboard.press(keys);
-  const seen = await page.evaluate(() => document.body.dataset.keys?.trim().split(" "));
-  expect(seen).toEqual(Object.values(expected));
+  expect(await pressKeys(page, Object.keys(expected))).toEqual(expected);
 });
 
 test("shows the error page if a page can't be rendered, and the first page after Reload", async () => {

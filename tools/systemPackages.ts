@@ -6,11 +6,14 @@ import { findBrowser } from "../main/platform/browser/findBrowser.js";
 /** A Debian package, and whether what it provides is already there. */
 interface SystemPackage {
   name: string;
+  /** What the operator may install himself. Default: the package. */
+  byHand?: string;
   isInstalled(): boolean;
 }
 
 export const BROWSER: SystemPackage = {
   name: "chromium",
+  byHand: "Chrome, Chromium or Edge",
   isInstalled: () => findBrowser() !== undefined,
 };
 
@@ -24,14 +27,14 @@ export const TEST_PACKAGES: SystemPackage[] = [
 
 /** Installs missing packages on Debian. On other systems it prints what to install. */
 export function installSystemPackages(wanted: SystemPackage[]): void {
-  const missing = wanted.filter((each) => !each.isInstalled()).map(({ name }) => name);
-  if (missing.length === 0) return;
+  const absent = wanted.filter((each) => !each.isInstalled());
+  if (absent.length === 0) return;
   if (!existsSync("/usr/bin/apt-get") || process.getuid?.() !== 0) {
-    console.error(
-      `Install ${missing.join(", ")} with your system's package manager, then try again.`,
-    );
+    const programs = absent.map(({ name, byHand = name }) => byHand);
+    console.error(`Install ${programs.join(", ")}, then try again.`);
     process.exit(1);
   }
+  const missing = absent.map(({ name }) => name);
   console.log(`Installing ${missing.join(", ")}…`);
   const environment = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   for (const args of [["update"], ["install", "--yes", "--no-install-recommends", ...missing]]) {

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { claimInstance } from "./singleInstance.js";
+import { claimInstance, instanceAddress } from "./singleInstance.js";
 
 let folder = "";
 beforeEach(() => {
@@ -58,6 +58,13 @@ test("a holder that was killed leaves nothing in the way", async () => {
 
   await holder.kill();
   expect(await claimInstance(folder, [], () => {})).toBe(true);
+});
+
+test("on a Mac, a running application can still be reached after days", () => {
+  const settings = "/Users/ada/Library/Application Support/Ostrand";
+  expect(instanceAddress(settings, "darwin")).toBe(`${settings}/instance.sock`);
+  const long = `/Users/${"ä".repeat(40)}/Ostrand`;
+  expect(instanceAddress(long, "darwin")).toMatch(/\/ostrand-\w{32}\.sock$/);
 });
 
 test("a folder that can't be written is named", async () => {

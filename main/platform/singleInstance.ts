@@ -66,12 +66,17 @@ export async function claimInstance(
   throw new Error("Ostrand is running already, but doesn't answer. End it, then start again.");
 }
 
+/** More bytes don't fit into the address of a socket on macOS. */
+const SOCKET_PATH_MAX = 103;
+
 /** On Linux and Windows the address vanishes with its process; on macOS it is a socket file. */
-function instanceAddress(dataFolder: string): string {
+export function instanceAddress(dataFolder: string, platform = process.platform): string {
   const name = `ostrand-${createHash("sha256").update(dataFolder).digest("hex").slice(0, 32)}`;
-  if (process.platform === "linux") return `\0${name}`;
-  if (process.platform === "win32") return `\\\\.\\pipe\\${name}`;
-  return join(tmpdir(), `${name}.sock`);
+  if (platform === "linux") return `\0${name}`;
+  if (platform === "win32") return `\\\\.\\pipe\\${name}`;
+  // macOS removes what lies in the temporary folder unused for three days.
+  const socket = join(dataFolder, "instance.sock");
+  return Buffer.byteLength(socket) <= SOCKET_PATH_MAX ? socket : join(tmpdir(), `${name}.sock`);
 }
 
 async function hold(dataFolder: string, address: string, onKnock: () => void): Promise<boolean> {

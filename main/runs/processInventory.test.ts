@@ -1,8 +1,11 @@
 import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startProgram } from "../platform/processes.js";
 import { isProcessAlive } from "../platform/processFacts.js";
+import { makeFolder } from "../platform/testing/folders.js";
 import {
   parsePosixDuration,
   parsePosixInventory,
@@ -38,6 +41,19 @@ test.runIf(process.platform === "linux")(
     const { samples } = await readProcessInventory();
     const pids = samples.map(({ pid }) => pid);
     expect([pids.includes(ended), pids.includes(parent.pid ?? 0)]).toEqual([false, true]);
+  },
+);
+
+test.runIf(process.platform !== "win32")(
+  "times are read whatever the operator's language",
+  async () => {
+    const folder = await makeFolder();
+    const line = `echo "1 0 01:00 0:01$([ "$LC_ALL" = C ] && echo . || echo ,)50 12 /sbin/init"`;
+    await writeFile(path.join(folder, "ps"), `#!/bin/sh\n${line}\n`, { mode: 0o755 });
+    vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
+    vi.stubEnv("LC_ALL", "de_DE.UTF-8");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    expect((await readProcessInventory()).samples).toMatchObject([{ cpuSeconds: 1.5 }]);
   },
 );
 

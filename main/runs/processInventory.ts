@@ -208,6 +208,8 @@ function numberOrNull(value: unknown): number | null {
 
 async function runProbe(program: string, args: readonly string[]): Promise<string> {
   const result = await runProgram(program, args, {
+    // With other settings, `ps` may write times with a comma.
+    environment: { ...process.env, LC_ALL: "C" },
     timeLimitMs: 20_000,
     stdout: { atMost: 32 * 1024 * 1024 },
   });

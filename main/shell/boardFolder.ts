@@ -7,7 +7,7 @@ import { isJsonObject } from "../../common/lib/json.js";
 import { scanQueueFolder } from "../board/queueScan.js";
 import type { AppWindow } from "../platform/desktop.js";
 import { whyNotWritten } from "../platform/heldFiles.js";
-import { assertBoardPathSafe, openBoardFolder } from "../record/boardPathSafety.js";
+import { assertBoardPathSafe, isStartedBoard, openBoardFolder } from "../record/boardPathSafety.js";
 import type { Shell } from "./shell.js";
 
 /**
@@ -48,7 +48,7 @@ export function boardFolderArgument(operation: string, folder: unknown): string 
 export async function connectDefaultBoard(
   shell: Pick<Shell, "desktop" | "dataFolder" | "lastConnectedBoardFolder">,
 ): Promise<DefaultBoardAnswer> {
-  const folder = defaultBoardFolder(shell);
+  const folder = await defaultBoardFolder(shell);
   try {
     await mkdir(folder, { recursive: true });
   } catch (error) {
@@ -59,13 +59,18 @@ export async function connectDefaultBoard(
   return { ok: true, folder };
 }
 
-/** In the documents folder, unless there is none or a sync client replicates it. */
-function defaultBoardFolder({ desktop, dataFolder }: Pick<Shell, "desktop" | "dataFolder">) {
+/** In the documents folder, unless there is none or a sync client may replicate it. */
+async function defaultBoardFolder({
+  desktop: { facts },
+  dataFolder,
+}: Pick<Shell, "desktop" | "dataFolder">): Promise<string> {
   try {
-    const folder = path.join(desktop.facts.folder("documents"), "Ostrand");
+    const folder = path.join(facts.folder("documents"), "Ostrand");
     assertBoardPathSafe(folder);
-    return folder;
+    // iCloud syncs the documents of many Macs, and the path doesn't show it.
+    if (facts.platform !== "darwin" || (await isStartedBoard(folder))) return folder;
   } catch {
-    return path.join(dataFolder, "board");
+    // The board goes to the data folder.
   }
+  return path.join(dataFolder, "board");
 }

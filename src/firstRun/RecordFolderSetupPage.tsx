@@ -12,10 +12,23 @@ import { useGoTo } from "../lib/goTo.js";
 import { readSetupError } from "./setupError.js";
 import "./firstRun.css";
 
-function exampleFolder(): string {
-  return navigator.userAgent.includes("Windows")
-    ? "C:\\Users\\<you>\\Documents\\Ostrand"
-    : "~/Documents/Ostrand";
+const IN_DOCUMENTS =
+  "Suggested: a local-only folder in Documents (not OneDrive, Dropbox, Google Drive, iCloud, or Box)";
+
+/** Where a record is safe. iCloud syncs the documents of many Macs. */
+function suggestedPlace(): { advice: string; example: string } {
+  const { userAgent } = navigator;
+  if (userAgent.includes("Windows")) {
+    return { advice: IN_DOCUMENTS, example: "C:\\Users\\<you>\\Documents\\Ostrand" };
+  }
+  if (userAgent.includes("Macintosh")) {
+    return {
+      advice:
+        "Suggested: a local-only folder (not Documents or Desktop, which iCloud may sync, and not OneDrive, Dropbox, Google Drive, or Box)",
+      example: "~/Ostrand",
+    };
+  }
+  return { advice: IN_DOCUMENTS, example: "~/Documents/Ostrand" };
 }
 
 /** Lets the operator choose the folder for the board and its record. */
@@ -43,6 +56,7 @@ export function RecordFolderSetupPage() {
     }
   }
 
+  const place = suggestedPlace();
   const busyLabel = isLoading ? "Reading the record…" : opening ? "Opening picker…" : null;
   return (
     <div className="first-run">
@@ -59,12 +73,8 @@ export function RecordFolderSetupPage() {
         </p>
       </section>
       <section>
-        <p className="muted">
-          {folderPath
-            ? "Current record folder"
-            : "Suggested: a local-only folder in Documents (not OneDrive, Dropbox, Google Drive, iCloud, or Box)"}
-        </p>
-        <p className="measured">{folderPath ?? `e.g. ${exampleFolder()}`}</p>
+        <p className="muted">{folderPath ? "Current record folder" : place.advice}</p>
+        <p className="measured">{folderPath ?? `e.g. ${place.example}`}</p>
         <div className="line">
           <Button kind="primary" busy={busyLabel !== null} onClick={() => void choose()}>
             {busyLabel ?? (folderPath ? "Change folder" : "Choose folder")}

@@ -1,4 +1,5 @@
 import { agentPrograms, KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
+import { shortcutText } from "../lib/shortcutText.js";
 import type { Workflow } from "../project/projectRecord.js";
 
 /** Texts for the page where a project begins, and the pages it leads to. */
@@ -8,7 +9,7 @@ export const composerTexts = {
   subtitle: `Describe what you’re building, auditing, or proving and attach the code. Ostrand sets it up as a task you hand to any model — ${KNOWN_AGENTS.map((id) => agentPrograms[id].shortName).join(", ")}. Starting it opens the governed run and starts the chain-recorded proof.`,
   primaryLabel: "Open task",
   primaryRunningLabel: "Opening…",
-  launchHint: "Ctrl + Enter to open the task",
+  launchHint: `${shortcutText("Enter").replace("+", " + ")} to open the task`,
   hostedOptInLabel: "Draft a roadmap first with the hosted planner",
   hostedOptInNote:
     "Optional · sends a capped sample of the attached source to Ostrand’s hosted planner.",

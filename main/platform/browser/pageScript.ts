@@ -164,6 +164,10 @@ function tameBrowser(
   // With Shift, these keys would open the element inspector or clear browsing data.
   const editingKeysWithoutShift = /^([acxy]|delete)$/;
 
+  /** Closes, minimises, hides or switches windows, fills the screen, or shows the emoji. */
+  const belongsToMac = ({ key, metaKey, ctrlKey, shiftKey, altKey }: KeyboardEvent) =>
+    metaKey && !shiftKey && !altKey && (ctrlKey ? /^[f ]$/i : /^[wmh`<]$/i).test(key);
+
   addEventListener(
     "keydown",
     (event) => {
@@ -193,6 +197,7 @@ function tameBrowser(
       const browserMenu = !macOS && event.altKey && !command && /^[a-z]$/.test(name);
       const functionKey = /^f\d+$/.test(name) && !event.altKey;
       const taskManager = event.shiftKey && name === "escape";
+      if (macOS && belongsToMac(event)) return;
       if (browserCommand || browserMenu || functionKey || taskManager) event.preventDefault();
     },
     true,

@@ -62,6 +62,15 @@ test("the first board needs no question", async () => {
   });
 });
 
+test("a Mac's first board stays out of the documents, unless it lies there already", async () => {
+  desktop.facts.platform = "darwin";
+  const connect = () => desktop.request("board:connectDefaultBoard");
+  expect(await connect()).toEqual({ ok: true, folder: path.join(shell.dataFolder, "board") });
+  const folder = path.join(desktop.facts.folder("documents"), "Ostrand");
+  await mkdir(path.join(folder, "queue"), { recursive: true });
+  expect(await connect()).toEqual({ ok: true, folder });
+});
+
 test("a reference that an agent wrote never starts a program", async () => {
   const folder = await makeFolder();
   const at = (name: string) => path.join(folder, name);

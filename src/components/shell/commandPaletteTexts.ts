@@ -1,9 +1,11 @@
+import { shortcutText } from "../../lib/shortcutText.js";
+
 export const commandPaletteTexts = {
   placeholder: "Search commands, tasks, and actions…",
   empty: "No commands found.",
   newTask: {
     label: "New task",
-    hint: "What should the agent do, which agent, which repository · Ctrl+N",
+    hint: `What should the agent do, which agent, which repository · ${shortcutText("N")}`,
     keywords: "new task create start agent",
   },
   /** `kind` is the task's workflow, or its id on the board. */

@@ -1,6 +1,7 @@
 import { Copy, Hexagon, LayoutGrid, Rows3, Scale, Settings, Users } from "lucide-react";
 import { RAIL_DESTINATIONS, type RailDestination } from "../../../common/shell/navigation.js";
 import { isWebShell } from "../../lib/bridge.js";
+import { shortcutText } from "../../lib/shortcutText.js";
 import type { LucideIcon } from "../ui/Icon.js";
 
 export interface NavItem extends RailDestination {
@@ -36,5 +37,5 @@ export function placesHere(): readonly NavItem[] {
 /** The shortcut for a page, by its position in the rail. */
 export function shortcutOf(path: string): string | null {
   const place = SECONDARY_NAV.findIndex((item) => item.path === path) + 1;
-  return place > 0 ? `Ctrl+${place}` : null;
+  return place > 0 ? shortcutText(String(place)) : null;
 }
