@@ -25,6 +25,7 @@ import { LaneHoldControl } from "./LaneHoldControl.js";
 import { LaneReviews } from "./LaneReviews.js";
 import { LaneStartControl } from "./LaneStartControl.js";
 import { isJudgeable, isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
+import { ResumeTask } from "./ResumeTask.js";
 import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
 import "./laneVerdict.css";
 
@@ -87,7 +88,13 @@ export function LaneOperatorControls(props: Props) {
   if (ops.laneControlIntegrity !== "verified") {
     return <LaneControlsNote>{integrityNote(ops)}</LaneControlsNote>;
   }
-  return <TaskControls {...props} ops={ops} taskId={taskId} />;
+  const { state, resumedState } = standing;
+  return (
+    <>
+      <ResumeTask {...{ taskId, state, resumedState }} packetPath={props.packetPath} />
+      <TaskControls {...props} ops={ops} taskId={taskId} />
+    </>
+  );
 }
 
 export function LaneControlsNote({ children }: { children: ReactNode }) {

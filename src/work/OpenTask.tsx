@@ -34,7 +34,6 @@ import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { openWorkingNotes } from "../task/openWorkingNotes.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
-import { ResumeTask } from "./ResumeTask.js";
 import { ReturnReview } from "./review/ReturnReview.js";
 import { TaskDrawer } from "./TaskDrawer.js";
 import { type StorySentence, taskStorySentences } from "./taskStory.js";
@@ -77,7 +76,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
     returns.find(({ agent }) => chosen?.taskId === taskId && agent === chosen.agentId) ??
     returns[0];
   // Without a lane, only the packet tells of the return.
-  const isReviewed = onScreen !== undefined || (stage === "returned" && lanes.length === 0);
+  const isOnlyInPacket = stage === "returned" || (state === "BLOCKED" && returned !== null);
+  const isReviewed = onScreen !== undefined || (lanes.length === 0 && isOnlyInPacket);
   const agentId = onScreen?.agent ?? (isAccepted ? lanes[0]?.agent : undefined) ?? null;
   const hasCopy = agentId !== null && trustedDispatchPin(ops, taskId, agentId).ok;
   const lane = { ops, boardFolderPath, taskId, agentId };
@@ -141,11 +141,6 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       }
       actions={
         <div ref={actions} className="stack">
-          <ResumeTask
-            {...{ taskId, packetPath, state }}
-            returned={isReviewed ? null : returned}
-            resumedState={standing.resumedState}
-          />
           {onScreen?.stage === "returned" && diff.value?.uncommitted && (
             <UncommittedReturn ops={ops} taskId={taskId} agentId={onScreen.agent} />
           )}

@@ -7,7 +7,7 @@ import { withCrewUpdates } from "../../project/crewStatus.js";
 import { newProjectRecord } from "../../project/newProject.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
-import { crewStatusFromBoard } from "./crewFromBoard.js";
+import { crewAfterMoves, crewStatusFromBoard } from "./crewFromBoard.js";
 
 const made = newProjectRecord(
   { ask: "Mend the check", workflow: "build", agents: ["codex", "codex-review"] },
@@ -132,4 +132,16 @@ test("assigns a project its own tasks, and others only if the wording is unique"
   const ops = await readOpsSnapshot(board.boardFolderPath);
   expect([...projectTaskIds(made, ops)].sort()).toEqual(["TASK-0001", "TASK-0003"]);
   expect([...projectTaskIds(ofTask, ops)].sort()).toEqual(["TASK-0003", TASK]);
+});
+
+test("gives the place of an agent to its successor", async () => {
+  const board = await makeActBoard();
+  await board.dispatch("codex", { id: "d-1", agentId: "codex" });
+  await board.act("operator_reassign", {
+    ...{ operatorReason: "On leave.", reassignToAgent: "claude" },
+    ...{ laneCommandAssignmentId: "d-1", laneCommandRequestId: "request-1" },
+  });
+  const ops = await readOpsSnapshot(board.boardFolderPath);
+  expect(crewAfterMoves(ofTask, ops)).toEqual(["claude", "codex-review"]);
+  expect(crewAfterMoves({ ...ofTask, agents: ["codex", "claude"] }, ops)).toEqual(["claude"]);
 });

@@ -3,6 +3,7 @@
  * about an agent, the project's own data is kept, because entries eventually drop out of the lists
  * of recent ones.
  */
+import { safeAgentSlug } from "../../../common/board/lanes.js";
 import type { OpsSnapshot, RecentDispatch, RecentWake } from "../../../common/board/opsSnapshot.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
@@ -11,6 +12,7 @@ import { projectTaskIds } from "../../dispatch/projectTasks.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { crewReadyToBrief, projectCrew } from "../../project/crew.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
+import { latestTaskOf } from "../../project/tasksOfProject.js";
 import {
   type CrewRecords,
   type CrewReturn,
@@ -18,6 +20,20 @@ import {
   recordsOfTasks,
 } from "./crewRecords.js";
 import { isCleanReturn } from "./crewSummary.js";
+
+/**
+ * The project's agents. One from which the operator took the latest task gives its place to the
+ * agent that has the task now.
+ */
+export function crewAfterMoves(project: ProjectRecord, ops: OpsSnapshot): readonly string[] {
+  const crew = projectCrew(project);
+  const taskId = latestTaskOf(project);
+  const successorOf = (agentId: string) =>
+    ops.formerAssignees.find(
+      (move) => move.taskId === taskId && move.formerAgent === safeAgentSlug(agentId),
+    )?.assignedAgent ?? agentId;
+  return [...new Set(crew.map(successorOf))];
+}
 
 /** One entry for each agent that the board has data about. */
 export function crewStatusFromBoard(

@@ -9,6 +9,7 @@ import { followLaneRound } from "../../laneControls/acts/laneActs.js";
 import { latestLaneReturn } from "../../lanes/laneRecords.js";
 import { laneVerifyRecord } from "../../lanes/verifyState.js";
 import { keepUnchanged } from "../../lib/keepUnchanged.js";
+import { projectCrew } from "../../project/crew.js";
 import { withCrewUpdates } from "../../project/crewStatus.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
@@ -16,7 +17,7 @@ import { isUnderWay } from "../../project/projectWork.js";
 import { type CanonOperation, canonOpsFromSignals } from "../canon/canonOperations.js";
 import { type BoardRead, crewLaneKey, type LaneEvidence, sourceIdentity } from "../laneEvidence.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
-import { crewStatusFromBoard } from "./crewFromBoard.js";
+import { crewAfterMoves, crewStatusFromBoard } from "./crewFromBoard.js";
 import { tellCrew } from "./crewMessage.js";
 import { runOfLane } from "./laneRuns.js";
 import { reactToReturns } from "./reactToReturns.js";
@@ -34,9 +35,12 @@ export function takeInBoard(
   { boardFolderPath, ops, runs }: SeenBoard,
   page: TaskPageStore,
 ): readonly CrewLaneStatus[] {
-  const { get, updateCrewStatus } = projectsStore.getState();
-  const project = get(projectId);
-  if (!project) return [];
+  const { get, updateCrewStatus, chooseAgents } = projectsStore.getState();
+  const before = get(projectId);
+  if (!before) return [];
+  const agents = crewAfterMoves(before, ops);
+  if (agents.join() !== projectCrew(before).join()) chooseAgents(projectId, agents);
+  const project = get(projectId) ?? before;
   // While a launch is running, it updates its agents itself.
   const isLaunching = isUnderWay(projectId, "launch");
   const crew = crewStatusFromBoard(project, ops, runs).filter(

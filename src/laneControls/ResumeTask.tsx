@@ -1,15 +1,7 @@
 import { useState } from "react";
-import {
-  normalizeStateForRead,
-  type PacketState,
-  type StateRead,
-} from "../../common/board/packet/states.js";
-import type { SignalRecord } from "../board/packetRecord.js";
+import type { PacketState, StateRead } from "../../common/board/packet/states.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
-import { Chip } from "../components/ui/Chip.js";
-import { Quote } from "../components/ui/Quote.js";
-import { signalReportQuote } from "../drift/reviewTexts.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 import { useIsOpen } from "../lib/useIsOpen.js";
@@ -20,8 +12,6 @@ interface Props {
   /** The task's own State, and the one in which it goes on. */
   state: StateRead;
   resumedState: PacketState;
-  /** The newest return of the task, unless it is already on screen. */
-  returned: SignalRecord | null;
 }
 
 /** How a task that was set aside goes on, by its State. */
@@ -43,7 +33,7 @@ const RESUMES = {
 } satisfies Partial<Record<StateRead, object>>;
 
 /** Lets a blocked or parked task go on where it stood. */
-export function ResumeTask({ taskId, packetPath, state, resumedState, returned }: Props) {
+export function ResumeTask({ taskId, packetPath, state, resumedState }: Props) {
   const appendPacketEvent = useBoard((board) => board.appendPacketEvent);
   const [isSending, setIsSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
@@ -65,7 +55,6 @@ export function ResumeTask({ taskId, packetPath, state, resumedState, returned }
   };
   return (
     <div className="stack" data-testid="resume-task">
-      {state === "BLOCKED" && <Blocker returned={returned} />}
       <div>
         <Button kind="primary" busy={isSending} onClick={resume}>
           {isSending ? busyLabel : label}
@@ -77,17 +66,5 @@ export function ResumeTask({ taskId, packetPath, state, resumedState, returned }
         </p>
       )}
     </div>
-  );
-}
-
-/** Shows what the agent said it needs, if it was the agent that blocked the task. */
-function Blocker({ returned }: { returned: SignalRecord | null }) {
-  const said = signalReportQuote(returned);
-  if (!said || normalizeStateForRead(said.state) !== "BLOCKED") return null;
-  return (
-    <>
-      <Chip tone="claim">agent’s own words · unverified</Chip>
-      <Quote claim>“{said.quote}”</Quote>
-    </>
   );
 }
