@@ -95,6 +95,9 @@ export interface FrameworkRef {
   tags?: string[];
 }
 
+/** What a file says, which only counts if the board's record has it too. */
+export type Stored<Entry> = Entry & { isOnRecord: boolean };
+
 export interface AuthoritySnapshot {
   boardFolderPath: string;
   canonRoot: string;
@@ -103,8 +106,8 @@ export interface AuthoritySnapshot {
   canonDocs: CanonDoc[];
   /** Newest first, as are the resolutions. */
   disputes: DisputeRecord[];
-  resolutions: ResolutionRecord[];
-  operatorOverrides: OperatorOverride[];
+  resolutions: Stored<ResolutionRecord>[];
+  operatorOverrides: Stored<OperatorOverride>[];
   frameworkRefs: FrameworkRef[];
 }
 

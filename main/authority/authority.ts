@@ -62,16 +62,7 @@ function finalize(
   prevResolutionHash: string | null,
 ): ResolutionRecord {
   const { layer: cascadeStop, verdict, trace } = decided;
-  const hashed = {
-    disputeId,
-    taskId,
-    question,
-    cascadeStop,
-    verdict,
-    resolvedAt,
-    prevResolutionHash,
-  };
-  return {
+  const resolution = {
     id: `resolution-${sha256(`${disputeId}\n${resolvedAt}`).slice(0, 20)}`,
     disputeId,
     taskId,
@@ -82,8 +73,30 @@ function finalize(
     trace,
     resolvedAt,
     prevResolutionHash,
-    hash: sha256(JSON.stringify(hashed)).slice(0, 32),
   };
+  return { ...resolution, hash: resolutionHash(resolution) };
+}
+
+/** Covers everything that the resolution decides, but not its trace. */
+export function resolutionHash({
+  disputeId,
+  taskId,
+  question,
+  cascadeStop,
+  verdict,
+  resolvedAt,
+  prevResolutionHash,
+}: Omit<ResolutionRecord, "id" | "questionHash" | "trace" | "hash">): string {
+  const hashed = {
+    disputeId,
+    taskId,
+    question,
+    cascadeStop,
+    verdict,
+    resolvedAt,
+    prevResolutionHash,
+  };
+  return sha256(JSON.stringify(hashed)).slice(0, 32);
 }
 
 // Questions

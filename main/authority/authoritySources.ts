@@ -22,12 +22,18 @@ import {
   parseJson,
   textsIn,
 } from "../../common/lib/json.js";
+import { walkWithSecondLook } from "../board/lanes/secondLook.js";
 import { namesIn, readBytes } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireBoardRoot } from "../record/boardPathSafety.js";
-import { eventPathOf } from "../record/headRecords.js";
+import { eventPathOf, type walkAnchoredEventChain } from "../record/headRecords.js";
 import { questionHash } from "./authority.js";
+import { provenDecisions } from "./provenDecisions.js";
 
-export async function readAuthoritySnapshot(input: unknown): Promise<AuthoritySnapshot> {
+/** A caller that holds the append lock gives its own `walk`. */
+export async function readAuthoritySnapshot(
+  input: unknown,
+  walk: typeof walkAnchoredEventChain = walkWithSecondLook,
+): Promise<AuthoritySnapshot> {
   const boardFolderPath = requireAuthorityBoard(
     isJsonObject(input) ? input.boardFolderPath : input,
   );
@@ -38,14 +44,24 @@ export async function readAuthoritySnapshot(input: unknown): Promise<AuthoritySn
     readOverridesFile(boardFolderPath),
     loadDisputesAndResolutions(boardFolderPath),
   ]);
+  const eventPath = eventPathOf(boardFolderPath);
+  // Read after the files, which are written first.
+  const proven = provenDecisions(await walk(eventPath));
   return {
     boardFolderPath,
     canonRoot: canonRootOf(boardFolderPath),
     disputesRoot: disputesRootOf(boardFolderPath),
-    eventPath: eventPathOf(boardFolderPath),
+    eventPath,
     canonDocs,
-    ...filed,
-    operatorOverrides: overrides.entries,
+    disputes: filed.disputes,
+    resolutions: filed.resolutions.map((resolution) => ({
+      ...resolution,
+      isOnRecord: proven.hasResolution(resolution),
+    })),
+    operatorOverrides: overrides.entries.map((ruling) => ({
+      ...ruling,
+      isOnRecord: proven.hasRuling(ruling),
+    })),
     frameworkRefs,
   };
 }
@@ -146,7 +162,7 @@ function overrideOf(stored: JsonObject): OperatorOverride[] {
 
 async function loadDisputesAndResolutions(
   boardFolderPath: string,
-): Promise<Pick<AuthoritySnapshot, "disputes" | "resolutions">> {
+): Promise<{ disputes: DisputeRecord[]; resolutions: ResolutionRecord[] }> {
   const root = disputesRootOf(boardFolderPath);
   const names = (await namesIn(root)).filter((name) => name.endsWith(".json"));
   const filesNamed = async (prefix: string) => {

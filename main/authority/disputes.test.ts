@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
+import { appendBoardEventLine } from "../record/appendEvent.js";
 import { walkAnchoredEventChain } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { readAuthoritySnapshot } from "./authoritySources.js";
@@ -115,6 +116,62 @@ describe("an earlier decision", () => {
     expect(await decided([codex, { ...claude, position: "Ask the browser" }])).toMatchObject({
       kind: "operator_required",
     });
+  });
+});
+
+describe("what isn't on the board's record", () => {
+  const rulings = () => path.join(board, ".tavrin", "operator-overrides.json");
+  const isOnRecord = async () =>
+    (await readAuthoritySnapshot(board)).operatorOverrides.map((ruling) => ruling.isOnRecord);
+  const change = async (file: string, from: string, to: string) =>
+    writeFile(file, (await readFile(file, "utf8")).replace(from, to));
+
+  it("decides nothing: a ruling that was written or changed by hand, or that was replaced", async () => {
+    const { id } = await dispute();
+    await rule(QUESTION, "Thirty");
+    const replaced = await readFile(rulings(), "utf8");
+    await rule(QUESTION, "Three");
+    expect((await resolve(id)).verdict).toEqual({ kind: "override", verdict: "Three" });
+    const inForce = await readFile(rulings(), "utf8");
+    for (const forged of [
+      replaced,
+      inForce.replace("Three", "Thirty"),
+      inForce.replace('"id": "override-', '"id": "override-0'),
+    ]) {
+      await writeFile(rulings(), forged);
+      expect(await isOnRecord()).toEqual([false]);
+      expect((await resolve(id)).cascadeStop).toBe("prior_decision");
+    }
+    await writeFile(rulings(), inForce);
+    expect(await isOnRecord()).toEqual([true]);
+  });
+
+  it("decides nothing: a resolution with another winner", async () => {
+    await writeCanon("a.md", "## Sessions\n\nSessions are stored in the server database.\n");
+    await resolve((await dispute()).id);
+    await rm(path.join(board, "canon"), { recursive: true });
+    const folder = path.join(board, ".tavrin", "disputes");
+    const [name = ""] = (await readdir(folder)).filter((file) => file.startsWith("RESOLUTION"));
+    await change(
+      path.join(folder, name),
+      '"candidateAgent": "claude"',
+      '"candidateAgent": "codex"',
+    );
+    const { resolutions } = await readAuthoritySnapshot(board);
+    expect(resolutions).toMatchObject([{ isOnRecord: false }]);
+    expect((await resolve((await dispute()).id)).cascadeStop).toBe("escalate");
+  });
+
+  it("doesn't include a ruling of an earlier version, whose entry leaves out its words", async () => {
+    const { id: overrideId, questionHash, filedBy, at } = await rule(QUESTION, "On the server");
+    const file = await readFile(rulings(), "utf8");
+    board = await makeBoard();
+    await writeFile(rulings(), file);
+    expect(await isOnRecord()).toEqual([false]);
+    const type = "operator_override_filed";
+    const entry = { id: "r-1", type, overrideId, questionHash, filedBy, at } as const;
+    await appendBoardEventLine(board, entry);
+    expect(await isOnRecord()).toEqual([true]);
   });
 });
 

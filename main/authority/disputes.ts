@@ -18,14 +18,15 @@ import {
   prettyJson,
   textsIn,
 } from "../../common/lib/json.js";
-import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
+import { underAppendLock } from "../board/lanes/systemRecords.js";
 import { sha256 } from "../platform/sha256.js";
 import { compactTimestamp } from "../platform/times.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
-import { appendBoardEventLine, type NewBoardEvent } from "../record/appendEvent.js";
+import { type NewBoardEvent, requireVerifiableRecord } from "../record/appendEvent.js";
 import { requireStartedBoard } from "../record/boardPathSafety.js";
 import { withLandedWarning } from "../record/durableWrites.js";
+import { walkAnchoredEventChain } from "../record/headRecords.js";
 import { questionHash, resolveDispute } from "./authority.js";
 import {
   disputesRootOf,
@@ -34,11 +35,7 @@ import {
   readOverridesFile,
   requireAuthorityBoard,
 } from "./authoritySources.js";
-
-/**
- * Allows one action at a time on each board, so that no ruling is lost and the chain doesn't fork.
- */
-const acts = createKeyedQueue();
+import { wordsHash } from "./provenDecisions.js";
 
 const QUESTION_MIN_CHARS = 8;
 
@@ -46,14 +43,13 @@ export async function fileDispute(input: unknown): Promise<Filed<DisputeRecord>>
   const request = membersOf(input);
   const boardFolderPath = requireAuthorityBoard(request.boardFolderPath);
   const facts = disputeFactsOf(request);
-  return acts.run(boardFolderPath, async () => {
+  return onRecord(boardFolderPath, async (append) => {
     const filedAt = new Date().toISOString();
     const { taskId, question } = facts;
     const id = `dispute-${sha256(`${taskId}\n${question}\n${filedAt}`).slice(0, 24)}`;
     const dispute: DisputeRecord = { id, ...facts, filedAt };
-    await requireStartedBoard(boardFolderPath);
     await writeDisputeFile(boardFolderPath, "DISPUTE", id, { kind: "dispute", ...dispute });
-    return await recorded(boardFolderPath, dispute, {
+    return await append(dispute, {
       id: recordId("dispute_filed", id),
       type: "dispute_filed",
       disputeId: id,
@@ -128,15 +124,17 @@ export async function resolveDisputeOnDisk(input: unknown): Promise<Filed<Resolu
   if (typeof disputeId !== "string" || disputeId === "") {
     throw new Error("resolveDispute: disputeId required");
   }
-  return acts.run(boardFolderPath, async () => {
-    const sources = await readAuthoritySnapshot(boardFolderPath);
+  return onRecord(boardFolderPath, async (append) => {
+    const sources = await readAuthoritySnapshot(boardFolderPath, walkAnchoredEventChain);
     await requireReadableRulings(boardFolderPath);
     const dispute = sources.disputes.find(({ id }) => id === disputeId);
     if (!dispute) throw new Error(`resolveDispute: unknown disputeId ${disputeId}`);
-    const [predecessor] = sources.resolutions;
+    const priorDecisions = sources.resolutions.filter(({ isOnRecord }) => isOnRecord);
+    const operatorOverrides = sources.operatorOverrides.filter(({ isOnRecord }) => isOnRecord);
+    const [predecessor] = priorDecisions;
     const resolution = resolveDispute(
       dispute,
-      { ...sources, priorDecisions: sources.resolutions },
+      { ...sources, priorDecisions, operatorOverrides },
       {
         nowIso: laterThan(predecessor?.resolvedAt),
         prevResolutionHash: predecessor?.hash ?? null,
@@ -147,7 +145,7 @@ export async function resolveDisputeOnDisk(input: unknown): Promise<Filed<Resolu
       kind: "resolution",
       ...resolution,
     });
-    return await recorded(boardFolderPath, resolution, {
+    return await append(resolution, {
       id: recordId("resolution_recorded", id),
       type: "resolution_recorded",
       disputeId,
@@ -182,7 +180,7 @@ export async function fileOperatorOverride(input: unknown): Promise<Filed<Operat
       `fileOperatorOverride: question (>= ${QUESTION_MIN_CHARS} chars) + verdict required`,
     );
   }
-  return acts.run(boardFolderPath, async () => {
+  return onRecord(boardFolderPath, async (append) => {
     const at = new Date().toISOString();
     const override: OperatorOverride = {
       id: `override-${sha256(`${question}\n${at}`).slice(0, 20)}`,
@@ -192,19 +190,24 @@ export async function fileOperatorOverride(input: unknown): Promise<Filed<Operat
       filedBy: typeof request.filedBy === "string" ? request.filedBy : "governor",
       at,
     };
-    await requireStartedBoard(boardFolderPath);
     const earlier = await requireReadableRulings(boardFolderPath);
     const others = earlier.filter((ruling) => ruling.questionHash !== override.questionHash);
-    const file = overridesPathOf(boardFolderPath);
-    await mkdir(path.dirname(file), { recursive: true });
-    await writeFileAtomic(file, prettyJson({ version: 1, overrides: [override, ...others] }));
-    return await recorded(boardFolderPath, override, {
+    const write = (overrides: OperatorOverride[]) =>
+      writeFileAtomic(overridesPathOf(boardFolderPath), prettyJson({ version: 1, overrides }));
+    await write([override, ...others]);
+    const filed = append(override, {
       id: recordId("operator_override", override.id),
       type: "operator_override_filed",
       overrideId: override.id,
       questionHash: override.questionHash,
+      wordsHash: wordsHash(override),
       filedBy: override.filedBy,
       at,
+    });
+    // The earlier ruling stays in force if the new one didn't get onto the record.
+    return await filed.catch(async (error: unknown) => {
+      await write(earlier);
+      throw error;
     });
   });
 }
@@ -234,13 +237,28 @@ async function writeDisputeFile(
   );
 }
 
-async function recorded<Entry extends object>(
-  boardFolderPath: string,
+type Append = <Entry extends object>(
   entry: Entry,
   event: NewBoardEvent & JsonObject,
+) => Promise<Filed<Entry>>;
+
+/**
+ * Other consoles can act on the same board, so its lock is held from reading the files until the
+ * action is on the record. Otherwise rulings would be lost and the resolutions' chain would fork.
+ */
+async function onRecord<Entry extends object>(
+  boardFolderPath: string,
+  act: (append: Append) => Promise<Filed<Entry>>,
 ): Promise<Filed<Entry>> {
-  const { warning } = await appendBoardEventLine(boardFolderPath, event);
-  return withLandedWarning(entry, warning);
+  await requireStartedBoard(boardFolderPath);
+  return await underAppendLock(boardFolderPath, async (eventPath, append) => {
+    // A file whose entry can't be recorded would decide nothing.
+    await requireVerifiableRecord(eventPath);
+    return await act(async (entry, event) => {
+      const { warning } = await append(event);
+      return withLandedWarning(entry, warning);
+    });
+  });
 }
 
 function recordId(type: string, id: string): string {

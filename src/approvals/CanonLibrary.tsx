@@ -30,6 +30,8 @@ export function CanonLibrary({ authority }: { authority: Authority }) {
           }
         >
           {emptyStates.standingRules.body}
+          <br />
+          <Measured>{snapshot.canonRoot}</Measured>
         </EmptyState>
       )}
       {snapshot && snapshot.canonDocs.length > 0 && (

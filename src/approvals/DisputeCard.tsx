@@ -1,7 +1,9 @@
 import type {
   DisputeCandidate,
   DisputeRecord,
+  OperatorOverride,
   ResolutionRecord,
+  Stored,
 } from "../../common/authority/authority.js";
 import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
@@ -17,9 +19,9 @@ import { WordsToRuleOn } from "./WordsToRuleOn.js";
 
 interface Props {
   dispute: DisputeRecord;
-  resolution: ResolutionRecord | undefined;
-  /** The operator has since decided the question of this dispute. */
-  isRuled: boolean;
+  resolution: Stored<ResolutionRecord> | undefined;
+  /** The operator's ruling on the question of this dispute, which he can have changed since. */
+  ruling: OperatorOverride | undefined;
   resolving: boolean;
   expanded: boolean;
   onToggle: () => void;
@@ -30,10 +32,11 @@ interface Props {
 
 /** Shows what each agent says, and how the dispute was settled. */
 export function DisputeCard(props: Props) {
-  const { dispute, resolution, isRuled, resolving, expanded, onToggle, onResolve, onRule } = props;
-  const needsOperator = resolution?.verdict.kind === "operator_required";
-  const isOwnRuling = resolution?.cascadeStop === "operator_override";
-  const canBeResolved = !resolution || (isRuled && !isOwnRuling);
+  const { dispute, resolution, ruling, resolving, expanded, onToggle, onResolve, onRule } = props;
+  const verdict = resolution?.verdict;
+  const needsOperator = verdict?.kind === "operator_required";
+  const followsRuling = verdict?.kind === "override" && verdict.verdict === ruling?.verdict;
+  const canBeResolved = !resolution?.isOnRecord || (ruling && !followsRuling);
   const waits = canBeResolved || needsOperator;
   return (
     <article className={classNames("dispute", waits && "card")}>
@@ -64,11 +67,9 @@ export function DisputeCard(props: Props) {
       ) : needsOperator ? (
         <Ruling disputeId={dispute.id} busy={resolving} onRule={onRule} />
       ) : (
-        !isOwnRuling && (
-          <Disclosure summary="Rule on it yourself">
-            <Ruling disputeId={dispute.id} busy={resolving} onRule={onRule} />
-          </Disclosure>
-        )
+        <Disclosure summary="Rule on it yourself">
+          <Ruling disputeId={dispute.id} busy={resolving} onRule={onRule} />
+        </Disclosure>
       )}
     </article>
   );

@@ -1,10 +1,12 @@
 import { useState } from "react";
-import type { DisputeRecord } from "../../common/authority/authority.js";
+import type { DisputeRecord, OperatorOverride, Stored } from "../../common/authority/authority.js";
+import { Banner } from "../components/ui/Banner.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import type { Authority } from "./authorityClient.js";
 import { DisputeCard } from "./DisputeCard.js";
 import { FileDisputeForm } from "./FileDisputeForm.js";
+import { WordsToRuleOn } from "./WordsToRuleOn.js";
 
 /**
  * Shows the disagreements between agents and how they were settled, with a form to file a new one.
@@ -29,20 +31,23 @@ export function Disputes({ authority }: { authority: Authority }) {
       <h2>Disputes</h2>
       <div className="disputes">
         <div className="stack">
+          <UnrecordedRulings of={snapshot?.operatorOverrides ?? []} />
           {snapshot?.disputes.length === 0 && (
             <EmptyState title={emptyStates.disputes.title}>{emptyStates.disputes.body}</EmptyState>
           )}
           {snapshot?.disputes.map((dispute) => {
-            const resolution = snapshot.resolutions.find(
+            const resolutions = snapshot.resolutions.filter(
               ({ disputeId }) => disputeId === dispute.id,
             );
+            const resolution = resolutions.find(({ isOnRecord }) => isOnRecord) ?? resolutions[0];
             return (
               <DisputeCard
                 key={dispute.id}
                 dispute={dispute}
                 resolution={resolution}
-                isRuled={snapshot.operatorOverrides.some(
-                  ({ questionHash }) => questionHash === resolution?.questionHash,
+                ruling={snapshot.operatorOverrides.find(
+                  ({ questionHash, isOnRecord }) =>
+                    isOnRecord && questionHash === resolution?.questionHash,
                 )}
                 resolving={settlingId === dispute.id}
                 expanded={expanded.has(dispute.id)}
@@ -56,5 +61,23 @@ export function Disputes({ authority }: { authority: Authority }) {
         <FileDisputeForm fileDispute={authority.fileDispute} />
       </div>
     </section>
+  );
+}
+
+/** Anybody can write the file of rulings, so one that the record doesn't know is shown as such. */
+function UnrecordedRulings({ of: rulings }: { of: readonly Stored<OperatorOverride>[] }) {
+  const unrecorded = rulings.filter(({ isOnRecord }) => !isOnRecord);
+  if (unrecorded.length === 0) return null;
+  return (
+    <Banner tone="alarm" title="Rulings that are not on the record">
+      <p>They stand in the board’s files alone, so they decide nothing.</p>
+      <ul>
+        {unrecorded.map(({ id, question, verdict }) => (
+          <li key={id}>
+            <WordsToRuleOn text={`${question}: ${verdict}`} />
+          </li>
+        ))}
+      </ul>
+    </Banner>
   );
 }

@@ -3,6 +3,7 @@ import type {
   CandidateScore,
   CascadeStep,
   ResolutionRecord,
+  Stored,
 } from "../../common/authority/authority.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
@@ -17,16 +18,16 @@ import { cascadeLayers, resolutionVerdictLine } from "./authorityTexts.js";
 import { WordsToRuleOn } from "./WordsToRuleOn.js";
 
 interface Props {
-  resolution: ResolutionRecord;
+  resolution: Stored<ResolutionRecord>;
   expanded: boolean;
   onToggle: () => void;
 }
 
 /** Shows the verdict and which rule decided it. Every step can be opened. */
 export function ResolutionView({ resolution, expanded, onToggle }: Props) {
-  const { verdict, cascadeStop, hash, prevResolutionHash, trace } = resolution;
+  const { verdict, cascadeStop, hash, prevResolutionHash, trace, isOnRecord } = resolution;
   const { line, tone } = resolutionVerdictLine(verdict);
-  const isOpen = verdict.kind === "operator_required";
+  const isOpen = verdict.kind === "operator_required" || !isOnRecord;
   const stop = cascadeLayers[cascadeStop];
   return (
     <>
@@ -45,10 +46,12 @@ export function ResolutionView({ resolution, expanded, onToggle }: Props) {
         }
       >
         <p className="line">
-          <Chip tone={stop.tone}>Cascade stop: {stop.label}</Chip>
+          <Chip tone={isOnRecord ? stop.tone : "muted"}>Cascade stop: {stop.label}</Chip>
+          {!isOnRecord && <Chip tone="alarm">Not on the record</Chip>}
         </p>
+        {!isOnRecord && <p>The board’s record has no such resolution, so it decides nothing.</p>}
         <p>
-          <b className={toneClass(tone)}>
+          <b className={toneClass(isOnRecord ? tone : "muted")}>
             <WordsToRuleOn text={line} />
           </b>
         </p>

@@ -1,0 +1,64 @@
+import type { OperatorOverride, ResolutionRecord } from "../../common/authority/authority.js";
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import { sha256 } from "../platform/sha256.js";
+import type { AnchoredEventChainWalk } from "../record/headRecords.js";
+import { rememberedWithWalk } from "../record/walkMemory.js";
+import { questionHash, resolutionHash } from "./authority.js";
+
+/**
+ * The files of resolutions and rulings can be changed by anybody, and they decide later disputes. So
+ * they count only as the board's record has them.
+ */
+
+interface ProvenDecisions {
+  hasResolution(resolution: ResolutionRecord): boolean;
+  hasRuling(ruling: OperatorOverride): boolean;
+}
+
+/** A record that doesn't verify proves nothing. */
+export function provenDecisions({
+  valid,
+  anchorValid,
+  chained,
+}: AnchoredEventChainWalk): ProvenDecisions {
+  return decisionsIn(valid && anchorValid ? chained : []);
+}
+
+const decisionsIn = rememberedWithWalk((records: readonly BoardEventRecord[]): ProvenDecisions => {
+  const resolutions = new Map<unknown, BoardEventRecord>();
+  const rulings = new Map<unknown, BoardEventRecord>();
+  const newestRulings = new Map<unknown, BoardEventRecord>();
+  for (const record of records) {
+    if (record.type === "resolution_recorded") resolutions.set(record.resolutionId, record);
+    if (record.type !== "operator_override_filed") continue;
+    rulings.set(record.overrideId, record);
+    newestRulings.set(record.questionHash, record);
+  }
+  return {
+    hasResolution(resolution) {
+      const record = resolutions.get(resolution.id);
+      return (
+        record?.hash === resolution.hash &&
+        resolution.hash === resolutionHash(resolution) &&
+        resolution.questionHash === questionHash(resolution.question)
+      );
+    },
+    hasRuling(ruling) {
+      const record = rulings.get(ruling.id);
+      const newest = newestRulings.get(ruling.questionHash);
+      return (
+        record?.questionHash === ruling.questionHash &&
+        record.at === ruling.at &&
+        ruling.questionHash === questionHash(ruling.question) &&
+        // Earlier versions recorded neither the words nor, when two filed at once, their order.
+        (record.wordsHash === undefined || record.wordsHash === wordsHash(ruling)) &&
+        (newest === record || newest?.wordsHash === undefined)
+      );
+    },
+  };
+});
+
+/** Covers a ruling's words as they are stored. */
+export function wordsHash({ question, verdict }: OperatorOverride): string {
+  return sha256(JSON.stringify({ question, verdict }));
+}
