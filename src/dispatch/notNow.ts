@@ -1,15 +1,9 @@
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../common/board/packet/states.js";
-import {
-  actsFor,
-  factsByTask,
-  laneOf,
-  type Stage,
-  type StandingAct,
-  taskStanding,
-} from "../../common/board/standing.js";
+import { actsFor, laneOf, type Stage, type StandingAct } from "../../common/board/standing.js";
 import { isLiveStatus } from "../../common/runs/runs.js";
+import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { runStore } from "../runs/useRuns.js";
 import type { StartRefusal } from "./startRefusal.js";
 
@@ -27,12 +21,15 @@ interface Step {
 /** Why a step isn't among those that the task's standing allows. Null if it is. */
 export function notNow({ ops, taskId, state, acts, ...agent }: Step): StartRefusal | null {
   const { agentId, agentName } = agent;
-  const runs = runStore.getState().boardRuns.filter((run) => run.taskId === taskId);
-  const task = taskStanding(state, factsByTask(ops)(taskId), { runs });
+  const runs = runStore.getState().boardRuns;
+  const task = standingOnBoard({ ops, taskId, state, runs });
   const possible = actsFor(task, agentId);
   if (possible.some((act) => acts.includes(act))) return null;
   const live = runs.find(
-    ({ agent: id, status }) => isLiveStatus(status) && safeAgentSlug(id) === safeAgentSlug(agentId),
+    (run) =>
+      run.taskId === taskId &&
+      safeAgentSlug(run.agent) === safeAgentSlug(agentId) &&
+      isLiveStatus(run.status),
   );
   const why = SET_ASIDE[state] ?? WHY[laneOf(task, agentId)?.stage ?? task.stage];
   const message = `Nothing was started: ${why(agentName, taskId)}`;
