@@ -155,12 +155,7 @@ export interface TaskTimes {
   dispatched?: string;
   /** The agent of that dispatch. */
   dispatchedTo?: string;
-  /** The operator asked for changes. */
-  sentBack?: string;
-  /** The newest return of an agent in the task's packet. */
-  returned?: string;
   accepted?: string;
-  merged?: string;
 }
 
 /** A task whose work the operator accepted, with nothing returned or sent back since. */

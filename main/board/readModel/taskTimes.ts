@@ -1,6 +1,5 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import type { TaskTimes } from "../../../common/board/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 
 /** `records` are the validated ones. */
@@ -39,15 +38,9 @@ function eventOf(
   switch (record.type) {
     case "dispatch":
       return "dispatched";
-    case "request_changes":
-      return "sentBack";
     case "accept":
     case "accept_override":
       return "accepted";
-    case "promotion":
-      return "merged";
-    case "agent_signal":
-      return record.sourceKind === "packet" && !isConsoleAct(record) ? "returned" : undefined;
     default:
       return undefined;
   }
