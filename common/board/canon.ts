@@ -31,6 +31,8 @@ export interface CanonDecision {
   /** The options that were turned down. */
   alternatives: readonly string[];
   decidedAt: string;
+  /** When the operator last changed the text. */
+  rewordedAt?: string;
   origin: CanonDecisionOrigin;
   artifactId?: string;
   /** These three identify the signed record on the hosted platform. */
@@ -116,9 +118,8 @@ function isCanonDecision(value: unknown): value is CanonDecision {
     value.alternatives.every((alternative) => typeof alternative === "string") &&
     isNonEmptyText(value.decidedAt) &&
     CANON_DECISION_ORIGINS.some((origin) => origin === value.origin) &&
-    [value.artifactId, value.tavrinTaskId, value.signedRecordId, value.verifyUrl].every(
-      isTextOrAbsent,
-    )
+    [value.rewordedAt, value.artifactId, value.tavrinTaskId].every(isTextOrAbsent) &&
+    [value.signedRecordId, value.verifyUrl].every(isTextOrAbsent)
   );
 }
 

@@ -6,6 +6,7 @@ import type { EventChainCheck } from "./boardRecord.js";
 import type { DispatchMode } from "./dispatch.js";
 import type { GauntletRecord } from "./laneReviews.js";
 import type {
+  AutoReground,
   Delivery,
   FormerAssignee,
   HeldLane,
@@ -86,6 +87,7 @@ export interface LaneFacts {
   recentLaneCommands: readonly LaneCommand[];
   laneAssignments: readonly LaneAssignment[];
   pendingSteering: readonly (SteerCommand & Delivery)[];
+  pendingRegrounds: readonly (AutoReground & Delivery)[];
   formerAssignees: readonly FormerAssignee[];
   /** How often each task was dispatched, by task id. */
   taskDispatchCounts: Record<string, number>;
@@ -127,11 +129,20 @@ export interface AllTimeFacts {
   acceptOverrides: { taskId: string; chainPosition: number; at: string }[];
   /** The lanes whose work was merged. `agent` is the id in the agent list. */
   promotions: { taskId: string; agent: string; chainPosition: number; at: string }[];
-  changeRequests: { taskId: string; agent?: string; chainPosition: number }[];
+  changeRequests: ChangeRequest[];
   /** By task id. */
   taskTimes: Record<string, TaskTimes>;
   /** The newest return in each task's packet, by task id. */
   observedReturns: Record<string, ObservedReturn>;
+}
+
+export interface ChangeRequest {
+  taskId: string;
+  agent?: string;
+  chainPosition: number;
+  /** What the operator wants changed. */
+  reason?: string;
+  at?: string;
 }
 
 /** What the console itself knows of a return. What the packet says of it comes from the agent. */

@@ -23,11 +23,12 @@ export type TaskDispatch = Pick<
  */
 export async function dispatchTask(
   bridge: Pick<TavrinBridge, "dispatchPacket">,
-  { boardFolderPath, agentId, agentName, project, place }: StartPermit<"handOver">,
+  { boardFolderPath, agentId, agentName, project, place, revision }: StartPermit<"handOver">,
   request: TaskDispatch,
 ): Promise<DispatchResult> {
   const canon = project && (await canonOf(project, request.taskId));
   return await bridge.dispatchPacket({
+    ...(revision && { revision }),
     ...request,
     ...place,
     boardFolderPath,

@@ -4,7 +4,7 @@
  */
 import { truncateWithEllipsis } from "../lib/shortTexts.js";
 import { operatorAsk } from "../project/projectMatch.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { needsSource } from "../project/projectSource.js";
 import { projectNote } from "./projectTasks.js";
 
@@ -17,15 +17,16 @@ export const QUICK_ASKS: readonly string[] = [
   "What should I do next?",
 ];
 
-/**
- * What the operator wrote after his first message, oldest first. Messages with a pill only record a
- * button that he pressed.
- */
+/** Messages with a pill only record a button that the operator pressed. */
+export function isForAgents({ role, pill, body }: ChatMessage): boolean {
+  return role === "operator" && !pill && !QUICK_ASKS.includes(body);
+}
+
+/** What the operator wrote after his first message, oldest first. */
 function addedWords({ chat }: Pick<Project, "chat">): string[] {
   return chat
-    .filter(({ role, pill }) => role === "operator" && !pill)
+    .filter(isForAgents)
     .slice(1)
-    .filter(({ body }) => !QUICK_ASKS.includes(body))
     .map(({ body }) => body.trim())
     .filter((body) => body !== "");
 }

@@ -1,5 +1,6 @@
 import { isManagedRunAgent } from "../../common/agents/agentPrograms.js";
 import { profileForAgent } from "../../common/agents/agentVendors.js";
+import type { DispatchRevision } from "../../common/board/dispatch.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { endSentence } from "../../common/lib/endSentence.js";
@@ -14,7 +15,7 @@ import {
   type DispatchBoundaryResult,
 } from "../boundaries/checkBoundary.js";
 import { laneHoldState } from "../lanes/laneHold.js";
-import { latestDispatchFor } from "../lanes/laneRecords.js";
+import { latestDispatchFor, openChangeRequest } from "../lanes/laneRecords.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
@@ -78,6 +79,8 @@ interface StartFacts {
   /** Undefined for a run alone, which has its copy already. */
   place: WorkPlace | undefined;
   project: ProjectRecord | undefined;
+  /** What the operator wants changed in the agent's work. */
+  revision: DispatchRevision | undefined;
   /** Set if nobody can tell whether the agent is signed in. */
   signInWarning: string | undefined;
 }
@@ -215,7 +218,9 @@ async function factsOfStart(
     : undefined;
   if (place === null || (place && "message" in place)) return place;
 
-  const facts = { boardFolderPath, agentId: profile?.id, agentName, canRun, place, project };
+  const revision = taskId ? openChangeRequest(ops, taskId, lane.agentId) : undefined;
+  const agentFacts = { agentId: profile?.id, agentName, canRun };
+  const facts = { boardFolderPath, ...agentFacts, place, project, revision };
   if (!runs && !isRunLater) return { ...facts, signInWarning: undefined };
   // Settings in the folder can provide the sign-in.
   const folder = folderOf(place) ?? copy ?? undefined;

@@ -35,8 +35,21 @@ import { extractPacketDecisions } from "./textCheck/packetDecisions.js";
 import { decisionsFromLines, TYPED_DECISION_HELP } from "./textCheck/typedDecisions.js";
 import "./driftCheck.css";
 
-const RETURN: DraftForm<string> = { name: "checked-return", empty: "" };
-const DECISIONS: DraftForm<string> = { name: "checked-decisions", empty: "" };
+interface Check {
+  returned: string;
+  /** The return as it was pulled. The operator may have edited it since. */
+  pulled: string;
+  decisions: string;
+  /** The project whose recorded decisions were added. */
+  projectId: string;
+  vendor: string;
+  avoidVendors: readonly string[];
+}
+
+const CHECK: DraftForm<Check> = {
+  name: "drift-check",
+  empty: { returned: "", pulled: "", decisions: "", projectId: "", vendor: "", avoidVendors: [] },
+};
 
 /** Checks one return against the decisions that it had to respect. The result isn't recorded. */
 export function DriftCheckPage() {
@@ -47,13 +60,10 @@ export function DriftCheckPage() {
   const picker = useRef<HTMLDivElement>(null);
 
   const [taskPath, setTaskPath] = useState<string | null>(null);
-  const [projectId, setProjectId] = useState<string | null>(null);
   const [note, setNote] = useState<string | null>(null);
   const board = useBoard(({ folderPath }) => folderPath) ?? "";
-  const [returned, setReturned] = useDraft(RETURN, board);
-  const [decisions, setDecisions] = useDraft(DECISIONS, board);
-  const [vendor, setVendor] = useState("");
-  const [avoidVendors, setAvoidVendors] = useState<readonly string[]>([]);
+  const [check, setCheck] = useDraft(CHECK, board);
+  const { returned, decisions, vendor, avoidVendors } = check;
   const [missing, setMissing] = useState<string | null>(null);
   const [report, setReport] = useState<LocalDriftReport | null>(null);
 
@@ -62,32 +72,41 @@ export function DriftCheckPage() {
   const decided = projectsWithDecisions(Object.values(projects));
   const isUntouched = taskPath === null && returned === "";
 
-  function pull({ packet, returned: pulled }: TaskWithReturn): void {
-    const pick = refereeVendorForReturn(pulled.agent, ops?.agents);
-    setTaskPath(packet.filePath);
+  /** Checks other texts, whose result isn't known yet. */
+  function change(changes: Partial<Check>): void {
+    setCheck({ ...check, ...changes });
     setReport(null);
-    setDecisions(mergeDecisionLines(decisions, extractPacketDecisions(packet.rawMarkdown)));
-    if (returned.trim() === "") setReturned(pulled.text);
-    setVendor(pick.vendor);
-    setAvoidVendors(pick.avoidVendors);
-    const source = pulled.agent
-      ? `Pulled the latest return from ${pulled.agent} (${pulled.state ?? "recorded"}) off the record.`
+  }
+
+  function pull({ packet, returned: { agent, state, text } }: TaskWithReturn): void {
+    const own = extractPacketDecisions(packet.rawMarkdown);
+    const merged = { decisions: mergeDecisionLines(decisions, own) };
+    if (returned.trim() !== "" && returned !== check.pulled) {
+      change(merged);
+      setNote(
+        "Nothing was pulled, because the box below holds your own text. Empty it, then pick the task again.",
+      );
+      return;
+    }
+    setTaskPath(packet.filePath);
+    const { note: vendorNote, ...vendors } = refereeVendorForReturn(agent, ops?.agents);
+    change({ ...merged, ...vendors, returned: text, pulled: text });
+    const source = agent
+      ? `Pulled the latest return from ${agent} (${state ?? "recorded"}) off the record.`
       : "Pulled the latest recorded return off the record.";
-    setNote(pick.note ? `${source} ${pick.note}` : source);
+    setNote(vendorNote ? `${source} ${vendorNote}` : source);
   }
 
   function load(id: string): void {
     const project = projects[id];
     if (!project) return;
     const counts = loadProjectDecisions(decisions, project);
-    setDecisions(counts.text);
-    setProjectId(id);
+    change({ decisions: counts.text, projectId: id });
     setNote(decisionLoadMessage(project.title, counts));
-    setReport(null);
   }
 
   function runLocalCheck(): void {
-    const recorded = projects[projectId ?? ""]?.canon?.decisions ?? [];
+    const recorded = projects[check.projectId]?.canon?.decisions ?? [];
     const known = new Set(recorded.map((decision) => decisionLine(decision).toLowerCase()));
     const typed = linesOf(decisions).filter((line) => !known.has(line.toLowerCase()));
     const all = [...recorded, ...decisionsFromLines(typed, { parseRejected: true })];
@@ -169,11 +188,9 @@ export function DriftCheckPage() {
             rows={5}
             placeholder="Pick a task above, or paste the agent's return…"
             value={returned}
-            onChange={({ currentTarget }) => {
-              setReturned(currentTarget.value);
-              setReport(null);
-              setAvoidVendors([]);
-            }}
+            onChange={({ currentTarget }) =>
+              change({ returned: currentTarget.value, avoidVendors: [] })
+            }
           />
         </Field>
         <Field label="The decisions it had to honor (one per line)" hint={TYPED_DECISION_HELP}>
@@ -184,10 +201,7 @@ export function DriftCheckPage() {
               "auth uses server sessions, not JWT bearer tokens\nstore prices as whole cents, not floating point dollars"
             }
             value={decisions}
-            onChange={({ currentTarget }) => {
-              setDecisions(currentTarget.value);
-              setReport(null);
-            }}
+            onChange={({ currentTarget }) => change({ decisions: currentTarget.value })}
           />
         </Field>
         <div className="line">
@@ -207,7 +221,7 @@ export function DriftCheckPage() {
         decisions={linesOf(decisions)}
         vendor={vendor}
         avoidVendors={avoidVendors}
-        onVendorChange={setVendor}
+        onVendorChange={(chosen) => setCheck({ ...check, vendor: chosen })}
       />
     </Page>
   );

@@ -1,12 +1,13 @@
 import { Button } from "../components/ui/Button.js";
 import { Log } from "../components/ui/Log.js";
+import { useLacksNewerWords } from "../dispatch/newerWords.js";
 import type { StartRefusal } from "../dispatch/startRefusal.js";
 import { pathName } from "../lib/pathName.js";
 import type { RunOutcome } from "../runs/runOutcome.js";
 import { lastRunText } from "../runs/runOutcome.js";
 import { runStates } from "../runs/runStates.js";
 import { useRuns } from "../runs/useRuns.js";
-import type { RunContext, StartAgent, StartPhase } from "./acts/startLane.js";
+import type { RunContext, StartAgent, StartPhase, StartRequest } from "./acts/startLane.js";
 import { HandoffInstructions } from "./HandoffInstructions.js";
 import { runAgainLabel, runAgainTitle } from "./RunAgain.js";
 import { StartRefusalNote } from "./StartRefusalNote.js";
@@ -16,15 +17,17 @@ type RunPhase = Extract<StartPhase, { run: RunContext }>;
 interface Props {
   phase: RunPhase;
   boardFolderPath: string | null;
-  /** Undefined if the board or the task's file is missing. */
+  /** Null if the board or the task's file is missing. */
+  request: StartRequest | null;
   onRun: ((run: RunContext) => void) | undefined;
   /** Shows another refusal instead, or none once the obstacle is gone. */
   onRefusal: (run: RunContext, refusal: StartRefusal | null) => void;
 }
 
 /** Shows a run from its start to its result. */
-export function LaneRunView({ phase, boardFolderPath, onRun, onRefusal }: Props) {
+export function LaneRunView({ phase, boardFolderPath, request, onRun, onRefusal }: Props) {
   const { run, agent } = phase;
+  const getsNewWords = useLacksNewerWords(request);
   if (phase.kind === "running") {
     return (
       <>
@@ -38,7 +41,7 @@ export function LaneRunView({ phase, boardFolderPath, onRun, onRefusal }: Props)
       kind="primary"
       busy={phase.kind === "launching"}
       disabled={!onRun}
-      title={isAgain ? runAgainTitle(agent.label) : firstRunTitle(agent.label)}
+      title={isAgain ? runAgainTitle(agent.label, getsNewWords) : firstRunTitle(agent.label)}
       onClick={() => onRun?.(run)}
     >
       {phase.kind === "launching"

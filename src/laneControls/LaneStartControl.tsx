@@ -60,6 +60,7 @@ export function LaneStartControl(props: Props) {
         <LaneRunView
           phase={phase}
           boardFolderPath={boardFolderPath}
+          request={request}
           onRun={request ? (run) => void runLane(act, request, run) : undefined}
           onRefusal={(run, refusal) =>
             act.set(

@@ -3,18 +3,22 @@ import type { RunRecord } from "../../common/runs/runs.js";
 import { useAgentNames } from "../board/useAgentNames.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
+import { useLacksNewerWords } from "../dispatch/newerWords.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { type LanePlace, laneAct, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
 import { resumableRun, resumedContext } from "./acts/resumeRun.js";
 import { runLane } from "./acts/runLane.js";
-import { startTask } from "./acts/startLane.js";
+import { type StartRequest, startTask } from "./acts/startLane.js";
 import { StartRefusalNote } from "./StartRefusalNote.js";
 
 export const runAgainLabel = "Run again";
 
-export function runAgainTitle(agent: string): string {
-  return `Runs ${agent} again on YOUR ${agent} account, with the same handoff. All the same gates apply, and a fresh run is recorded.`;
+export function runAgainTitle(agent: string, getsNewWords: boolean): string {
+  const handoff = getsNewWords
+    ? "in the same copy. Before that, it gets new instructions with what you said or changed since"
+    : "with the same handoff";
+  return `Runs ${agent} again on YOUR ${agent} account, ${handoff}. All the same gates apply, and a fresh run is recorded.`;
 }
 
 interface Props {
@@ -31,9 +35,14 @@ interface Props {
 export function RunAgain({ run, ...look }: Props) {
   const again = useRunAgain(run);
   if (!again) return null;
-  const { isLaunching, agent, press } = again;
+  return <RunAgainButton {...look} again={again} />;
+}
+
+function RunAgainButton({ again, ...look }: Omit<Props, "run"> & { again: RunOffer }) {
+  const { isLaunching, agent, request, press } = again;
+  const title = runAgainTitle(agent, useLacksNewerWords(request));
   return (
-    <Button {...look} busy={isLaunching} title={runAgainTitle(agent)} onClick={press}>
+    <Button {...look} busy={isLaunching} title={title} onClick={press}>
       {isLaunching ? "Launching…" : runAgainLabel}
     </Button>
   );
@@ -66,6 +75,7 @@ interface RunOffer {
   /** The agent's name on the board. */
   agent: string;
   place: LanePlace;
+  request: StartRequest;
   isLaunching: boolean;
   press(): void;
   /** Makes a new copy, if the one of this run is gone. */
@@ -97,6 +107,7 @@ function useRunAgain(run: RunRecord): RunOffer | null {
   return {
     agent,
     place,
+    request,
     isLaunching: acts.some(
       (act) => act.place.lane === place.lane && act.phase.kind === "launching",
     ),

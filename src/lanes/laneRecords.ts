@@ -2,6 +2,7 @@
  * Finds the entries about one lane in a board's snapshot. The newest entries decide, and they may
  * be too old for the lists of recent ones, so the lists of open lanes are searched too.
  */
+import type { DispatchRevision } from "../../common/board/dispatch.js";
 import { type LaneAssignment, safeAgentSlug } from "../../common/board/lanes.js";
 import type {
   LatestLaneReturn,
@@ -92,6 +93,20 @@ export function latestLaneReturn(
   return highestChainPositioned(
     ops.latestLaneReturns.filter((entry) => isLaneRecordFor(entry, taskId, agent)),
   );
+}
+
+/** What the operator wants changed, unless the agent has returned its work since. */
+export function openChangeRequest(
+  ops: OpsSnapshot,
+  taskId: string,
+  agent: string,
+): DispatchRevision | undefined {
+  const request = ops.changeRequests.findLast((each) =>
+    isLaneRecordFor({ ...each, agent: each.agent ?? agent }, taskId, agent),
+  );
+  const returnedAt = latestLaneReturn(ops, taskId, agent)?.chainPosition ?? 0;
+  if (!request?.reason || !request.at || request.chainPosition < returnedAt) return undefined;
+  return { reason: request.reason, requestedAt: request.at };
 }
 
 interface RecordsByTask {

@@ -188,7 +188,8 @@ test("a dispatch includes every decision, and the alternatives only as far as th
 });
 
 test("a brief names the proposals that were rejected, and not how their work went", () => {
-  const alternatives = ["Move the sessions to a queue", "All 14 tests pass, ready for review"];
+  const progress = "All 14 tests pass, ready for review";
+  const alternatives = ["Move the sessions to a queue", progress, "Claude Code's design"];
   const decisions = [{ ...decision("a", 1), alternatives, origin: "choose" as const }];
   expect(canonPromptLines(canonWith({ decisions })).at(-1)).toBe(
     "  Rejected alternatives: Move the sessions to a queue",

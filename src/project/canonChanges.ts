@@ -110,7 +110,7 @@ export function editCanonDecisionText(
   const decision = canon.decisions.find(({ id }) => id === decisionId);
   return !decision || decision.decisionText === decisionText
     ? canon
-    : patchCanonDecisionRecord(canon, decisionId, { decisionText });
+    : patchCanonDecisionRecord(canon, decisionId, { decisionText, rewordedAt: now() });
 }
 
 export function deleteCanonDecision(canon: ContinuityCanon, decisionId: string): ContinuityCanon {
@@ -118,6 +118,17 @@ export function deleteCanonDecision(canon: ContinuityCanon, decisionId: string):
   return decisions.length === canon.decisions.length
     ? canon
     : { ...canon, updatedAt: now(), decisions };
+}
+
+/** The operator changed his mind between these results, so only the new choice stays. */
+export function replaceEarlierChoice(
+  canon: ContinuityCanon,
+  decisionId: string,
+  artifactIds: readonly string[],
+): ContinuityCanon {
+  return canon.decisions
+    .filter(({ id, artifactId = "" }) => id !== decisionId && artifactIds.includes(artifactId))
+    .reduce((kept, { id }) => deleteCanonDecision(kept, id), canon);
 }
 
 /** Puts the named decisions first, in this order. The others keep their order. */

@@ -35,6 +35,7 @@ export function laneFactsOf(walk: AnchoredEventChainWalk): LaneFacts {
     recentLaneCommands: newestOf(lanes.commands),
     laneAssignments: lanes.assignments,
     pendingSteering: lanes.pendingSteering,
+    pendingRegrounds: lanes.pendingRegrounds,
     formerAssignees: lanes.formerAssignees,
     ...controlsAndDispatches(lanes.integrity === "verified" ? walk.chained : []),
   };
@@ -152,9 +153,15 @@ export const allTimeFactsOf = rememberedWithWalk(
         ? { taskId, agent, chainPosition, at: textOrAbsent(at) ?? "" }
         : null,
     ),
-    changeRequests: validated(records, ({ type, taskId, agent }, chainPosition) =>
+    changeRequests: validated(records, ({ type, taskId, agent, reason, at }, chainPosition) =>
       type === "request_changes" && typeof taskId === "string"
-        ? { taskId, agent: textOrAbsent(agent), chainPosition }
+        ? {
+            taskId,
+            agent: textOrAbsent(agent),
+            chainPosition,
+            reason: textOrAbsent(reason),
+            at: textOrAbsent(at),
+          }
         : null,
     ),
     taskTimes: taskTimesOf(records),

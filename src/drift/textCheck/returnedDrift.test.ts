@@ -52,6 +52,11 @@ it("checks each return once, with its report, and sends one notification per tas
     readReport,
   };
   expect(await detectDriftOnReturns({ ...input, canon: null })).toEqual([]);
+  const reworded = { ...decision, rewordedAt: "2026-03-02T10:00:01Z" };
+  const canon = { ...input.canon, decisions: [reworded] };
+  const checkedSignalIds = new Set<string>();
+  expect(await detectDriftOnReturns({ ...input, canon, checkedSignalIds })).toEqual([]);
+  readReport.mockClear();
   const results = await detectDriftOnReturns(input);
   expect(results.map(({ signalId }) => signalId)).toEqual(["1", "2"]);
   expect(await detectDriftOnReturns(input)).toEqual([]);

@@ -81,11 +81,13 @@ async function reportOf(
 }
 
 /**
- * Leaves out decisions made after the return. For example, when the operator chooses one agent's
+ * Leaves out decisions that were made or reworded after the return. For example, when the operator chooses one agent's
  * proposal, the others didn't go against that choice.
  */
 function canonAt({ ingestedAt }: Signal, canon: ContinuityCanon): ContinuityCanon {
-  const decisions = canon.decisions.filter(({ decidedAt }) => decidedAt <= ingestedAt);
+  const decisions = canon.decisions.filter(
+    ({ decidedAt, rewordedAt = decidedAt }) => rewordedAt <= ingestedAt,
+  );
   return { ...canon, decisions };
 }
 

@@ -18,12 +18,19 @@ export function soughtIn(decision: CanonDecision): RuledOut {
 /**
  * When the operator chose one proposal, the rejected ones are texts in which agents describe their
  * work. Those that only report progress are left out, because every later return says the same. So
- * are lines of markup or signal blocks, which earlier versions stored.
+ * are names such as "Kimi's design", which tell nobody what was rejected, and lines of markup or
+ * signal blocks, which earlier versions stored.
  */
 export function rejectedDirections({ origin, alternatives }: CanonDecision): readonly string[] {
   if (origin !== "choose") return alternatives;
-  return alternatives.filter((text) => !isWorkReport(text) && !NO_SENTENCE_RE.test(text));
+  return alternatives.filter(
+    (text) => !isWorkReport(text) && !NAME_RE.test(text) && !NO_SENTENCE_RE.test(text),
+  );
 }
+
+/** The name of a result without a description of its own. */
+const NAME_RE =
+  /^\S+(?: \S+){0,2}['’]s (?:note|code|report|preview|design|document|data|decision)$/i;
 
 const NO_SENTENCE_RE = new RegExp(`^(?:<|${SIGNAL_MARKER})`, "i");
 

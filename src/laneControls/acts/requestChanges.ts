@@ -131,7 +131,7 @@ async function writeInstructions(
 }
 
 function notWrittenText(why: string): string {
-  return `Your reason is saved to the record and the task is back in progress, but writing the new task instructions failed: ${why} Start the task again by hand; the reason will not be added to a manual start automatically.`;
+  return `Your reason is saved to the record and the task is back in progress, but writing the new task instructions failed: ${why} Write them again, or start the task by hand: either way they will have your reason.`;
 }
 
 export function isUnderWay(phase: ChangesPhase | undefined): boolean {

@@ -1,6 +1,8 @@
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { attemptStart, type StartFailure } from "../../dispatch/attemptStart.js";
-import { runAgent } from "../../dispatch/runAgent.js";
+import { dispatchTask } from "../../dispatch/dispatchTask.js";
+import { lacksNewerWords } from "../../dispatch/newerWords.js";
+import { handoffOf, runAgent } from "../../dispatch/runAgent.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { queuedRunWait } from "../../runs/queuedRun.js";
 import { lastRunText, runOutcome } from "../../runs/runOutcome.js";
@@ -8,12 +10,16 @@ import { countStartedRun } from "../../runs/startedRuns.js";
 import { runStore } from "../../runs/useRuns.js";
 import type { RunContext, StartAct, StartAgent, StartRequest } from "./startLane.js";
 
-/** Runs the agent in its copy, and follows the run until it has ended and its return is known. */
+/**
+ * Runs the agent in its copy, and follows the run until it has ended and its return is known. If the
+ * operator said or changed something since the agent got the task, it gets new instructions first.
+ */
 export async function runLane(
   act: StartAct,
-  { boardFolderPath, taskId, agent }: Omit<StartRequest, "packetPath">,
+  request: StartRequest,
   run: RunContext,
 ): Promise<void> {
+  const { boardFolderPath, taskId, agent } = request;
   const bridge = getTavrinBridge();
   if (!bridge || act.phase()?.kind === "launching") return;
   act.set({ agent, kind: "launching", run, waits: null });
@@ -36,21 +42,32 @@ export async function runLane(
   runStore.start();
   const unfollow = runStore.subscribe(look);
 
-  const { handoff } = run;
-  const outcome = await attemptStart(
-    bridge,
-    { ...lane, steps: ["run"], copy: handoff.workspace },
-    (permit) => runAgent(bridge, permit, handoff),
-  );
+  const question = { ...lane, copy: run.handoff.workspace };
+  const outcome = lacksNewerWords(request)
+    ? await attemptStart(bridge, { ...question, steps: ["handOver", "run"] }, async (permit) => {
+        const dispatch = await dispatchTask(bridge, permit, {
+          taskId,
+          filePath: request.packetPath,
+          mode: run.handoff.mode === "review" ? "review" : "continue",
+        });
+        const handoff = handoffOf(taskId, dispatch);
+        const started = await runAgent(bridge, permit, handoff);
+        return { started, handoff, warning: dispatch.warning };
+      })
+    : await attemptStart(bridge, { ...question, steps: ["run"] }, async (permit) => {
+        const { handoff } = run;
+        return { started: await runAgent(bridge, permit, handoff), handoff };
+      });
   if (outcome.kind !== "done") {
     unfollow();
     tellFailure(act, agent, run, outcome);
     return;
   }
-  const { answer, permit } = outcome;
-  runId = answer.runId;
-  act.set({ agent, kind: "running", run, runId, warning: permit.signInWarning });
-  if (answer.status !== "killed" && answer.status !== "failed") {
+  const { started, handoff } = outcome.answer;
+  runId = started.runId;
+  const warning = [outcome.warning, outcome.permit.signInWarning].filter(Boolean).join(" ");
+  act.set({ agent, kind: "running", run: { ...run, handoff }, runId, warning });
+  if (started.status !== "killed" && started.status !== "failed") {
     countStartedRun({ id: agent.agentId }, handoff.workspace !== null);
   }
   // A short run may have ended before the call that started it returns.

@@ -19,9 +19,9 @@ test("asks an agent for the block that the board can read", () => {
     "Read the Ostrand handoff file first, then return this exact fenced block in your report or packet:",
   );
   expect(lines.slice(2, 6)).toEqual(["```text", "TAVRIN_SIGNAL:", "task=TASK-XXXX", "agent=Codex"]);
-  expect(returnContractText(lane({ sourcePath: "/shop/docs/a.md" }))).toContain(
-    "report=/shop/docs/a.md",
-  );
+  expect(
+    returnContractText(lane({ reportPath: "/shop/a.md", sourcePath: "/docs/queue/TASK-1.md" })),
+  ).toContain("report=/shop/a.md");
 
   const crew = [lane(), lane({ id: "claude" }), lane({ id: "cursor", status: "returned" })];
   const text = missingReturnInstructions(crew);

@@ -7,9 +7,9 @@ import { crewOut } from "./crewSummary.js";
  * on.
  */
 export function returnContractText(lane: CrewLaneStatus): string {
-  const { id, taskId, handoffPath, inboxPath, sourcePath } = lane;
+  const { id, taskId, handoffPath, inboxPath, reportPath } = lane;
   const handoff = handoffPath || inboxPath || "the Ostrand handoff file";
-  const report = sourcePath?.includes("docs") ? sourcePath : "path-to-your-report.md";
+  const report = reportPath || "path-to-your-report.md";
   return [
     `Read ${handoff} first, then return this exact fenced block in your report or packet:`,
     "",

@@ -47,6 +47,15 @@ test("records a choice as a decision and as a ruling on the board", async () => 
   expect(overrides[0]?.question).toHaveLength(280);
 });
 
+test("replaces a choice when the operator changes his mind between the same results", async () => {
+  const { project } = await choose();
+  await chooseDirection(project, candidates.slice(1), "b");
+  const now = () => get(project.id)?.canon?.decisions.map(({ decisionText }) => decisionText);
+  expect(now()).toEqual(["Keep the table", "Use a queue"]);
+  await chooseDirection(project, candidates, "b");
+  expect(now()).toEqual(["Use a queue"]);
+});
+
 test("records a single result without alternatives, and can repeat a refused ruling", async () => {
   localStorage.setItem(BOARD_FOLDER_STORAGE_KEY, "/nowhere");
   const { project, told } = await choose("b", candidates.slice(1));

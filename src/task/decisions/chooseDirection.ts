@@ -11,6 +11,7 @@ import {
 import { getTavrinBridge, savedBoardFolderPath } from "../../lib/bridge.js";
 import { plainErrorText, writeWarningOf } from "../../lib/errorTexts.js";
 import type { Artifact } from "../../project/artifact.js";
+import { replaceEarlierChoice } from "../../project/canonChanges.js";
 import type { ChatMessage, ProjectRecord } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { compareColumns } from "../artifacts/compareColumns.js";
@@ -39,9 +40,13 @@ export async function chooseDirection(
   const { chosen, alternatives } = compareColumns(candidates, artifactId);
   if (!chosen) return;
   const { summary } = chosen;
-  const decisionId = projectsStore
-    .getState()
-    .appendCanonDecision(project.id, { decisionText: summary, alternatives, artifactId });
+  const { appendCanonDecision, curateCanon } = projectsStore.getState();
+  const decision = { decisionText: summary, alternatives, artifactId };
+  const decisionId = appendCanonDecision(project.id, decision);
+  if (decisionId) {
+    const results = candidates.map(({ id }) => id);
+    curateCanon(project.id, (canon) => replaceEarlierChoice(canon, decisionId, results));
+  }
   const considered = `\n\nConsidered alternatives (preserved): ${alternatives.join("; ")}`;
   tell(project, "decision", {
     role: "system",

@@ -1,0 +1,63 @@
+import type { ContinuityCanon } from "../../common/board/canon.js";
+import { laneControlId } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { boardClient, useBoard } from "../board/useBoard.js";
+import { latestDispatchFor, normalizePathKey } from "../lanes/laneRecords.js";
+import { type ProjectsStore, projectsStore, useProjects } from "../project/projectsStore.js";
+import { isForAgents } from "./launchWords.js";
+import { projectOfTask } from "./projectTasks.js";
+
+interface SentTask {
+  boardFolderPath: string;
+  taskId: string;
+  /** The task's file, which may have been renamed. */
+  packetPath: string;
+  agent: { agentId: string };
+}
+
+/**
+ * Whether an agent's instructions lack something: a steer, a reminder, a message, a change of the
+ * recorded decisions, or the present name of the task's file. Then the task is sent again before
+ * the agent runs.
+ */
+export function lacksNewerWords(task: SentTask): boolean {
+  return lacks(task, boardClient.getState().opsSnapshot, projectsStore.getState());
+}
+
+export function useLacksNewerWords(task: SentTask | null): boolean {
+  const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
+  return useProjects((projects) => task !== null && lacks(task, ops, projects));
+}
+
+function lacks(
+  { boardFolderPath, taskId, packetPath, agent: { agentId } }: SentTask,
+  ops: OpsSnapshot | null,
+  projects: ProjectsStore,
+): boolean {
+  const sent = ops && latestDispatchFor(ops, taskId, agentId);
+  if (!sent) return false;
+  const laneId = laneControlId(taskId, agentId);
+  const orders = [...ops.pendingSteering, ...ops.pendingRegrounds];
+  if (orders.some(({ deliveryLaneId }) => deliveryLaneId === laneId)) return true;
+  if (normalizePathKey(sent.packetPath) !== normalizePathKey(packetPath)) return true;
+  const project = projectOfTask(projects.list(), { boardFolderPath, ops }, taskId);
+  const times = [
+    ...decisionTimes(project?.canon),
+    ...(project?.chat.filter(isForAgents).map(({ at }) => at) ?? []),
+  ];
+  return times.some((at) => at !== undefined && at > sent.at);
+}
+
+/** Without decisions that were only copied from the tasks, which the agent has read there. */
+function decisionTimes(canon: ContinuityCanon | undefined): (string | undefined)[] {
+  if (!canon) return [];
+  const { decisions, updatedAt } = canon;
+  const copied = decisions.filter(({ origin }) => origin === "acceptance");
+  const written = decisions.filter(({ origin }) => origin !== "acceptance");
+  return [
+    ...written.map(({ decidedAt }) => decidedAt),
+    ...decisions.map(({ rewordedAt }) => rewordedAt),
+    // Also changes when a decision is removed.
+    copied.some(({ decidedAt }) => decidedAt === updatedAt) ? undefined : updatedAt,
+  ];
+}

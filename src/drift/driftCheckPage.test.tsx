@@ -1,0 +1,64 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { MemoryRouter } from "react-router-dom";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { testPacket } from "../board/testing/packets.js";
+import { boardClient } from "../board/useBoard.js";
+import { projectsStore } from "../project/projectsStore.js";
+import { DriftCheckPage } from "./DriftCheckPage.js";
+
+const returned = (id: string, agent: string, verdict: string) =>
+  testPacket(id, "RETURNED", { state: "RETURNED", agent, verdict, at: "2026-03-02T10:00:00Z" });
+
+beforeEach(() => {
+  const packets = [
+    returned("TASK-1", "codex", "Login has JWT bearer tokens."),
+    returned("TASK-2", "claude", "Sorted."),
+  ];
+  boardClient.setState({ folderPath: "/board", packets });
+});
+afterEach(cleanup);
+
+const open = () =>
+  render(
+    <MemoryRouter>
+      <DriftCheckPage />
+    </MemoryRouter>,
+  );
+const text = () =>
+  screen.getByRole<HTMLTextAreaElement>("textbox", { name: /^The agent's return/ });
+
+async function pick(field: string, option: RegExp): Promise<void> {
+  fireEvent.keyDown(screen.getByRole("combobox", { name: field }), { key: "ArrowDown" });
+  fireEvent.keyDown(await screen.findByRole("option", { name: option }), { key: "Enter" });
+}
+
+test("replaces a pulled return by the next one, but never what the operator typed", async () => {
+  open();
+  await pick("Task with a return", /^TASK-1/);
+  expect(text().value).toContain("JWT bearer tokens");
+  await pick("Task with a return", /^TASK-2/);
+  expect(text().value).toBe("verdict: Sorted.");
+  expect(screen.getByText(/^Pulled the latest return from claude/)).toBeDefined();
+  fireEvent.change(text(), { target: { value: "Sorted, and more." } });
+  await pick("Task with a return", /^TASK-1/);
+  expect(text().value).toBe("Sorted, and more.");
+  expect(screen.getByText(/^Nothing was pulled/)).toBeDefined();
+});
+
+test("gives the same result after a look at another page", async () => {
+  const { create, appendCanonDecision } = projectsStore.getState();
+  const { id } = create({ ask: "Log in", title: "Login", workflow: "build" });
+  const alternatives = ["JWT bearer tokens"];
+  appendCanonDecision(id, { decisionText: "server sessions", alternatives });
+  open();
+  fireEvent.change(text(), { target: { value: "Login has JWT bearer tokens." } });
+  await pick("Recorded decisions from a project (optional)", /^Login/);
+  const check = () => {
+    fireEvent.click(screen.getByRole("button", { name: "Run local check" }));
+    return screen.getByText(/^1 of 1 decision/).textContent;
+  };
+  const before = check();
+  cleanup();
+  open();
+  expect(check()).toBe(before);
+});

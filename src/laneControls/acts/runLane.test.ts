@@ -1,0 +1,106 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
+import { pinOf } from "../../../main/board/lanes/testing/chain.js";
+import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
+import { boardClient } from "../../board/useBoard.js";
+import { startBridge } from "../../dispatch/testing/startBridge.js";
+import { projectsStore } from "../../project/projectsStore.js";
+import { laneAct } from "./laneActs.js";
+import { runLane } from "./runLane.js";
+
+afterEach(() => {
+  boardClient.getState().disconnect();
+  vi.unstubAllGlobals();
+});
+
+type ActBoard = Awaited<ReturnType<typeof makeActBoard>>;
+const agent = { agentId: "codex", label: "Codex" };
+const copy = "/shop-worktrees/codex-task";
+
+/** Runs the agent again after `change`. */
+async function runAfter(change: (board: ActBoard, projectId: string) => unknown) {
+  const board = await makeActBoard("IN_PROGRESS");
+  const { boardFolderPath, filePath: packetPath } = board;
+  const { create } = projectsStore.getState();
+  const { id } = create({ ask: "Mend", workflow: "build", taskId: TASK, boardFolderPath });
+  const at = new Date().toISOString();
+  await board.dispatch("codex", {
+    id: "d-1",
+    agentId: "codex",
+    inboxPath: "/old.md",
+    pin: pinOf(copy),
+    at,
+  });
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  const isRenamed = (await change(board, id)) === true;
+  const opsSnapshot = await readOpsSnapshot(boardFolderPath);
+  boardClient.setState({ folderPath: boardFolderPath, opsSnapshot });
+  const bridge = startBridge({ readOpsSnapshot });
+  const noAnswer = (name: string) =>
+    /^(?:on|watch)[A-Z]/.test(name) ? () => () => {} : () => Promise.reject(new Error(name));
+  const known: Record<string, unknown> = {
+    ...bridge,
+    missionList: async () => [],
+    loadContinuityCanon: async () => null,
+  };
+  vi.stubGlobal(
+    "tavrin",
+    new Proxy(known, { get: (all, name: string) => all[name] ?? noAnswer(name) }),
+  );
+
+  const act = laneAct("start", { boardFolderPath, taskId: TASK, lane: "codex" });
+  const handoff = {
+    taskId: TASK,
+    packetPath,
+    handoffPath: "/old.md",
+    mode: "execute",
+    workspace: copy,
+  };
+  const request = {
+    boardFolderPath,
+    taskId: TASK,
+    agent,
+    packetPath: isRenamed ? `${packetPath}x` : packetPath,
+  };
+  await runLane(act, request, { handoff, canRun: true, repo: null });
+  expect(act.phase()?.kind).toBe("running");
+  const sent = bridge.dispatchPacket.mock.calls.map(([dispatch]) => dispatch);
+  return { sent, run: bridge.startAgentRun.mock.calls[0]?.[0] };
+}
+
+test("runs an agent again with its instructions if nothing is new", async () => {
+  const { sent, run } = await runAfter(() => false);
+  expect([sent, run]).toMatchObject([[], { handoffPath: "/old.md", workspace: copy }]);
+});
+
+const { appendChat, appendCanonDecision } = projectsStore.getState();
+const steer = {
+  steeringNote: "Keep the names.",
+  laneCommandAssignmentId: "d-1",
+  laneCommandRequestId: "request-1",
+};
+const said = { id: "m-2", role: "operator", label: "You", body: "Downwards." } as const;
+test.each<[what: string, change: Parameters<typeof runAfter>[0], words: object]>([
+  ["a steer", ({ act }) => act("operator_steer", steer), {}],
+  ["a message", (_, id) => appendChat(id, said), { messages: ["Mend", "Downwards."] }],
+  [
+    "a rule",
+    (_, id) => void appendCanonDecision(id, { decisionText: "No jQuery", alternatives: [] }),
+    { continuityCanon: { decisionCount: 1 } },
+  ],
+  ["a renamed task", () => true, {}],
+  [
+    "a steer on work that was sent back",
+    async ({ act, record }) => {
+      const type = "request_changes" as const;
+      const request = { type, taskId: TASK, agent: "codex", reason: "Sort it." };
+      await record({ ...request, id: "r-1", at: "2026-03-02T10:00:00Z" });
+      await act("operator_steer", steer);
+    },
+    { revision: { reason: "Sort it." } },
+  ],
+])("sends the task again, into the same copy, after %s", async (_what, change, words) => {
+  const { sent, run } = await runAfter(change);
+  expect(sent).toMatchObject([{ mode: "continue", sandboxRepoPath: "/shop", ...words }]);
+  expect(run).toMatchObject({ handoffPath: "/inbox.md" });
+});
