@@ -3,16 +3,18 @@ import { once } from "node:events";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { testProgram } from "../platform/testing/testProgram.js";
 import { appendEventLine } from "../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { startHolder } from "../record/testing/secondWriter.js";
-import { launchConfiguredAgent } from "./agentLaunch.js";
+import { launchConfiguredAgent, processOfWake } from "./agentLaunch.js";
 import { agentRegistryPathOf } from "./agentRegistry.js";
 import { approveLaunchCommand } from "./launchConsent.js";
 import { makeStandIn } from "./testing/standIn.js";
+import { builtinWake } from "./wakeCommands.js";
 
 // Appends are real, except where a test simulates a full disk.
 vi.mock("../record/appendEvent.js", { spy: true });
@@ -132,6 +134,19 @@ describe("a built-in agent", () => {
     expect(args[4]).not.toContain("--skip-git-repo-check");
     expect(args[4]).toContain("codex @permissions --ask-for-approval never --cd");
     expect(env.CORVANE_LAUNCH_PERMISSIONS).toBe("--sandbox\nworkspace-write");
+  });
+
+  it.each(KNOWN_AGENTS)("gets a window on Windows: %s", async (kind) => {
+    const wake = await builtinWake(kind, { workingDirectory: bin }, "win32");
+    const { program, args, environment } = processOfWake(wake, "win32");
+    expect(program).toBe("C:\\Windows\\System32\\cmd.exe");
+    const powershell = "C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe";
+    const options = '"-NoProfile" "-ExecutionPolicy" "Bypass" "-Command"';
+    expect(args.at(-1)).toContain(`"start "" "${powershell}" ${options} "`);
+    expect(environment.NoDefaultCurrentDirectoryInExePath).toBe("1");
+    // The boards' stored text names a parameter that doesn't exist.
+    expect(args.at(-1)).toContain("Start-Process -FilePath $env:");
+    expect(args.at(-1)).not.toContain("Start-Process -LiteralPath");
   });
 
   it("is refused on a machine without PowerShell", async () => {

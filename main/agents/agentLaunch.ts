@@ -6,7 +6,7 @@ import { requireString } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject } from "../../common/lib/json.js";
 import { RefusalError } from "../../common/lib/refusals.js";
-import { processOfCommand } from "../platform/commandLaunch.js";
+import { processInWindow, withoutFolderSearch } from "../platform/commandLaunch.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { startDetachedProgram } from "../platform/processes.js";
 import { compactTimestamp } from "../platform/times.js";
@@ -103,9 +103,15 @@ function launchRequestOf(input: unknown): Partial<LaunchAgentRequest> {
 
 /** Finds the program in advance, so that the record isn't locked for that long. */
 function prepareStart(wake: Wake, folder: string): () => Promise<void> {
-  const { program, args, verbatimArguments } = processOfCommand(wake);
-  const environment = { ...process.env, ...wake.environment };
-  return () => startDetachedProgram(program, args, { folder, environment, verbatimArguments });
+  const { program, args, ...options } = processOfWake(wake);
+  return () => startDetachedProgram(program, args, { ...options, folder });
+}
+
+export function processOfWake(wake: Wake, platform: NodeJS.Platform = process.platform) {
+  return {
+    ...processInWindow(wake, platform),
+    environment: withoutFolderSearch({ ...process.env, ...wake.environment }, platform),
+  };
 }
 
 async function orSayWhyNot<Result>(

@@ -2,7 +2,11 @@ import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
-import { type ProgramCommand, processOfCommand } from "../platform/commandLaunch.js";
+import {
+  type ProgramCommand,
+  processOfCommand,
+  withoutFolderSearch,
+} from "../platform/commandLaunch.js";
 import { claudeStateFile } from "./settingsFolders.js";
 
 /** How to start an agent's program, with the environment that it should get. */
@@ -10,7 +14,7 @@ export function processOfAgent({ program, args }: ProgramCommand) {
   const isClaude = program === "claude";
   return {
     ...processOfCommand({ program: isClaude ? resolveClaudeCmd() : program, args }),
-    environment: isClaude ? claudeChildEnv() : process.env,
+    environment: withoutFolderSearch(isClaude ? claudeChildEnv() : process.env),
   };
 }
 

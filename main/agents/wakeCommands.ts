@@ -162,6 +162,8 @@ const WAKE_STATEMENTS: Record<KnownAgent, string> = {
 
 /** The faults of the stored texts, each with what is run in its place. */
 const CORRECTIONS: readonly (readonly [stored: string, run: string])[] = [
+  // `Start-Process` doesn't have the other parameter.
+  ["Start-Process -LiteralPath", "Start-Process -FilePath"],
   [
     "codex --skip-git-repo-check --sandbox workspace-write",
     "$permissions = $env:CORVANE_LAUNCH_PERMISSIONS.Split([char]10); codex @permissions",

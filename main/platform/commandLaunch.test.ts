@@ -1,5 +1,10 @@
 import { expect, it } from "vitest";
-import { resolveWindowsLaunch } from "./commandLaunch.js";
+import {
+  processInWindow,
+  quoteWindowsCommandArg,
+  resolveWindowsLaunch,
+  withoutFolderSearch,
+} from "./commandLaunch.js";
 
 const SHIM = '@"%dp0%\\node.exe" "%dp0%\\node_modules\\codex\\bin\\codex.js" %*\r\n';
 
@@ -63,4 +68,42 @@ it("refuses what Windows can't start", () => {
   expect(() => launch("C:\\x\\script", [], deps)).toThrow(
     "Agent executable has an unsupported extension on Windows: C:\\x\\script",
   );
+});
+
+it.each([
+  ["", '""'],
+  ["abc", "abc"],
+  ["a\\b", "a\\b"],
+  ["a b", '"a b"'],
+  ["a b\\", '"a b\\\\"'],
+  ['say "hi"', '"say \\"hi\\""'],
+  ["C:\\dir with space\\x", '"C:\\dir with space\\x"'],
+  ['x\\"y', '"x\\\\\\"y"'],
+])("Windows gets %j as %s", (arg, quoted) => expect(quoteWindowsCommandArg(arg)).toBe(quoted));
+
+it.each([
+  ["C:\\My tools\\vendor.exe", ["a & b", ""], '"C:\\My tools\\vendor.exe" "a & b" ""'],
+  // Otherwise the shell would end the quotes early, and replace the variable.
+  ["C:\\v.exe", ['say "%X%" & go'], '"C:\\v.exe" ^"say \\^"^%X^%\\^" ^& go^"'],
+  ["C:\\v.exe", ["two\nlines"], '"C:\\v.exe" "two lines"'],
+  [
+    "C:\\My npm\\vendor.cmd",
+    ["a & b"],
+    '"C:\\Windows\\System32\\cmd.exe" /d /v:off /c call "C:\\My npm\\vendor.cmd" "a & b"',
+  ],
+])("Windows' command shell opens a window for %s %j", (program, args, line) => {
+  expect(processInWindow({ program, args }, "win32")).toEqual({
+    program: "C:\\Windows\\System32\\cmd.exe",
+    args: ["/d", "/v:off", "/s", "/c", `"start "" ${line}"`],
+    verbatimArguments: true,
+  });
+});
+
+it("the current folder is switched off as a place of programs, on Windows alone", () => {
+  const own = { PATH: "C:\\x", NODEFAULTCURRENTDIRECTORYINEXEPATH: "" };
+  expect(withoutFolderSearch(own, "linux")).toBe(own);
+  expect(withoutFolderSearch(own, "win32")).toEqual({
+    PATH: "C:\\x",
+    NoDefaultCurrentDirectoryInExePath: "1",
+  });
 });

@@ -19,9 +19,46 @@ interface CommandProcess {
 
 /** On Windows, a batch file isn't a program and has to be started differently. */
 export function processOfCommand({ program, args }: ProgramCommand): CommandProcess {
-  return process.platform === "win32"
-    ? processOfLaunch(resolveWindowsLaunch({ program, args }))
-    : { program, args, verbatimArguments: false };
+  if (process.platform !== "win32") return { program, args, verbatimArguments: false };
+  const launch = resolveWindowsLaunch({ program, args });
+  return launch.shell
+    ? shellProcess(launch.file)
+    : { program: launch.file, args: launch.args, verbatimArguments: false };
+}
+
+/**
+ * The same for a program that continues after this process. Windows gives such a program no
+ * console, and PowerShell ends without one, so the command shell opens a window for it.
+ */
+export function processInWindow(
+  { program, args }: ProgramCommand,
+  platform: NodeJS.Platform = process.platform,
+): CommandProcess {
+  if (platform !== "win32") return { program, args, verbatimArguments: false };
+  const launch = resolveWindowsLaunch({ program, args });
+  const line = launch.shell
+    ? // Without `call`, the second shell would remove the first and the last quote.
+      `"${windowsSystemProgram("cmd.exe")}" /d /v:off /c call ${launch.file}`
+    : [launch.file, ...launch.args].map(shellWord).join(" ");
+  // The empty title keeps the quoted program from being taken for one.
+  return shellProcess(`start "" ${line}`);
+}
+
+const NO_FOLDER_SEARCH = "NoDefaultCurrentDirectoryInExePath";
+
+/**
+ * Keeps Windows from searching the current folder for the programs that a command names, since
+ * agents can write there.
+ */
+export function withoutFolderSearch(
+  environment: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform = process.platform,
+): NodeJS.ProcessEnv {
+  if (platform !== "win32") return environment;
+  const others = Object.entries(environment).filter(
+    ([name]) => name.toUpperCase() !== NO_FOLDER_SEARCH.toUpperCase(),
+  );
+  return Object.fromEntries([...others, [NO_FOLDER_SEARCH, "1"]]);
 }
 
 /** The full path of the program that a command starts, or null. */
@@ -93,14 +130,30 @@ export function resolveWindowsLaunch(
   return { file: windowsShimCommand({ program, args }), args: [], shell: true };
 }
 
-function processOfLaunch({ file, args, shell }: WindowsLaunch): CommandProcess {
-  return shell
-    ? {
-        program: windowsSystemProgram("cmd.exe"),
-        args: ["/d", "/s", "/c", `"${file}"`],
-        verbatimArguments: true,
-      }
-    : { program: file, args, verbatimArguments: false };
+/** The outer quotes are removed by the shell. */
+function shellProcess(line: string): CommandProcess {
+  return {
+    program: windowsSystemProgram("cmd.exe"),
+    args: ["/d", "/v:off", "/s", "/c", `"${line}"`],
+    verbatimArguments: true,
+  };
+}
+
+/** Passes an argument through the command shell unchanged, except for line breaks. */
+function shellWord(arg: string): string {
+  const word = `"${escapedForWindows(arg.replace(/[\r\n\0]+/g, " "))}"`;
+  // The shell replaces variables even inside quotes, and an inner quote would end them.
+  return /["%]/.test(arg) ? word.replace(/[()%!^"<>&|]/g, "^$&") : word;
+}
+
+/** Quotes an argument in the way in which Windows programs parse their command line. */
+export function quoteWindowsCommandArg(arg: string): string {
+  return arg !== "" && !/[ \t"]/.test(arg) ? arg : `"${escapedForWindows(arg)}"`;
+}
+
+/** Backslashes have a special meaning only before a quote. */
+function escapedForWindows(arg: string): string {
+  return arg.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, "$&$&");
 }
 
 /**

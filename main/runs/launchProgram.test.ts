@@ -1,16 +1,5 @@
 import { expect, test } from "vitest";
-import { quoteWindowsCommandArg, recordedLaunch, spawnAgent } from "./launchProgram.js";
-
-test.each([
-  ["", '""'],
-  ["abc", "abc"],
-  ["a\\b", "a\\b"],
-  ["a b", '"a b"'],
-  ["a b\\", '"a b\\\\"'],
-  ['say "hi"', '"say \\"hi\\""'],
-  ["C:\\dir with space\\x", '"C:\\dir with space\\x"'],
-  ['x\\"y', '"x\\\\\\"y"'],
-])("Windows gets %j as %s", (arg, quoted) => expect(quoteWindowsCommandArg(arg)).toBe(quoted));
+import { recordedLaunch, spawnAgent } from "./launchProgram.js";
 
 test("the recorded launch is what Windows' process table shows", () => {
   const direct = ["C:\\Tools\\agent.exe", "-p", "two words"];

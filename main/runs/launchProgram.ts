@@ -1,4 +1,5 @@
 import { processOfAgent } from "../agents/agentProcess.js";
+import { quoteWindowsCommandArg } from "../platform/commandLaunch.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
 import { START_LABEL } from "../platform/processTable.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
@@ -56,12 +57,4 @@ export function recordedLaunch(
 
 function windowsCommandLineFor(parts: readonly string[], verbatim: boolean): string {
   return (verbatim ? parts : parts.map(quoteWindowsCommandArg)).join(" ");
-}
-
-/** Quotes an argument in the way in which Windows programs parse their command line. */
-export function quoteWindowsCommandArg(arg: string): string {
-  if (arg !== "" && !/[ \t"]/.test(arg)) return arg;
-  // Backslashes have a special meaning only before a quote.
-  const escaped = arg.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, "$&$&");
-  return `"${escaped}"`;
 }

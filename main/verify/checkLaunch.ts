@@ -1,3 +1,4 @@
+import { withoutFolderSearch } from "../platform/commandLaunch.js";
 import { windowsFolder, windowsSystemProgram } from "../platform/processFacts.js";
 
 /**
@@ -50,11 +51,6 @@ export function checkLaunch(
 }
 
 /**
- * Keeps Windows from searching the current folder for programs, since the agent can write there.
- */
-const NO_CWD_LOOKUP = "NoDefaultCurrentDirectoryInExePath";
-
-/**
  * The complete environment of a check. Variables of git are removed, because they could point it to
  * another repository.
  */
@@ -68,12 +64,9 @@ export function checkEnv(
   );
   if (platform !== "win32") return { ...own, ...env };
   // Windows ignores the letter case of names, so `PATH` has to replace `Path`.
-  const upper = (name: string) => name.toUpperCase();
-  const isLookup = ([name]: [string, unknown]) => upper(name) === upper(NO_CWD_LOOKUP);
-  const laid = Object.entries(env ?? {}).filter((entry) => !isLookup(entry));
-  const taken = new Set([NO_CWD_LOOKUP, ...laid.map(([name]) => name)].map(upper));
-  const inherited = Object.entries(own).filter(([name]) => !taken.has(upper(name)));
-  return Object.fromEntries([...inherited, ...laid, [NO_CWD_LOOKUP, "1"]]);
+  const taken = new Set(Object.keys(env ?? {}).map((name) => name.toUpperCase()));
+  const inherited = Object.entries(own).filter(([name]) => !taken.has(name.toUpperCase()));
+  return withoutFolderSearch({ ...Object.fromEntries(inherited), ...env }, platform);
 }
 
 /** The program that cmd.exe reports as missing, and whether it is the check's own program. */
