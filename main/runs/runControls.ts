@@ -1,6 +1,7 @@
 import { isLiveStatus, type RunEventPayload, type RunStartInput } from "../../common/runs/runs.js";
 import { waitWhile } from "../platform/heldFiles.js";
 import type { ProgramResult } from "../platform/processes.js";
+import { isProcessAlive } from "../platform/processFacts.js";
 import { runTaskkill } from "../platform/processStops.js";
 import { readRunHistory } from "./runHistory.js";
 import { startRun } from "./runManager.js";
@@ -16,6 +17,9 @@ import {
 } from "./runRecords.js";
 import { stopStartedRun } from "./runStops.js";
 import { stopUnwatchedRun, takeUpRunsOfListedBoard } from "./unwatchedRuns.js";
+
+/** How long the end of a process may take after it was stopped. */
+const END_TIME_MS = 2000;
 
 /**
  * Cancels a waiting run, or ends everything that a run started, and answers when it is gone. False
@@ -41,7 +45,7 @@ export async function stopRun(
   const end = platform === "win32" ? () => endWindowsTree(pid, taskkill) : undefined;
   await stopStartedRun(run, end);
   // The event that reports its end follows shortly.
-  await waitWhile(() => run.record.status === "stopping", 2000);
+  await waitWhile(() => run.record.status === "stopping", END_TIME_MS);
   return true;
 }
 
@@ -49,11 +53,24 @@ async function endWindowsTree(pid: number, taskkill: typeof runTaskkill): Promis
   const result = await taskkill(pid);
   if (result.end.kind === "exited" && result.end.code === 0) return true;
   if (taskkillReportsProcessGone(result)) return false;
-  throw new Error(`Could not stop the agent process: ${failureOf(result)}`);
+  // It also fails for a process that ended together with its parent. Its words are in the system's
+  // language, but the ids in them aren't.
+  const named = new Set([pid, ...(result.stderr.text.match(/\d+/g) ?? []).map(Number)]);
+  // It also names the parent of each process, and this one is the agent's.
+  named.delete(process.pid);
+  const living = () => [...named].filter(isProcessAlive);
+  await waitWhile(() => living().length > 0, END_TIME_MS);
+  const left = living();
+  if (left.length === 0) return true;
+  throw new Error(
+    `Could not stop the agent process: ${failureOf(result)} Still running: ${left.join(", ")}.`,
+  );
 }
 
-function taskkillReportsProcessGone({ end, stderr }: ProgramResult): boolean {
-  return (end.kind === "exited" && end.code === 128) || /not found/i.test(stderr.text);
+/** When a process of the tree is missing but others were ended, the run was stopped. */
+function taskkillReportsProcessGone({ end, stdout, stderr }: ProgramResult): boolean {
+  if (end.kind === "exited" && end.code === 128) return true;
+  return /not found/i.test(stderr.text) && stdout.text.trim() === "";
 }
 
 function failureOf({ end, stderr }: ProgramResult): string {
