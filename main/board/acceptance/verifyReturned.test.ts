@@ -118,25 +118,42 @@ test("an exam that the agent changed counts only if the operator's repository ha
   });
 }, 60_000);
 
-test("a task from before the checks gets them as the refusal says", async () => {
-  const { shop, request, dispatch } = await makeReturnedWork(["true"]);
-  const checks = shop.git("show", "HEAD:.corvane/verify.json");
-  shop.git("rm", "--quiet", ".corvane/verify.json");
-  shop.commit({});
-  const start = async () => (await dispatch({ agent: "Codex" })).sandbox?.workspace ?? "";
-  const workspacePath = await start();
-  shop.commit({ ".corvane/verify.json": checks });
-  const gate = async () => {
-    await verifyReturnedPacket({ ...request, workspacePath });
-    return await resolveChainAcceptGate(request.boardFolderPath, TASK, { agentId: "codex" });
-  };
-  expect((await gate()).reason).toMatch(
-    /^this task was started before the checks were committed, so it has none — its branch has to/,
-  );
-  repositoryAt(workspacePath).git("merge", "--quiet", "--no-edit", "main");
-  await start();
-  expect(await gate()).toMatchObject({ reason: "" });
-}, 60_000);
+// Git for Windows writes other line ends into the copy than the console into the repository.
+test.each(["false", "true"])(
+  "a task from before the checks gets them as the refusal says, with core.autocrlf=%s",
+  async (autocrlf) => {
+    const { shop, request, dispatch } = await makeReturnedWork(["true"]);
+    shop.git("config", "core.autocrlf", autocrlf);
+    const checks = shop.git("show", "HEAD:.corvane/verify.json");
+    shop.git("rm", "--quiet", ".corvane/verify.json");
+    shop.commit({});
+    const start = async () => (await dispatch({ agent: "Codex" })).sandbox?.workspace ?? "";
+    const workspacePath = await start();
+    shop.commit({ ".corvane/verify.json": `${checks}\n` });
+    const gate = async () => {
+      await verifyReturnedPacket({ ...request, workspacePath });
+      return await resolveChainAcceptGate(request.boardFolderPath, TASK, { agentId: "codex" });
+    };
+    expect((await gate()).reason).toMatch(
+      /^this task was started before the checks were committed, so it has none — its branch has to/,
+    );
+    const copy = repositoryAt(workspacePath);
+    copy.git("merge", "--quiet", "--no-edit", "main");
+    await start();
+    copy.commit({ "done.txt": "done\n" });
+    appendFileSync(request.filePath, `\n${signalBlock({ taskId: TASK, state: "RETURNED" })}\n`);
+    await readOpsSnapshot(request.boardFolderPath);
+    expect(await gate()).toMatchObject({ reason: "" });
+
+    const lane = { boardFolderPath: request.boardFolderPath, taskId: TASK, agentId: "codex" };
+    const accept = { ...request, ...lane, workspacePath, action: "accept", state: "AUDITED" };
+    const fair = { overrideRecorded: false };
+    expect(await appendPacketEvent({ ...accept, verdict: "Good." })).toMatchObject(fair);
+    const merge = { ...lane, repoPath: shop.top };
+    expect(await promoteLaneBranch(merge)).toMatchObject({ merged: true, ...fair });
+  },
+  60_000,
+);
 
 test("a file that a merge would leave out is named, and keeps the copy from being clean", async () => {
   const { copy, request, records } = await makeReturnedWork();

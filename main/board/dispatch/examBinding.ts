@@ -3,7 +3,8 @@ import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import type { PreparedWorkspace } from "../../verify/agentBridge.js";
 import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../verify/checkoutSettings.js";
-import type { DispatchPin } from "../../verify/dispatchPin.js";
+import type { DispatchPin, ExamConfigHashes } from "../../verify/dispatchPin.js";
+import { type Exam, examOf } from "../../verify/examFiles.js";
 import { readConfigHashes } from "../../verify/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 
@@ -24,14 +25,38 @@ export async function bindPin(
   const checkout = known ?? noteOfCheckout(await readCheckout(found.sandboxWorkspace));
   const exam = last && pinnedExam(last);
   if (!exam) return { ...found, checkout };
-  const own = await readConfigHashes(repo).catch(() => undefined);
-  const bound = (file: "verifyConfig" | "policyConfig") =>
-    own?.[file].sha256 === found[file].sha256 ? found[file] : exam[file];
+  const isOperators = await operatorsFiles(found, repo).catch(() => () => false);
+  const bound = (file: keyof ExamConfigHashes) => (isOperators(file) ? found[file] : exam[file]);
   return {
     ...found,
     verifyConfig: bound("verifyConfig"),
     policyConfig: bound("policyConfig"),
     checkout,
+  };
+}
+
+/**
+ * Tells which exam files of the copy are those of the operator's repository. Git for Windows writes
+ * them into the copy with other line ends, which mean nothing there.
+ */
+async function operatorsFiles(
+  found: DispatchPin,
+  repo: string,
+): Promise<(file: keyof ExamConfigHashes) => boolean> {
+  const { sandboxWorkspace: workspace } = found;
+  const exam = examOf(workspace);
+  const now = await readConfigHashes(workspace, exam);
+  const copied = await readConfigHashes(workspace, withPlainLineEnds(exam));
+  const own = await readConfigHashes(repo, withPlainLineEnds(examOf(repo)));
+  // The agent may have changed the file since its hash was taken.
+  return (file) =>
+    now[file].sha256 === found[file].sha256 && copied[file].sha256 === own[file].sha256;
+}
+
+function withPlainLineEnds(exam: Exam): Exam {
+  return async (name) => {
+    const text = (await exam(name)).toString("latin1");
+    return Buffer.from(text.replaceAll("\r\n", "\n"), "latin1");
   };
 }
 
