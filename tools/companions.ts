@@ -93,7 +93,7 @@ const ASK_IF_IT_FAILS = `if [ "$1" = pretooluse ]; then
   answer=$("$node" "$script" "$@")
   status=$?
   case $status in 0 | 2) ;; *)
-    answer=${quoted(hookAnswer(fixedAnswer("guard.error", FAILED)))}
+    answer=${quoted(hookAnswer(fixedAnswer("guard.error", FAILED), "only the guard's program writes it."))}
     status=0 ;;
   esac
   [ -z "$answer" ] || printf '%s\\n' "$answer"

@@ -172,7 +172,11 @@ function filesNamedBy(call: Call, use: Use): FileUse[] {
 
 const SETTINGS_IN_SCRIPTS = [
   [/\.tavrin\W+guard\.json/i, ".tavrin/guard.json"],
-  [/\.claude\W+settings\b/i, ".claude/settings.json"],
+  // Claude Code's settings are also read for many other reasons.
+  [
+    /^(?=.*\.claude\W+settings\b).*(?:write|dump|put_contents|unlink|remove|rename|replace|move)/is,
+    ".claude/settings.json",
+  ],
 ] as const;
 
 /** The files that a search names. Like `grep -r`, it may read a whole folder without being asked. */

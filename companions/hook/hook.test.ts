@@ -139,6 +139,7 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     "echo '{}' > ~/.claude/settings.json",
     "jq 'del(.hooks)' ~/.claude/settings.json > new && mv new ~/.claude/settings.json",
     "sed -i /corvane-hook/d ~/.claude/settings.json",
+    `S=~/.claude/settings.json; jq 'del(.hooks)' "$S" > new; mv new "$S"`,
     `echo '{"disableAllHooks": true}' > .claude/settings.local.json`,
   ],
   [

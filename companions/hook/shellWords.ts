@@ -134,7 +134,9 @@ export class ShellReader {
 export function readWord(reader: ShellReader, scope: Scope): string[] {
   const { dialect, syntax } = reader;
   const words: string[] = [];
-  let word = reader.next === "~" ? readHome(reader, scope) : "";
+  // The home folder can also begin a variable's value, as in `DIR=~/x`.
+  let word = reader.skip(/[A-Za-z_]\w*=(?=~)/y);
+  if (reader.next === "~") word += readHome(reader, scope);
   while (!reader.isAtEnd) {
     const { next } = reader;
     if (next === "(" && word.endsWith("=")) {
