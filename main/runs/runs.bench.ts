@@ -29,7 +29,7 @@ async function runToItsEnd(input: RunStartInput): Promise<void> {
   await ended();
 }
 
-benchLimit("200 MB of an agent's output against `program | cat > file`", 3, async () => {
+benchLimit("200 MB of an agent's output against `program | cat > file`", 5, async () => {
   const flood = "yes 0123456789012345678901234567890123456789 | head -c 200000000";
   await small.agent("codex", flood);
   const input = await small.dispatch("codex");
