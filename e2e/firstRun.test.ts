@@ -66,9 +66,12 @@ test("leads with the main button from the first window to a working agent, and k
   await page.getByRole("heading", { name: "Where should the record be kept?" }).waitFor();
   await reason.getByText(/doesn’t exist|doesn't exist/).waitFor();
 
+  // The board appears by itself when its drive is back.
   await rename(`${board}-away`, board);
-  await openAgain(app);
   await page.getByText("TASK-0001").first().waitFor();
+  // Now the form opens that the start asked for.
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.press("Escape");
 
   // After disconnecting, the board isn't opened by itself again.
   await page.keyboard.press("Control+,");

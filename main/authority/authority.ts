@@ -77,25 +77,22 @@ function finalize(
   return { ...resolution, hash: resolutionHash(resolution) };
 }
 
+/** In the order in which they are hashed. */
+const HASHED_MEMBERS = [
+  "disputeId",
+  "taskId",
+  "question",
+  "cascadeStop",
+  "verdict",
+  "resolvedAt",
+  "prevResolutionHash",
+] as const;
+
 /** Covers everything that the resolution decides, but not its trace. */
-export function resolutionHash({
-  disputeId,
-  taskId,
-  question,
-  cascadeStop,
-  verdict,
-  resolvedAt,
-  prevResolutionHash,
-}: Omit<ResolutionRecord, "id" | "questionHash" | "trace" | "hash">): string {
-  const hashed = {
-    disputeId,
-    taskId,
-    question,
-    cascadeStop,
-    verdict,
-    resolvedAt,
-    prevResolutionHash,
-  };
+export function resolutionHash(
+  resolution: Pick<ResolutionRecord, (typeof HASHED_MEMBERS)[number]>,
+): string {
+  const hashed = Object.fromEntries(HASHED_MEMBERS.map((name) => [name, resolution[name]]));
   return sha256(JSON.stringify(hashed)).slice(0, 32);
 }
 

@@ -102,6 +102,21 @@ it("opens the last board, and keeps the objects of unchanged tasks", async () =>
   expect(board().opsSnapshot).toBe(opsSnapshot);
 });
 
+it("finds the last board again when its disk comes later", async () => {
+  const { "/a": files = {} } = boards;
+  await board().scan("/a", { connect: true });
+  boards = {};
+  client = createBoardClient(() => bridge);
+  client.start();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(board()).toMatchObject({ folderPath: null, isLoading: false });
+  expect(board().error).toContain("ENOENT");
+  boards = { "/a": files };
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(titles()).toEqual(["A"]);
+  expect(board()).toMatchObject({ folderPath: "/a", isLoading: false, error: null });
+});
+
 it("reads once after several changes, and ignores those of other boards", async () => {
   await board().scan("/a");
   scanBoardFolder.mockClear();

@@ -142,25 +142,25 @@ export function createBoardClient(
       chosen = shown;
       return await shown.refresh();
     }
-    return await open(bridge, folderPath, connect);
+    return await open(bridge, folderPath, { connect });
   }
 
   async function open(
     bridge: TavrinBridge,
     folderPath: string,
-    connect: boolean,
+    { connect, isRetry = false }: { connect: boolean; isRetry?: boolean },
   ): Promise<boolean> {
     const board = openBoard(bridge, folderPath);
     chosen = board;
     const isLoading = folderPath !== store.getState().folderPath;
-    store.setState({ isLoading, isRefreshing: !isLoading, error: null });
+    if (!isRetry) store.setState({ isLoading, isRefreshing: !isLoading, error: null });
     const error = await board.reader.read({ connect }).then(() => null, errorMessageOf);
     if (chosen !== board) return false;
     if (error !== null) {
       chosen = shown;
       // The board on screen may have been read again while the other one was opening.
       if (shown) show(shown.reader.newest());
-      store.setState({ ...IDLE, error });
+      if (!isRetry) store.setState({ ...IDLE, error });
       return false;
     }
     shown?.unfollow?.();
@@ -171,6 +171,18 @@ export function createBoardClient(
     writeStored(BOARD_FOLDER_STORAGE_KEY, folderPath);
     follow(bridge, board);
     return true;
+  }
+
+  /** The board may lie on a disk that is connected later. */
+  async function lookAgain(): Promise<void> {
+    const bridge = getBridge();
+    const folderPath = savedBoardFolderPath();
+    if (!bridge || shown || folderPath === null) return;
+    await new Promise((resolve) => setTimeout(resolve, CLOSE_POLL_MS));
+    // The operator may be opening another board.
+    const isFree = !chosen && savedBoardFolderPath() === folderPath;
+    if (isFree) await open(bridge, folderPath, { connect: false, isRetry: true });
+    await lookAgain();
   }
 
   function openBoard(bridge: TavrinBridge, folderPath: string): OpenBoard {
@@ -292,7 +304,7 @@ export function createBoardClient(
       if (isStarted) return;
       isStarted = true;
       const folderPath = savedBoardFolderPath();
-      if (folderPath !== null) void scan(folderPath);
+      if (folderPath !== null) void scan(folderPath).then(lookAgain);
     },
     followClosely() {
       closeFollowers += 1;

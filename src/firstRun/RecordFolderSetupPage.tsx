@@ -10,6 +10,7 @@ import { ProductMark } from "../components/ui/ProductMark.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { useGoTo } from "../lib/goTo.js";
 import { readSetupError } from "./setupError.js";
+import { useLostBoard } from "./useLostBoard.js";
 import "./firstRun.css";
 
 const IN_DOCUMENTS =
@@ -45,6 +46,7 @@ export function RecordFolderSetupPage() {
     })),
   );
 
+  useLostBoard(opening);
   useErrorShownEvent("setup", "board_unreadable", error !== null);
 
   async function choose(): Promise<void> {

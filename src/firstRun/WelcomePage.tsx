@@ -13,6 +13,7 @@ import { ConnectReport } from "../connect/ConnectReport.js";
 import { canConnectAgain } from "../connect/provisionView.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useFocusOnArrival } from "../lib/useFocusOnArrival.js";
+import { useLostBoard } from "./useLostBoard.js";
 import { useWelcome, type Welcome } from "./useWelcome.js";
 import {
   LOOK_FAILED_TEXT,
@@ -36,6 +37,7 @@ function Wizard({ bridge }: { bridge: TavrinBridge }) {
   const look = useAgentLook(bridge);
   const agents = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
   const welcome = useWelcome(bridge, look.detected?.length ?? 0);
+  useLostBoard(welcome.connecting || welcome.report !== null);
   const onBoard = (agents ?? []).flatMap(({ id, kind }) => [id, kind]);
   const rows = welcomeAgentRows({ ...look, onBoard });
   return (
