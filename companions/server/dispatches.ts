@@ -70,7 +70,7 @@ const AGENTS_TURN: ReadonlySet<StandingAct | undefined> = new Set<StandingAct>([
   "handOver",
 ]);
 
-/** The calling tool's current dispatches whose work the operator hasn't accepted or set aside. */
+/** The calling tool's current dispatches whose work the operator hasn't accepted or closed. */
 export async function openDispatches(connection: Connection): Promise<OpenDispatch[]> {
   const now = await readBoard(connection);
   const open: OpenDispatch[] = [];
@@ -80,7 +80,8 @@ export async function openDispatches(connection: Connection): Promise<OpenDispat
     if (!dispatch || !(await isCaller(connection, agent))) continue;
     const task = await standingOf(connection, assignment, now.records);
     const { stage, state, acts } = laneOf(task, agent) ?? task;
-    if (DONE_STAGES.has(stage) || isSettledState(state)) continue;
+    const isParked = state === "DEFERRED";
+    if (DONE_STAGES.has(stage) || (isSettledState(state) && !isParked)) continue;
     const title = textOrAbsent(dispatch.record.title) ?? "";
     open.push({ id: assignmentId, taskId, title, state, waitsForAgent: AGENTS_TURN.has(acts[0]) });
   }
