@@ -112,12 +112,18 @@ describe("the isolated copy", () => {
     );
   });
 
-  it("names what puts it right after the repository was renamed", async () => {
+  it("names what puts it right after the repository was renamed, and is used again then", async () => {
     await prepare();
-    renameSync(shop.top, `${shop.top}2`);
+    const renamed = repositoryAt(`${shop.top}2`);
+    renameSync(shop.top, renamed.top);
     await expect(runGit(copy, ["status"])).rejects.toThrow(
       `no longer lies at ${shop.top} — if you moved or renamed it, run “git worktree repair”`,
     );
+    renamed.git("worktree", "repair");
+    const again = { workspace: copy, repo: renamed.top, created: false };
+    expect(await prepareWorkspace(renamed.top, "codex", "TASK-0007")).toMatchObject(again);
+    const { workspace } = await prepareWorkspace(renamed.top, "codex", "TASK-0008");
+    expect(workspace).toBe(path.join(`${renamed.top}-worktrees`, "codex-TASK-0008"));
   });
 
   it("is found again below a folder with a line feed and blanks in its name", async () => {

@@ -13,7 +13,7 @@ import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { workTreeOf } from "../repository/git/topFolder.js";
 import { workTreeElsewhere } from "../repository/git/workTreeSetting.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
-import { markWorktreeOwned, renewOwnership } from "./worktreeLifecycle.js";
+import { markWorktreeOwned, readOwnershipMarker, renewOwnership } from "./worktreeLifecycle.js";
 
 /**
  * Prepares the isolated copies in which agents work, each a git worktree on a branch of its own.
@@ -52,7 +52,7 @@ export async function prepareWorkspace(
   const { top: repo, commits } = await resolveRepo(repositoryPath, [baseRef, laneReference]);
   let [base = null, earlier = null] = commits;
   if (base === null) earlier = orNull(await commitAt(repo, laneReference));
-  const workspace = copyFolder(repo, agent, task);
+  const workspace = await placeOfCopy(repo, agent, task);
 
   const registration = await findRegistration(repo, workspace);
   if (registration && !registration.prunable) {
@@ -89,6 +89,18 @@ export async function prepareWorkspace(
   const hasEarlierBranch = earlier !== null;
   const made = { workspace, branch: ownBranch, repo, baseRef, created: true, hasEarlierBranch };
   return hookFailure === null ? made : { ...made, hookFailure };
+}
+
+/** A copy stays where it was made, even if its repository has been renamed since. */
+export async function placeOfCopy(repo: string, agent: string, task: string): Promise<string> {
+  const place = copyFolder(repo, agent, task);
+  for (const linked of await linkedWorktrees(repo).catch(() => [])) {
+    if (path.basename(linked.path) !== path.basename(place) || linked.path === place) continue;
+    const marker = await readOwnershipMarker(linked.own);
+    const isOurs = marker?.workspace === linked.path && marker.branch === laneBranch(agent, task);
+    if (isOurs && (await isThere(linked.path))) return linked.path;
+  }
+  return place;
 }
 
 async function makeFolderOfCopies(folder: string): Promise<void> {

@@ -5,11 +5,10 @@ import type { CheckInputState } from "../../common/verify/checkInputs.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
-import { copyFolder } from "../repository/copyPlaces.js";
 import { orNull } from "../repository/git/answers.js";
 import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import { headCommit } from "../repository/git/headCommit.js";
-import { isSafeComponent } from "./agentBridge.js";
+import { isSafeComponent, placeOfCopy } from "./agentBridge.js";
 import {
   captureInputKeys,
   foldersAbove,
@@ -79,7 +78,7 @@ export async function noteCheckInputsAhead(
   try {
     const top = workTreeAround(await realpath(repositoryPath));
     if (top === null) return null;
-    const folder = copyFolder(top, agentId.trim(), taskId.trim());
+    const folder = await placeOfCopy(top, agentId.trim(), taskId.trim());
     const there = await stat(folder).then(
       (status) => status.isDirectory(),
       () => false,

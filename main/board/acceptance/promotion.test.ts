@@ -347,7 +347,7 @@ test("a branch that an agent moved is put back before anything else is advised",
 });
 
 test("work goes on after the repository was renamed and git has found its copies again", async () => {
-  const { shop, target, request, folder } = await verifiedWork();
+  const { shop, copy, target, request, folder, dispatch } = await verifiedWork();
   const renamed = repositoryAt(path.join(folder, "store"));
   await rename(shop.top, renamed.top);
   await expect(diffReturnedCopy(target)).rejects.toThrow("run “git worktree repair” in its new");
@@ -358,6 +358,13 @@ test("work goes on after the repository was renamed and git has found its copies
   });
   expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
   expect(renamed.git("show", "HEAD:done.txt")).toBe("done");
+
+  const revision = { reason: "More.", requestedAt: "2026-03-02" };
+  await dispatch({ mode: "continue", revision, sandboxRepoPath: renamed.top });
+  copy.commit({ "more.txt": "more\n" });
+  await verifyReturnedPacket(target);
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
+  expect(renamed.git("show", "HEAD:more.txt")).toBe("more");
 });
 
 test("what git has in progress is named, and a merge that landed is ended", async () => {
