@@ -14,11 +14,44 @@ export async function readForeignText(file: string): Promise<string> {
 }
 
 /**
- * Decodes a file that people and other programs also write. Text that isn't valid UTF-8 is read as
- * Windows-1252, or its letters would be lost with the next change. Each line is decoded separately,
- * because different programs may have written them.
+ * Decodes a file that people and other programs also write, each part in the encoding of its
+ * writer: UTF-8, UTF-16 from Windows PowerShell, or else Windows-1252. Otherwise its letters would
+ * be lost with the next change.
  */
 export function foreignTextOf(bytes: Buffer): string {
+  if (!bytes.includes(0)) return textOfLines(bytes);
+  const parts: string[] = [];
+  const units = bytes.toString("latin1");
+  for (let done = 0; done < bytes.length; ) {
+    const start = placeOf(UTF16_START, units, done) ?? bytes.length;
+    const end = endOfUtf16(units, start);
+    parts.push(textOfLines(bytes.subarray(done, start)), bytes.toString("utf16le", start, end));
+    done = end;
+  }
+  return parts.join("");
+}
+
+/** A byte-order mark at the beginning, or two characters of two bytes each. */
+const UTF16_START = /^\xff\xfe|[^\0]\0[^\0]\0/g;
+/** A line's end in UTF-16, after which another program has added plain text. */
+const UTF16_END = /\n\0(?=[\t\r\n -~]{16})/g;
+
+function endOfUtf16(units: string, start: number): number {
+  let line = placeOf(UTF16_END, units, start);
+  // Within a character, the two bytes mean something else.
+  while (line !== undefined && (line - start) % 2 !== 0) {
+    line = placeOf(UTF16_END, units, line + 1);
+  }
+  return line === undefined ? units.length : line + 2;
+}
+
+function placeOf(pattern: RegExp, text: string, from: number): number | undefined {
+  pattern.lastIndex = from;
+  return pattern.exec(text)?.index;
+}
+
+/** Each line is decoded separately, because different programs may have written them. */
+function textOfLines(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString();
   return bytes
     .toString("latin1")

@@ -70,7 +70,8 @@ export async function withCommitView<T>(
   try {
     return await work(await openView(own, copy));
   } finally {
-    await rm(own, { recursive: true, force: true });
+    // A virus scanner may hold a file for a moment. What remains then lies in the temporary folder.
+    await rm(own, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
   }
 }
 

@@ -44,6 +44,8 @@ async function stateOf(file = packet) {
 const returned = (keys = "agent=codex\nstate=RETURNED") =>
   `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=TASK-0007\n${keys}\n\`\`\`\n`;
 
+const utf16 = (text: string) => Buffer.from(text.replaceAll("\n", "\r\n"), "utf16le");
+
 describe("a return in the task's packet", () => {
   it("is recorded once, however often the packet changes afterwards", async () => {
     appendFileSync(packet, returned());
@@ -64,6 +66,17 @@ describe("a return in the task's packet", () => {
     appendFileSync(packet, returned());
     expect((await read()).report.signalsAppended).toBe(1);
     expect(await stateOf()).toBe("RETURNED");
+    expect((await read()).report.signalsAppended).toBe(0);
+  });
+
+  it.each([
+    ["appended", (before: string) => Buffer.concat([Buffer.from(before), utf16(returned())])],
+    ["as a whole file", (before: string) => utf16(`\ufeff${before}${returned()}`)],
+  ])("is recorded when Windows PowerShell wrote it in UTF-16, %s", async (_, written) => {
+    await writeFile(packet, written(await readFile(packet, "utf8")));
+    expect((await read()).report.signalsAppended).toBe(1);
+    expect(await stateOf()).toBe("RETURNED");
+    expect(await readFile(packet, "utf8")).toContain("TAVRIN_SIGNAL:\ntask=TASK-0007\n");
     expect((await read()).report.signalsAppended).toBe(0);
   });
 
