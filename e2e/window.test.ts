@@ -188,6 +188,9 @@ test("creates and chooses a folder in the picker with only the keyboard", async 
   const picker = await app.otherPage("Connect Ostrand board folder");
 
   await picker.getByRole("option", { name: "existing" }).waitFor();
+  const places = picker.getByRole("navigation", { name: "Places" });
+  expect((await places.getByRole("button").allTextContents()).at(0)).toBe("Home");
+  await places.getByRole("button", { name: "Computer" }).waitFor();
   const press = (key: string) => picker.keyboard.press(key);
   const focused = () => picker.evaluate(() => document.activeElement?.id);
   // Moves backwards from the list to "New folder…".

@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { ThemePreference } from "../../../common/lib/theme.js";
 import type { AppWindow, Dialogs, FolderName } from "../desktop.js";
+import { attempt } from "./attempt.js";
 import { dialogGround } from "./dialogLook.js";
 import {
   type DialogOwner,
@@ -9,7 +10,7 @@ import {
   openDialogWindow,
 } from "./dialogWindow.js";
 import { chosenButton, MESSAGE_BOX_WIDTH, messageBoxPage } from "./messageBox.js";
-import { pickedPath, pickerPlaces } from "./picker.js";
+import { addRoots, pickedPath, pickerPlaces } from "./picker.js";
 import { PICKER_SIZE, pickerPage } from "./pickerPage.js";
 import type { StartedBrowser } from "./startedBrowser.js";
 
@@ -65,10 +66,11 @@ export function createDialogs(
       return window ? chosenButton(window, box) : box.cancelButton;
     },
     async pickPath(picker, over) {
-      const html = pickerPage(picker, await pickerPlaces(folder), theme);
+      const html = pickerPage(picker, pickerPlaces(folder), theme);
       const background = dialogGround(theme);
       const window = await open({ title: picker.title, html, ...PICKER_SIZE, background }, over);
       if (!window) return null;
+      attempt(addRoots(window));
       const closed = window.closed.then(() => null);
       const picked = await Promise.race([
         pickedPath(window, picker, lastFolder ?? folder("home")).catch(() => closed),

@@ -1,7 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { TaskbarRequest } from "../windowsTaskbar.js";
 import { asciiJson } from "../windowsTaskbar.js";
 import { browserPlaces } from "./findBrowser.js";
+import { fileSystemRoots } from "./pickerFolders.js";
 import { wishBehind } from "./strangePages.js";
 import { createTaskbar } from "./taskbar.js";
 
@@ -35,6 +36,26 @@ test.each([
   ["file:///Users/ada/report.html", false, "nothing"],
 ] as const)("on a Mac, the page %s (opener: %s) means: %s", (address, hasOpener, wish) => {
   expect(wishBehind({ address, hasOpener })).toBe(wish);
+});
+
+test("a drive that doesn't answer delays only those after it, and is asked once", async () => {
+  const asked: string[] = [];
+  let answerD = (_there: boolean) => {};
+  const isThere = (drive: string) => {
+    asked.push(drive);
+    if (drive !== "D:\\") return Promise.resolve(drive === "C:\\" || drive === "Z:\\");
+    return new Promise<boolean>((resolve) => (answerD = resolve));
+  };
+  const [first, second] = [1, 2].map(() => fileSystemRoots("win32", isThere));
+  expect([await first?.next(), await second?.next()]).toMatchObject([
+    { value: "C:\\" },
+    { value: "C:\\" },
+  ]);
+  const next = [first?.next(), second?.next()];
+  await vi.waitUntil(() => asked.includes("D:\\"));
+  answerD(false);
+  expect(await Promise.all(next)).toMatchObject([{ value: "Z:\\" }, { value: "Z:\\" }]);
+  expect(asked.filter((drive) => drive === "D:\\")).toHaveLength(1);
 });
 
 test("only Windows has a taskbar that can be asked", async () => {

@@ -13,19 +13,21 @@ const PLACES: [name: string, folder: FolderName][] = [
 ];
 
 /** The folders in which people usually keep files, as far as they exist on this system. */
-export async function pickerPlaces(folder: (name: FolderName) => string): Promise<PickerPlace[]> {
-  const own = PLACES.flatMap(([name, kind]) => {
+export function pickerPlaces(folder: (name: FolderName) => string): PickerPlace[] {
+  return PLACES.flatMap(([name, kind]) => {
     try {
       return [{ name, path: folder(kind) }];
     } catch {
       return [];
     }
   });
-  const roots = (await fileSystemRoots()).map((root) => ({
-    name: root === "/" ? "Computer" : root,
-    path: root,
-  }));
-  return [...own, ...roots];
+}
+
+/** Adds the file system, or its drives as they answer, until the window is closed. */
+export async function addRoots(window: DialogWindow): Promise<void> {
+  for await (const path of fileSystemRoots()) {
+    await window.call("addPlace", { name: path === "/" ? "Computer" : path, path });
+  }
 }
 
 /** Handles the user's actions until a path is chosen. Null when the window is closed. */

@@ -1,5 +1,4 @@
-import { constants } from "node:fs";
-import { access, mkdir, readdir, stat } from "node:fs/promises";
+import { mkdir, readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { errorCodeOf } from "../heldFiles.js";
 import type { PickerEntry, PickerListing } from "./pickerPage.js";
@@ -62,20 +61,26 @@ export async function isFolderPath(candidate: string): Promise<boolean> {
   );
 }
 
-/** The top folders of the file system: one, or one for each drive. */
-export async function fileSystemRoots(): Promise<string[]> {
-  if (process.platform !== "win32") return ["/"];
-  const drives = [..."ABCDEFGHIJKLMNOPQRSTUVWXYZ"].map((letter) => `${letter}:\\`);
-  const found = await Promise.all(
-    drives.map((drive) =>
-      access(drive, constants.F_OK).then(
-        () => true,
-        () => false,
-      ),
-    ),
-  );
-  return drives.filter((_, index) => found[index]);
+/**
+ * The top folders of the file system: one, or one for each drive. Each comes as soon as its drive
+ * has answered, which a missing network drive does after 20 seconds. The drives are asked one after
+ * another, because four that don't answer would keep this process from all files.
+ */
+export async function* fileSystemRoots(
+  platform: NodeJS.Platform = process.platform,
+  isThere: (drive: string) => Promise<boolean> = isFolderPath,
+): AsyncGenerator<string> {
+  if (platform !== "win32") return yield "/";
+  for (const letter of "ABCDEFGHIJKLMNOPQRSTUVWXYZ") {
+    const drive = `${letter}:\\`;
+    const answer = waiting.get(drive) ?? isThere(drive).finally(() => waiting.delete(drive));
+    waiting.set(drive, answer);
+    if (await answer) yield drive;
+  }
 }
+
+/** The questions to drives that haven't answered yet, which a second dialog doesn't repeat. */
+const waiting = new Map<string, Promise<boolean>>();
 
 function folderProblem(error: unknown): string {
   const code = errorCodeOf(error);

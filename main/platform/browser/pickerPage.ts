@@ -34,17 +34,13 @@ export const PICKER_SIZE = { width: 760, height: 540 };
 
 /**
  * The HTML of the file and folder picker. Its function `nextWish()` waits for the user, `show`
- * displays a folder, and `complain` displays a sentence.
+ * displays a folder, `addPlace` offers another one, and `complain` displays a sentence.
  */
 export function pickerPage(
   picker: PathPicker,
   places: readonly PickerPlace[],
   theme: ThemePreference,
 ): string {
-  const placeButtons = places.map(
-    ({ name, path }) =>
-      `<li><button data-path="${escapeHtml(path)}" title="${escapeHtml(path)}">${escapeHtml(name)}</button></li>`,
-  );
   return dialogPage({
     title: picker.title,
     theme,
@@ -60,7 +56,7 @@ export function pickerPage(
     spellcheck="false" autocomplete="off">
   <button class="primary">Make folder</button>
 </form>
-<nav aria-label="Places"><ul>${placeButtons.join("")}</ul></nav>
+<nav aria-label="Places"><ul id="places"></ul></nav>
 <section>
   <ul id="entries" role="listbox" tabindex="0" aria-label="Contents"></ul>
   <p id="problem" role="alert"></p>
@@ -72,7 +68,8 @@ export function pickerPage(
     <button id="choose" class="primary">${escapeHtml(picker.button)}</button>
   </div>
 </footer>`,
-    script: `(${runPicker})(${JSON.stringify(picker.allow)});`,
+    script: `(${runPicker})(${JSON.stringify(picker.allow)});
+for (const place of ${JSON.stringify(places)}) addPlace(place);`,
   });
 }
 
@@ -208,9 +205,6 @@ function runPicker(allow: PathPicker["allow"]): void {
   });
   element("up").addEventListener("click", openParent);
   element("new").addEventListener("click", () => nameFolder(naming.hidden !== false));
-  for (const place of document.querySelectorAll<HTMLElement>("nav button")) {
-    place.addEventListener("click", () => wish({ kind: "open", path: place.dataset.path ?? "" }));
-  }
   element("cancel").addEventListener("click", () => wish({ kind: "cancel" }));
   chooseButton.addEventListener("click", choose);
   addEventListener("keydown", (event) => {
@@ -219,6 +213,15 @@ function runPicker(allow: PathPicker["allow"]): void {
     else nameFolder(false);
   });
 
+  const addPlace = ({ name, path }: PickerPlace) => {
+    const button = document.createElement("button");
+    button.textContent = name;
+    button.title = path;
+    button.addEventListener("click", () => wish({ kind: "open", path }));
+    const item = document.createElement("li");
+    item.append(button);
+    element("places").append(item);
+  };
   const complain = (problem: string) => {
     element("problem").textContent = problem;
   };
@@ -236,7 +239,7 @@ function runPicker(allow: PathPicker["allow"]): void {
       if (waiting) resolve(waiting);
       else hearWish = resolve;
     });
-  Object.assign(window, { show, complain, nextWish });
+  Object.assign(window, { addPlace, show, complain, nextWish });
 }
 
 /** The icons take their colour from the row. */
