@@ -1,5 +1,9 @@
-import { expect, test } from "vitest";
-import { parseRegistryPath, parseUserDirs, settingsFolder } from "./userFolders.js";
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { makeProgram } from "../agents/testing/standIn.js";
+import { makeFolder } from "./testing/folders.js";
+import { parseUserDirs, settingsFolder, windowsUserFolder } from "./userFolders.js";
 
 test.each([
   ["linux", {}, "/home/ada/.config"],
@@ -21,7 +25,28 @@ test.each([
   expect(parseUserDirs(text, "XDG_DOCUMENTS_DIR", "/home/ada")).toBe(expected);
 });
 
-test("a folder that Windows has moved is found with its variables filled in", () => {
-  const answer = `\r\nHKEY_CURRENT_USER\\Software\\…\\User Shell Folders\r\n    Personal    REG_EXPAND_SZ    %OneDrive%\\My Documents\r\n\r\n`;
-  expect(parseRegistryPath(answer, { OneDrive: "D:\\Cloud" })).toBe("D:\\Cloud\\My Documents");
-});
+test.runIf(process.platform !== "win32")(
+  "a folder that Windows has moved is found with all its letters",
+  async () => {
+    const folder = await makeFolder();
+    const bytes = [...Buffer.from("%DISK%\\Données\\文档\0", "utf16le")]
+      .map((byte) => byte.toString(16).padStart(2, "0"))
+      .join(",")
+      // Long values continue on the next line.
+      .replace(/^(.{60})/, "$1\\\r\n  ");
+    const exported = [
+      "\ufeffWindows Registry Editor Version 5.00\r\n",
+      "[HKEY_CURRENT_USER\\Software\\…\\User Shell Folders]",
+      `"Personal"=hex(2):${bytes}`,
+      '"Desktop"="D:\\\\Größe"\r\n',
+    ];
+    await writeFile(path.join(folder, "answer"), Buffer.from(exported.join("\r\n"), "utf16le"));
+    const reg = await makeProgram(path.join(folder, "reg"), `cp '${folder}/answer' "$3"`);
+    vi.stubEnv("DISK", "D:");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    expect(windowsUserFolder("Personal", reg)).toBe("D:\\Données\\文档");
+    expect(windowsUserFolder("Desktop", reg)).toBe("D:\\Größe");
+    expect(windowsUserFolder("Downloads", reg)).toBeUndefined();
+    expect(windowsUserFolder("Desktop", "/bin/false")).toBeUndefined();
+  },
+);

@@ -1,4 +1,13 @@
-import { accessSync, constants, lstatSync, mkdirSync, readFileSync, statSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  statSync,
+} from "node:fs";
+import { rm } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import type { FolderName } from "./desktop.js";
@@ -74,7 +83,7 @@ export function settingsFolder(
 
 /** The folder according to the system's settings, which the user may have changed. */
 function namedFolder(name: DocumentFolder): string | undefined {
-  if (process.platform === "win32") return windowsFolder(DOCUMENT_FOLDERS[name].windows);
+  if (process.platform === "win32") return windowsUserFolder(DOCUMENT_FOLDERS[name].windows);
   if (process.platform !== "linux") return undefined;
   try {
     const file = path.join(settingsFolder("linux", process.env, homedir()), "user-dirs.dirs");
@@ -95,20 +104,41 @@ export function parseUserDirs(text: string, key: string, home: string): string |
   return path.posix.isAbsolute(folder) && folder !== home ? folder : undefined;
 }
 
-function windowsFolder(value: string): string | undefined {
+/**
+ * What `reg.exe` prints is in an old code page that lacks letters. The file that it exports isn't.
+ */
+export function windowsUserFolder(
+  value: string,
+  reg = windowsSystemProgram("reg.exe"),
+): string | undefined {
   const key = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders";
-  const reg = windowsSystemProgram("reg.exe");
-  const { stdout } = runProgramSync(reg, ["query", key, "/v", value], { timeLimitMs: 5000 });
-  return parseRegistryPath(stdout.text, process.env);
+  const folder = mkdtempSync(path.join(tmpdir(), "ostrand-folders-"));
+  try {
+    const file = path.join(folder, "exported.reg");
+    runProgramSync(reg, ["export", key, file, "/y"], { timeLimitMs: 5000 });
+    return registryPath(readFileSync(file, "utf16le"), value, process.env);
+  } catch {
+    return undefined;
+  } finally {
+    rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+  }
 }
 
-/** Reads the path from the output of `reg query`, and fills in its %variables%. */
-export function parseRegistryPath(
+/** Reads a path from an exported part of the registry, and fills in its %variables%. */
+function registryPath(
   text: string,
+  name: string,
   environment: NodeJS.ProcessEnv,
 ): string | undefined {
-  const value = /REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m.exec(text)?.[1];
-  return value?.replace(/%([^%]+)%/g, (whole, name) => environment[name] ?? whole);
+  const start = `"${name}"=`.toLowerCase();
+  const lines = text.replace(/\\\r?\n\s*/g, "").split(/\r?\n/);
+  const value = lines.find((line) => line.toLowerCase().startsWith(start))?.slice(start.length);
+  // Text with variables is written as the bytes of its letters.
+  const bytes = /^hex\(2\):(.*)$/i.exec(value ?? "")?.[1]?.replaceAll(",", "");
+  const written = bytes
+    ? Buffer.from(bytes, "hex").toString("utf16le").replace(/\0+$/, "")
+    : /^"(.*)"$/.exec(value ?? "")?.[1]?.replace(/\\(.)/g, "$1");
+  return written?.replace(/%([^%]+)%/g, (whole, variable) => environment[variable] ?? whole);
 }
 
 function existingFolder(folder: string): string | undefined {

@@ -1,4 +1,4 @@
-import { mkdir } from "node:fs/promises";
+import { access, mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { DefaultBoardAnswer } from "../../common/board/boardRecord.js";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
@@ -59,14 +59,16 @@ export async function connectDefaultBoard(
   return { ok: true, folder };
 }
 
-/** In the documents folder, unless there is none or a sync client may replicate it. */
+/** In the documents folder, unless it is missing or a sync client may replicate it. */
 async function defaultBoardFolder({
   desktop: { facts },
   dataFolder,
 }: Pick<Shell, "desktop" | "dataFolder">): Promise<string> {
   try {
-    const folder = path.join(facts.folder("documents"), "Ostrand");
+    const documents = facts.folder("documents");
+    const folder = path.join(documents, "Ostrand");
     assertBoardPathSafe(folder);
+    await access(documents);
     // iCloud syncs the documents of many Macs, and the path doesn't show it.
     if (facts.platform !== "darwin" || (await isStartedBoard(folder))) return folder;
   } catch {

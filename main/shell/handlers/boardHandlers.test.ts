@@ -52,14 +52,14 @@ test("only a folder that the operator chose becomes a board", async () => {
 });
 
 test("the first board needs no question", async () => {
+  const elsewhere = { ok: true, folder: path.join(shell.dataFolder, "board") };
+  expect(await desktop.request("board:connectDefaultBoard")).toEqual(elsewhere);
+  await mkdir(desktop.facts.folder("documents"));
   const folder = path.join(desktop.facts.folder("documents"), "Ostrand");
   expect(await desktop.request("board:connectDefaultBoard")).toEqual({ ok: true, folder });
   expect(await readdir(folder)).toEqual([]);
   desktop.facts.folders.documents = path.join(shell.dataFolder, "Dropbox");
-  expect(await desktop.request("board:connectDefaultBoard")).toEqual({
-    ok: true,
-    folder: path.join(shell.dataFolder, "board"),
-  });
+  expect(await desktop.request("board:connectDefaultBoard")).toEqual(elsewhere);
 });
 
 test("a Mac's first board stays out of the documents, unless it lies there already", async () => {
