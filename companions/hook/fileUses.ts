@@ -15,6 +15,8 @@ export interface FileUse {
   how: "read" | "write" | "remove";
   /** If it is a folder, everything in it is used too. */
   isWhole?: boolean;
+  /** It is only copied or staged, which counts as touching a secret but changes nothing. */
+  isKept?: boolean;
   /** The file of which it becomes a copy. */
   from?: string;
   /** The new text of a file that has this one. Undefined when it isn't known. */
@@ -155,15 +157,16 @@ function filesNamedBy(call: Call, use: Use): FileUse[] {
   }
   if (name === "truncate") return use("write", operands, { becomes: () => "" });
   if (name === "tee") return use("write", operands, { becomes: () => call.input });
-  const stays = { becomes: (text: string) => text };
-  if (KEEPERS.has(name) || name === "git add") return use("write", operands, stays);
+  if (KEEPERS.has(name)) return use("write", operands, { becomes: (text) => text });
+  if (name === "git add") return use("write", operands, { isKept: true });
   if (WRITERS.has(name)) return use("write", operands);
   if (REMOVERS.has(name)) return use("remove", operands);
   if (COPIERS.has(name) || MOVERS.has(name)) {
     const sources = operands.slice(0, -1);
     const from = sources.length === 1 ? sources[0] : undefined;
+    const isKept = COPIERS.has(name);
     return [
-      ...use(COPIERS.has(name) ? "write" : "remove", sources, { ...stays, isWhole: true }),
+      ...use(isKept ? "write" : "remove", sources, { isKept, isWhole: true }),
       ...use("write", operands.slice(-1), { from }),
     ];
   }

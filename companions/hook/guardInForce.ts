@@ -24,6 +24,7 @@ export function endsGuard(
   place: string | undefined,
   { home, command = "" }: { home: string; command?: string },
 ): boolean {
+  if (change.isKept) return false;
   if (place === undefined) {
     const isAtHome = /~|home/i.test(command) || command.includes(home);
     return CLAUDE_SETTINGS.test(change.path) && speaksOfHooks(command, isAtHome);
