@@ -152,6 +152,12 @@ test("keeps the chosen board when late answers for the previous one arrive", asy
   await writeTask(board, "TASK-0002", "Too late");
   await page.getByRole("button", { name: "Change folder" }).click();
   const picker = await app.otherPage("Connect Ostrand board folder");
+  // The folder that was typed is chosen, and not the one that was open before.
+  for (const typed of [other, machine.home]) {
+    await picker.getByLabel("Folder", { exact: true }).fill(typed);
+    await picker.keyboard.press("Enter");
+    await expect.poll(() => picker.locator("#choice").textContent()).toBe(typed);
+  }
   await picker.getByRole("option", { name: basename(other) }).click();
   await clickToClose(picker, "Connect");
   await page.getByTestId("simpler-left-nav").getByText("Of the other board").waitFor();

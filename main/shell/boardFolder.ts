@@ -8,6 +8,7 @@ import { scanQueueFolder } from "../board/queueScan.js";
 import type { AppWindow } from "../platform/desktop.js";
 import { whyNotWritten } from "../platform/heldFiles.js";
 import { assertBoardPathSafe, isStartedBoard, openBoardFolder } from "../record/boardPathSafety.js";
+import { repositoryOfFolder } from "../repository/repositoryOfFolder.js";
 import type { Shell } from "./shell.js";
 
 /**
@@ -30,6 +31,32 @@ export async function scanBoard(
       known: new Map(Object.entries(isJsonObject(known) ? known : {})),
     });
   });
+}
+
+/** Asks before a repository becomes a board, because an agent can't work where its board lies. */
+export async function pickBoardFolder(shell: Pick<Shell, "desktop">): Promise<string | null> {
+  const { dialogs, windows } = shell.desktop;
+  const picker = {
+    title: "Connect Ostrand board folder",
+    button: "Connect",
+    allow: "folders",
+  } as const;
+  const folder = await dialogs.pickPath(picker, windows.focused());
+  if (folder === null || (await isStartedBoard(folder))) return folder;
+  const repository = await repositoryOfFolder(folder);
+  if (repository.kind !== "repository") return folder;
+  const box = {
+    kind: "warning",
+    title: picker.title,
+    message: "This folder belongs to a git repository",
+    detail: `Tasks and their record are kept apart from code. With the board in ${folder}, no agent could be started on the repository ${repository.topLevel}. Nothing was created yet.`,
+    buttons: ["Choose another folder", "Use this folder", "Cancel"],
+    defaultButton: 0,
+    cancelButton: 2,
+  } as const;
+  const pressed = await dialogs.showMessage(box, windows.focused());
+  if (pressed === 0) return await pickBoardFolder(shell);
+  return pressed === 1 ? folder : null;
 }
 
 /** Validates the folder before anything is stored or created. */

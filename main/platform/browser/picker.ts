@@ -52,7 +52,10 @@ export async function pickedPath(
       const target = path.resolve(folder, wish.path.replace(/^~(?=$|[\\/])/, homedir()));
       // The user may have typed the path of a file.
       const isFile = allow !== "folders" && !(await isFolderPath(target));
-      await show(isFile ? path.dirname(target) : target, isFile ? target : folder);
+      // On the way up, the folder that one comes from stays selected. Anywhere else, the folder that
+      // was asked for is the choice.
+      const selected = isFile ? target : wish.isUp ? folder : null;
+      await show(isFile ? path.dirname(target) : target, selected);
     } else {
       const made = await makeFolder(folder, wish.name);
       if ("path" in made) await show(folder, made.path);

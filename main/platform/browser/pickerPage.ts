@@ -25,7 +25,7 @@ export interface PickerPlace {
 
 /** What the user wants to do. The page itself has no access to the file system. */
 export type PickerWish =
-  | { kind: "open"; path: string }
+  | { kind: "open"; path: string; isUp?: boolean }
   | { kind: "make"; name: string }
   | { kind: "choose"; path: string }
   | { kind: "cancel" };
@@ -148,7 +148,7 @@ function runPicker(allow: PathPicker["allow"]): void {
   }
 
   function openParent(): void {
-    if (listing.parent !== null) wish({ kind: "open", path: listing.parent });
+    if (listing.parent !== null) wish({ kind: "open", path: listing.parent, isUp: true });
   }
 
   /** Typing letters selects the first name that begins with them. */

@@ -8,6 +8,7 @@ import {
 } from "../../platform/testing/fakeDesktop.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { makeBoard } from "../../record/testing/boards.js";
+import { makeTestRepository } from "../../repository/testing/testRepository.js";
 import { boardWatchListeners } from "../boardWatch.js";
 import { createKnownBoards } from "../knownBoards.js";
 import { boardHandlers } from "./boardHandlers.js";
@@ -49,6 +50,29 @@ test("only a folder that the operator chose becomes a board", async () => {
     ok: false,
     reason: "not a board this window opened",
   });
+});
+
+test("a repository becomes a board only after a question, and a board in one opens as before", async () => {
+  const { top } = makeTestRepository(path.join(await makeFolder(), "shop"), { "a.txt": "a\n" });
+  const inside = path.join(top, "notes");
+  await mkdir(inside);
+  const pick = (paths: string[], ...buttons: number[]) => {
+    desktop.answers.paths = paths;
+    desktop.answers.buttons = buttons;
+    desktop.messageBoxes.length = 0;
+    return desktop.request("board:pickFolder");
+  };
+  const other = await makeFolder();
+  expect(await pick([top, inside, other], 0, 0)).toBe(other);
+  expect(desktop.messageBoxes.map(({ box }) => box.detail)).toEqual([
+    expect.stringContaining("kept apart from code"),
+    expect.stringContaining(`the repository ${top}`),
+  ]);
+  expect(await pick([top], 1)).toBe(top);
+  expect(await pick([top])).toBeNull();
+  await mkdir(path.join(top, ".tavrin"));
+  expect(await pick([top])).toBe(top);
+  expect(desktop.messageBoxes).toEqual([]);
 });
 
 test("the first board needs no question", async () => {

@@ -26,7 +26,7 @@ import { eventPathOf } from "../../record/headRecords.js";
 import { resolveRepoIdentities } from "../../repository/repoIdentity.js";
 import { enforceDispatchBoundary, syncBoundaryRulesToStore } from "../../runs/autonomyEnforce.js";
 import { runningCheckIn } from "../../verify/verifyWorkspace.js";
-import { connectDefaultBoard, scanBoard } from "../boardFolder.js";
+import { connectDefaultBoard, pickBoardFolder, scanBoard } from "../boardFolder.js";
 import { openReference } from "../openReference.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
@@ -37,11 +37,7 @@ export function boardHandlers(
 ) {
   const { dialogs, system, windows } = shell.desktop;
   return {
-    "board:pickFolder": () =>
-      dialogs.pickPath(
-        { title: "Connect Ostrand board folder", button: "Connect", allow: "folders" },
-        windows.focused(),
-      ),
+    "board:pickFolder": () => pickBoardFolder(shell),
     "board:connectDefaultBoard": () => connectDefaultBoard(shell),
     "board:scanFolder": ({ window }, folder, options) => scanBoard(shell, window, folder, options),
     "board:readOpsSnapshot": (_request, board) => readOpsSnapshot(board),
