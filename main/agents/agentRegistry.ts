@@ -126,24 +126,28 @@ function hasManagedRunForAgent(entry: Pick<AgentEntry, "kind" | "headlessExec">)
   return entry.headlessExec !== undefined || isManagedRunAgent(entry.kind);
 }
 
-/** The agents as the page shows them. The dispatch records must be sorted newest first. */
+/**
+ * The agents as the page shows them. The dispatch records must be sorted newest first. `pending` are
+ * those whose agent owes a return.
+ */
 export function enrichAgentProfiles(
   boardFolderPath: string,
   entries: readonly AgentEntry[],
   recentDispatches: readonly AgentDispatchRecord[],
+  pending = recentDispatches,
 ): AgentProfile[] {
-  return entries.map((entry) => agentProfileOf(boardFolderPath, entry, recentDispatches));
+  return entries.map((entry) => agentProfileOf(boardFolderPath, entry, recentDispatches, pending));
 }
 
 export function agentProfileOf(
   boardFolderPath: string,
   entry: AgentEntry,
   recentDispatches: readonly AgentDispatchRecord[] = [],
+  pending = recentDispatches,
 ): AgentProfile {
-  const own = recentDispatches.filter(
-    ({ agentId, agent }) => (agentId || (agent && safeAgentSlug(agent))) === entry.id,
-  );
-  const lastDispatchAt = own[0]?.at;
+  const isOwn = ({ agentId, agent }: AgentDispatchRecord) =>
+    (agentId || (agent && safeAgentSlug(agent))) === entry.id;
+  const lastDispatchAt = recentDispatches.find(isOwn)?.at;
   return {
     ...entry,
     status: "configured",
@@ -152,7 +156,7 @@ export function agentProfileOf(
     bridgeCapability: bridgeCapabilityForAgent(entry),
     hasManagedRun: hasManagedRunForAgent(entry),
     canOpen: canWake(entry),
-    pendingDispatches: own.length,
+    pendingDispatches: pending.filter(isOwn).length,
     ...(lastDispatchAt !== undefined && { lastDispatchAt }),
     modelVendors: entry.modelVendors ?? [],
   };

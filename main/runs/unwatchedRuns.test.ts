@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
@@ -72,6 +73,30 @@ test("what an ended run left behind is known after a restart too, and holds no l
   expect(listRuns()[0]).toMatchObject({ runId: "run-3", status: "exited", leftProcesses });
   refuseIfLaneLive(lane);
 });
+
+test.each([
+  ["before the restart", true],
+  ["while it is watched", false],
+])(
+  "a run from before is over when its agent has ended %s, and names what it left",
+  async (_, early) => {
+    const base = await makeFolder();
+    const agent = startSleeper();
+    await recordRun(base, "run-8", agent.pid);
+    const server = startProcess("sleep", ["60"], { CORVANE_RUN_ID: "run-8" });
+    const endAgent = () => agent.kill() && once(agent, "exit");
+    if (early) await endAgent();
+    await takeUpEarlierRuns(readOwnChildRegistry(base));
+    if (!early) {
+      expect(statuses()[0]).toEqual(["run-8", "running-from-before"]);
+      await endAgent();
+    }
+    await vi.waitUntil(() => listRuns()[0]?.leftProcesses, { timeout: 8000 });
+    const leftProcesses = [{ pid: server.pid, name: "sleep" }];
+    expect(listRuns()[0]).toMatchObject({ status: "unknown-after-quit", leftProcesses });
+    refuseIfLaneLive(lane);
+  },
+);
 
 test("the first listing of a board finds what lives of its runs, also when no marker names it", async () => {
   const boardFolderPath = await makeBoard();

@@ -1,6 +1,6 @@
 import { isLiveStatus, type RunRecord, type RunStatus } from "../../common/runs/runs.js";
 import { isProcessAlive } from "../platform/processFacts.js";
-import { readProcessTable } from "../platform/processTable.js";
+import { type LiveProcess, readProcessTable } from "../platform/processTable.js";
 import { isOwnerAlive, type OwnChildRecord, ownProcessFinder } from "./ownChildren.js";
 import { boardUsageKey } from "./runFolders.js";
 import { readRunHistory } from "./runHistory.js";
@@ -41,7 +41,7 @@ export function watchWhatIsLeft(run: UnwatchedRun): void {
 let earlierRuns: Promise<void> = Promise.resolve();
 
 /**
- * Restores runs of earlier sessions that still have living processes. If the agent itself was
+ * Restores runs of earlier sessions that still have living processes. If the agent itself is still
  * working, the run gets the status "running-from-before" and blocks its lane.
  */
 export function takeUpEarlierRuns(
@@ -72,7 +72,8 @@ async function takeUp(
       if (!first) return;
       const { historical: _, ...known } = run;
       const tail = run.tail || (await readRunLogTail(run.logPath));
-      const record: RunRecord = { ...known, pid: pid ?? first.pid, status: statusAlive(run), tail };
+      const record: RunRecord = { ...known, pid: pid ?? first.pid, tail };
+      if (hasAgent(record, living)) record.status = statusAlive(run);
       watch({ record, findProcesses, living });
       emitRun(record);
     }),
@@ -82,6 +83,11 @@ async function takeUp(
 /** An agent whose end was seen has only left something behind. */
 function statusAlive({ status }: RunRecord): RunStatus {
   return status === "unknown-after-quit" ? "running-from-before" : status;
+}
+
+/** A run is over with its first process, whatever that one left behind. */
+function hasAgent(record: RunRecord, living: readonly LiveProcess[]): boolean {
+  return living.some(({ pid }) => pid === record.pid);
 }
 
 const searchedBoards = new Map<string, Promise<void>>();
@@ -140,13 +146,25 @@ export async function lookAtUnwatchedRuns(): Promise<void> {
       }
       if (run.stop) return;
       if (run.living.length === 0) letGo(run);
+      else if (isAgentGone(run)) endFromBefore(run.record);
       else if (hasEndedForLong(run)) showLeftProcesses(run.record, run.living);
     }),
   );
 }
 
-function hasEndedForLong({ record: { endedAt, status } }: UnwatchedRun): boolean {
-  return !isLiveStatus(status) && Date.now() - Date.parse(endedAt ?? "") >= FAREWELL_MS;
+function isAgentGone({ record, living }: UnwatchedRun): boolean {
+  return record.status === "running-from-before" && !hasAgent(record, living);
+}
+
+/** Nobody saw how the agent ended. */
+function endFromBefore(record: RunRecord): void {
+  record.status = "unknown-after-quit";
+  listAsFinished(record);
+  emitRun(record);
+}
+
+function hasEndedForLong({ record: { endedAt, startedAt, status } }: UnwatchedRun): boolean {
+  return !isLiveStatus(status) && Date.now() - Date.parse(endedAt ?? startedAt) >= FAREWELL_MS;
 }
 
 export async function stopUnwatchedRun(run: UnwatchedRun): Promise<boolean> {
@@ -167,10 +185,8 @@ function letGo({ record }: UnwatchedRun): void {
     record.status = "killed";
     record.endedAt = new Date().toISOString();
     recordFinishedRun(record);
-  } else if (record.status === "running-from-before") {
-    record.status = "unknown-after-quit";
-    listAsFinished(record);
   }
-  emitRun(record);
+  if (record.status === "running-from-before") endFromBefore(record);
+  else emitRun(record);
   void removeRunTempDir(record.runId);
 }

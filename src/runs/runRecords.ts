@@ -2,6 +2,7 @@
  * Functions for lists of runs. The list is read regularly, and between two reads the main process
  * sends each run that changes.
  */
+import type { Stage } from "../../common/board/standing.js";
 import { isJsonObject } from "../../common/lib/json.js";
 import { isLiveStatus, RUN_STATUSES, type RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
@@ -147,10 +148,14 @@ export function liveFirst(runs: readonly RunRecord[]): RunRecord[] {
   return [...runs.filter(isLive), ...runs.filter((run) => !isLive(run))];
 }
 
+/** The stage of the lane in which the run worked. Undefined if the board doesn't know it. */
+export type StageOfRun = (run: RunRecord) => Stage | undefined;
+
 interface SearchedNames {
   packetsById: ReadonlyMap<string, Pick<PacketRecord, "title">>;
   /** The agent's name on the board. */
   nameOf: (agent: string) => string;
+  stageOf?: StageOfRun | undefined;
 }
 
 /** Searches in the task's id and title, the agent, the isolated copy and the run's id. */
@@ -158,12 +163,12 @@ export function filterRuns(
   runs: readonly RunRecord[],
   search: string,
   view: RunListView,
-  { packetsById, nameOf }: SearchedNames,
+  { packetsById, nameOf, stageOf }: SearchedNames,
 ): RunRecord[] {
   const wanted = search.trim().toLowerCase();
   return runs.filter((run) => {
     if (view === "active" && !isLiveStatus(run.status)) return false;
-    if (view === "attention" && !runNeedsAttention(run)) return false;
+    if (view === "attention" && !runNeedsAttention(run, stageOf?.(run))) return false;
     const { taskId, agent, workspace, runId } = run;
     const texts = [taskId, agent, nameOf(agent), workspace, runId, packetsById.get(taskId)?.title];
     return texts.some((text) => (text ?? "").toLowerCase().includes(wanted));

@@ -1,4 +1,5 @@
 /** Texts about a run that all pages use. */
+import type { Stage } from "../../common/board/standing.js";
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { durationText } from "../lib/times.js";
@@ -16,11 +17,13 @@ export function shownRunState(
   return { label, mark, tone: waitMessage ? "pending" : tone };
 }
 
-export function runNeedsAttention({
-  status,
-  waitMessage,
-}: Pick<RunRecord, "status" | "waitMessage">): boolean {
-  return runStates[status].needsAttention || Boolean(waitMessage);
+/** A run that went wrong matters until its lane goes on. `stage` is that of the lane, if known. */
+export function runNeedsAttention(
+  { status, waitMessage }: Pick<RunRecord, "status" | "waitMessage">,
+  stage?: Stage,
+): boolean {
+  const isOpen = stage === undefined || stage === "ended";
+  return (runStates[status].needsAttention && isOpen) || Boolean(waitMessage);
 }
 
 /** There was no process, and nothing that one would have left behind. */

@@ -26,6 +26,12 @@ const idsOf = (runs: readonly RunRecord[]) => runs.map(({ runId }) => runId).joi
 test("describes the runs of an outdated list as last seen", () => {
   const waiting = run("a", { status: "queued", waitMessage: "No memory." });
   expect([runNeedsAttention(waiting), runNeedsAttention(run("a"))]).toEqual([true, false]);
+  const failed = run("b", { status: "failed" });
+  const stages = [undefined, "ended", "returned", "given", "merged"] as const;
+  expect(stages.map((stage) => runNeedsAttention(failed, stage))).toEqual([
+    ...[true, true],
+    ...[false, false, false],
+  ]);
   expect(shownRunState(waiting)).toEqual({ label: "Queued", mark: "waiting", tone: "pending" });
   expect(shownRunState(run("a", { status: "running" }), false)).toEqual({
     label: "Last seen: Running",

@@ -15,7 +15,7 @@ interface MyWork {
   cards: readonly JobCard[];
   groups: readonly JobCardGroup[];
   fleet: FleetSummary;
-  /** The isolated copy that each task's latest run used. */
+  /** The isolated copy that the latest run of each task's agent used. */
   copies: ReadonlyMap<string, string>;
 }
 
@@ -49,15 +49,20 @@ export function useMyWork(): MyWork {
     cards,
     groups: useMemo(() => groupJobCards(cards), [cards]),
     fleet,
-    copies: useMemo(() => latestCopies(runs), [runs]),
+    copies: useMemo(() => latestCopies(rows, runs), [rows, runs]),
   };
 }
 
-function latestCopies(runs: readonly RunRecord[]): ReadonlyMap<string, string> {
+function latestCopies(
+  rows: readonly LedgerRow[],
+  runs: readonly RunRecord[],
+): ReadonlyMap<string, string> {
+  const owners = new Map(rows.map(({ taskId, owner }) => [taskId, dashSlug(owner)]));
   const latest = new Map<string, RunRecord>();
   for (const run of runs) {
+    if (!run.workspace || dashSlug(run.agent) !== owners.get(run.taskId)) continue;
     const known = latest.get(run.taskId);
-    if (run.workspace && (!known || run.startedAt >= known.startedAt)) latest.set(run.taskId, run);
+    if (!known || run.startedAt >= known.startedAt) latest.set(run.taskId, run);
   }
   return new Map([...latest].map(([taskId, { workspace }]) => [taskId, workspace ?? ""]));
 }

@@ -96,7 +96,7 @@ it("shows a started board, and makes the folders that it lacks", async () => {
   });
   expect(snapshot.recentVerifies[0]?.checkCount).toBeUndefined();
   const codex = snapshot.agents.find(({ id }) => id === "codex");
-  expect(codex).toMatchObject({ pendingDispatches: 1, lastDispatchAt: dispatch.at });
+  expect(codex).toMatchObject({ pendingDispatches: 0, lastDispatchAt: dispatch.at });
   expect(await readdir(path.join(board, "artifacts"))).toEqual(["screenshots"]);
 });
 

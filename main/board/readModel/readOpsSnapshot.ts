@@ -35,6 +35,7 @@ import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
 import { openLanesOf } from "./openLanes.js";
 import { recentFeedsOf } from "./recentFeeds.js";
+import { owingLanesOf } from "./recordedStanding.js";
 import { lacksStartedTasks } from "./startedTasks.js";
 
 /**
@@ -96,7 +97,12 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     ...openLanes,
     latestLaneReturns,
     ...agentList,
-    agents: enrichAgentProfiles(board, agentList.agents, feeds.recentDispatches),
+    agents: enrichAgentProfiles(
+      board,
+      agentList.agents,
+      feeds.recentDispatches,
+      owingLanesOf(trusted),
+    ),
     access: enrichAccessProfiles(access),
     signalIngest: report,
   };

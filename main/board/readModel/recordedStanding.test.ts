@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { factsByTask, type TaskStanding, taskStanding } from "../../../common/board/standing.js";
-import { chainOf } from "../lanes/testing/chain.js";
-import { recordedStanding, standingRecordOf } from "./recordedStanding.js";
+import { chainOf, dispatchOf } from "../lanes/testing/chain.js";
+import { owingLanesOf, recordedStanding, standingRecordOf } from "./recordedStanding.js";
 import { accept, codex, returned, TASK, TASK_CASES } from "./testing/taskCases.js";
 
 const stagesOf = ({ lanes, stage }: TaskStanding) =>
@@ -20,4 +20,9 @@ test("parked and blocked work goes on where it stood", () => {
   expect(resumed(codex)).toBe("IN_PROGRESS");
   expect(resumed(codex, returned("codex"))).toBe("RETURNED_UNREVIEWED");
   expect(resumed(codex, returned("codex"), accept)).toBe("AUDITED");
+});
+
+test("an agent owes a return from its instructions on until it has returned", () => {
+  const records = chainOf(codex, returned("codex"), dispatchOf("TASK-0002", "claude"));
+  expect(owingLanesOf(records).map(({ agent }) => agent)).toEqual(["claude"]);
 });

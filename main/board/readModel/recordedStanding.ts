@@ -6,6 +6,7 @@ import {
 import type { StateRead } from "../../../common/board/packet/states.js";
 import {
   factsByTask,
+  type LaneStanding,
   laneOf,
   type StandingRecord,
   type TaskStanding,
@@ -44,6 +45,19 @@ export const standingRecordOf = rememberedWithWalk(
       latestLaneReturns: laneReturnsOf(records, [], laneIds).latestLaneReturns,
       ...{ openLaneDispatches, acceptedTasks, changeRequests },
     };
+  },
+);
+
+/** The lanes whose agents have instructions, and haven't returned since. */
+export const owingLanesOf = rememberedWithWalk(
+  (records: readonly BoardEventRecord[]): readonly LaneStanding[] => {
+    const record = standingRecordOf(records);
+    const tasks = new Set(record.laneAssignments.map(({ taskId }) => taskId));
+    return [...tasks].flatMap((taskId) =>
+      taskStanding("IN_PROGRESS", factsByTask(record)(taskId)).lanes.filter(
+        ({ stage }) => stage === "given",
+      ),
+    );
   },
 );
 

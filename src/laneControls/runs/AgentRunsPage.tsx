@@ -1,4 +1,5 @@
 import { useCallback, useMemo } from "react";
+import { laneOf } from "../../../common/board/standing.js";
 import { isLiveStatus } from "../../../common/runs/runs.js";
 import { type BoardState, presentRecord } from "../../board/boardState.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
@@ -7,6 +8,7 @@ import { nonHumanAgents } from "../../dispatch/agentModes.js";
 import { overrideAcceptedTaskIds } from "../../lanes/ledger/overrides.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
+import type { StageOfRun } from "../../runs/runRecords.js";
 import { useLaunchRequests } from "../../runs/useLaunchRequests.js";
 import { useLeftovers } from "../../runs/useLeftovers.js";
 import { runStore, useRuns } from "../../runs/useRuns.js";
@@ -48,6 +50,21 @@ export function AgentRunsPage() {
   );
   const overridden = useMemo(() => overrideAcceptedTaskIds(opsSnapshot), [opsSnapshot]);
 
+  const { packetsById } = board;
+  const { boardRuns } = runs;
+  const stageOf = useCallback<StageOfRun>(
+    ({ taskId, agent }) => {
+      const packet = packetsById.get(taskId);
+      if (!packet) return undefined;
+      const task = { ops: opsSnapshot, taskId, state: packet.state, runs: boardRuns };
+      const standing = standingOnBoard(task);
+      // The lane of an agent whose task went to another one is over.
+      const without = standing.lanes.length > 0 ? "notChosen" : standing.stage;
+      return laneOf(standing, agent)?.stage ?? without;
+    },
+    [opsSnapshot, packetsById, boardRuns],
+  );
+
   const taskControls = (packet: PacketRecord) => (
     <LaneOperatorControls
       key={packet.id}
@@ -80,6 +97,7 @@ export function AgentRunsPage() {
       boardErrorSource={failure.source}
       onRefresh={refreshAll}
       overrideAcceptedTaskIds={overridden}
+      stageOf={stageOf}
       onStop={bridge && stop}
       taskControls={taskControls}
       leftovers={<LeftoverProcessNotice {...leftovers} />}

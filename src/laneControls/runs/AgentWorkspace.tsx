@@ -35,6 +35,7 @@ import {
   type RunListView,
   runListFresh,
   runsForBoard,
+  type StageOfRun,
 } from "../../runs/runRecords.js";
 import { runNeedsAttention } from "../../runs/runStatus.js";
 import { RecordedWork } from "./RecordedWork.js";
@@ -59,6 +60,7 @@ interface Props {
   boardErrorSource: "tasks" | "status" | "chain";
   onRefresh: () => void;
   overrideAcceptedTaskIds: ReadonlySet<string>;
+  stageOf?: StageOfRun;
   /** Returns whether the request to stop was accepted. */
   onStop?: ((runId: string) => Promise<boolean>) | undefined;
   taskControls?: (packet: PacketRecord) => ReactNode;
@@ -76,7 +78,7 @@ interface Props {
 
 /** Shows all runs of the board side by side, or one run beside the record of its task. */
 export function AgentWorkspace(props: Props) {
-  const { folderPath, packets, packetsById, overrideAcceptedTaskIds, onStop } = props;
+  const { folderPath, packets, packetsById, overrideAcceptedTaskIds, stageOf, onStop } = props;
   const view = useWorkspaceView(folderPath);
   const nameOf = useAgentNames();
   const launch = useLaunchSection(props.launchRequest ?? 0);
@@ -87,8 +89,8 @@ export function AgentWorkspace(props: Props) {
   const search = useDeferredValue(view.search);
   const boardRuns = useMemo(() => runsForBoard(props.runs, folderPath), [props.runs, folderPath]);
   const shownRuns = useMemo(
-    () => liveFirst(filterRuns(boardRuns, search, view.filter, { packetsById, nameOf })),
-    [boardRuns, search, view.filter, packetsById, nameOf],
+    () => liveFirst(filterRuns(boardRuns, search, view.filter, { packetsById, nameOf, stageOf })),
+    [boardRuns, search, view.filter, packetsById, nameOf, stageOf],
   );
   const tasks = useMemo(() => findTasks(packets, search), [packets, search]);
 
@@ -163,6 +165,7 @@ export function AgentWorkspace(props: Props) {
               <RunPanel
                 key={run.runId}
                 run={run}
+                stage={stageOf?.(run)}
                 packet={packetsById.get(run.taskId)}
                 fresh={fresh}
                 onStop={onStop}
@@ -173,6 +176,7 @@ export function AgentWorkspace(props: Props) {
             <RunPanel
               key={selectedRun.runId}
               run={selectedRun}
+              stage={stageOf?.(selectedRun)}
               packet={packetsById.get(selectedRun.taskId)}
               fresh={fresh}
               onStop={onStop}
@@ -297,7 +301,7 @@ interface StatusProps extends Props {
 
 function WorkspaceStatus({ fresh, runs, folderPath, onRefresh, ...props }: StatusProps) {
   const active = runs.filter(({ status }) => isLiveStatus(status)).length;
-  const attention = runs.filter(runNeedsAttention).length;
+  const attention = runs.filter((run) => runNeedsAttention(run, props.stageOf?.(run))).length;
   const [mark, connection] = connectionState(fresh, props);
   return (
     <StatusBar label="Supervisor">

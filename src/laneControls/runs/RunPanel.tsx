@@ -1,6 +1,7 @@
 import { Maximize2 } from "lucide-react";
 import { memo, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { withoutOwnAgentId } from "../../../common/agents/agents.js";
+import type { Stage } from "../../../common/board/standing.js";
 import { isLiveStatus, RUN_LOG_MAX_BYTES, type RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useAgentNames } from "../../board/useAgentNames.js";
@@ -34,6 +35,8 @@ import "./runPanel.css";
 
 interface Props {
   run: RunRecord;
+  /** The stage of the run's lane. */
+  stage: Stage | undefined;
   /** The packet of the run's task. */
   packet: PacketRecord | undefined;
   /** The run's data is current. */
@@ -81,7 +84,7 @@ export const RunPanel = memo(function RunPanel(props: Props) {
       <h3 className="cut" title={packet?.title}>
         {packet?.title ?? "Task details not available"}
       </h3>
-      <RunNotes run={run} />
+      <RunNotes run={run} stage={props.stage} />
       <RunOutput run={run} agent={agent} />
       <footer className="line">
         <span className="measured muted cut" title={workspace ?? undefined}>
@@ -146,11 +149,16 @@ export function StopFailureNote({ failure, run }: StopFailureProps) {
   return failure && canStop(run) ? <UserMessageView message={failure} /> : null;
 }
 
-function RunNotes({ run }: { run: RunRecord }) {
+function returnNote(stage: Stage | undefined): string {
+  const isReviewed = stage !== undefined && stage !== "returned";
+  return `Return recorded${isReviewed ? "" : " · independent review still required"}`;
+}
+
+function RunNotes({ run, stage }: Pick<Props, "run" | "stage">) {
   const { returnLane, historical, historyError, endedAt, usageWarning, waitMessage } = run;
   const hint = runFailureHint(run);
   const notes: [key: string, note: ReactNode][] = [
-    ["return", returnLane && "Return recorded · independent review still required"],
+    ["return", returnLane && returnNote(stage)],
     [
       "history",
       historical && (

@@ -144,7 +144,7 @@ function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
       kind={hasLaunchedCrew(project) ? "plain" : "primary"}
       busy={facts.isLaunching}
       disabled={launch.closed !== undefined}
-      title={launch.closed}
+      title={launch.closed ?? launch.note}
       onClick={onLaunch}
     >
       {launch.label}

@@ -6,6 +6,7 @@ import { Button } from "../../components/ui/Button.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
 import { Page } from "../../components/ui/Page.js";
 import { Tabs } from "../../components/ui/Tabs.js";
+import { isJudgeable } from "../../laneControls/LaneVerdict.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
@@ -114,6 +115,7 @@ function useMissionFacts(project: ProjectRecord): MissionFacts {
     project,
     lanes,
     taken: isTaken ? { taskId, standing } : null,
+    judgedLanes: standing.lanes.filter(isJudgeable).map(({ laneId }) => laneId),
     endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
     isLaunching: useProjectWork(project.id, "launch"),
     isReviewing: useProjectWork(project.id, "hostedReview"),

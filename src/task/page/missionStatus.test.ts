@@ -16,6 +16,7 @@ const facts = (changes: Partial<ProjectRecord>, passed: readonly string[] = []) 
   ),
   endedRuns: [],
   taken: null,
+  judgedLanes: [],
   isLaunching: false,
   isReviewing: false,
   web: false,

@@ -38,6 +38,8 @@ export interface MissionFacts {
   endedRuns: readonly RunRecord[];
   /** The latest task if its work was accepted. */
   taken: TakenTask | null;
+  /** The lanes of the latest task whose work can be sent back. */
+  judgedLanes: readonly string[];
   isLaunching: boolean;
   isReviewing: boolean;
   web: boolean;
@@ -278,6 +280,8 @@ interface LaunchControl {
   label: string;
   /** Why no agents can be started now. */
   closed?: string;
+  /** What the operator may not expect of it. */
+  note?: string;
 }
 
 /**
@@ -295,9 +299,13 @@ export function launchControl(
   if (isWaiting(project)) {
     return { label: "Launch already sent", closed: "The agents have it already." };
   }
-  const label = hasAnyReturnedCrew(project) ? "Relaunch agents" : "Start local agents";
-  return { label, ...(isReviewing && { closed: "A hosted review is running." }) };
+  return {
+    ...(hasAnyReturnedCrew(project) ? RELAUNCH : { label: "Start local agents" }),
+    ...(isReviewing && { closed: "A hosted review is running." }),
+  };
 }
+
+const RELAUNCH = { label: "Relaunch agents", note: "This makes a second task." };
 
 function isWaiting(project: ProjectRecord): boolean {
   return hasLaunchedCrew(project) && !hasAnyReturnedCrew(project);

@@ -1,6 +1,10 @@
 import { memo, useCallback, useLayoutEffect, useRef } from "react";
+import { boardClient } from "../../board/useBoard.js";
+import { askForChanges } from "../../laneControls/acts/askForChanges.js";
 import type { Artifact } from "../../project/artifact.js";
 import type { ChatMessage } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
+import { latestTaskOf } from "../../project/tasksOfProject.js";
 import { launchControl, type MissionFacts } from "../page/missionStatus.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
 import { ThreadMessage } from "./ThreadMessage.js";
@@ -16,13 +20,18 @@ interface Props {
 
 /** Shows a project's conversation, with a field to add to it. */
 export function TaskChatPane({ facts, onAsk }: Props) {
-  const { project } = facts;
+  const { project, judgedLanes } = facts;
+  const launch = launchControl(facts);
   return (
     <section className="thread" aria-label="Task thread">
       <Messages
         projectId={project.id}
         chat={project.chat}
-        launchClosed={launchControl(facts).closed}
+        launchClosed={launch.closed}
+        relaunchNote={launch.note}
+        canSendBack={judgedLanes.length > 0}
+        // Where several agents returned, the operator chooses in the panel.
+        judgedLane={judgedLanes.length === 1 ? judgedLanes[0] : undefined}
       />
       <ThreadReply facts={facts} onAsk={onAsk} />
     </section>
@@ -33,9 +42,13 @@ interface MessagesProps {
   projectId: string;
   chat: readonly ChatMessage[];
   launchClosed: string | undefined;
+  relaunchNote: string | undefined;
+  canSendBack: boolean;
+  judgedLane: string | undefined;
 }
 
-const Messages = memo(function Messages({ projectId, chat, launchClosed }: MessagesProps) {
+const Messages = memo(function Messages(props: MessagesProps) {
+  const { projectId, chat, launchClosed, relaunchNote, canSendBack, judgedLane } = props;
   const list = useFollowedEnd(chat.length);
   const page = useTaskPageStore();
   const openArtifact = useCallback(
@@ -49,6 +62,15 @@ const Messages = memo(function Messages({ projectId, chat, launchClosed }: Messa
     },
     [page, projectId],
   );
+  const sendBack = useCallback(() => {
+    const project = projectsStore.getState().get(projectId);
+    const taskId = project && latestTaskOf(project);
+    const { folderPath } = boardClient.getState();
+    if (judgedLane && taskId && folderPath) {
+      askForChanges({ boardFolderPath: folderPath, taskId, lane: judgedLane });
+    }
+    page.setState({ isPanelOpen: true });
+  }, [page, projectId, judgedLane]);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
     <section ref={list} className="messages" tabIndex={0} aria-label="Messages">
@@ -60,6 +82,8 @@ const Messages = memo(function Messages({ projectId, chat, launchClosed }: Messa
             onOpenArtifact={openArtifact}
             onChip={onChip}
             launchClosed={message.chips ? launchClosed : undefined}
+            relaunchNote={message.chips ? relaunchNote : undefined}
+            onSendBack={message.chips && canSendBack ? sendBack : undefined}
           />
         ))}
       </ol>

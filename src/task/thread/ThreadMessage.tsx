@@ -20,11 +20,15 @@ interface Props {
   onChip: (chip: string) => void;
   /** Why no agents can be started now. Undefined if they can. */
   launchClosed: string | undefined;
+  /** What starting the agents means once some have returned. */
+  relaunchNote: string | undefined;
+  /** Opens the form that sends their work back instead. */
+  onSendBack: (() => void) | undefined;
 }
 
 /** One message of the thread. Memoized so that it re-renders only when its own data changes. */
 export const ThreadMessage = memo(function ThreadMessage(props: Props) {
-  const { onOpenArtifact, onChip, launchClosed } = props;
+  const { onOpenArtifact, onChip, launchClosed, relaunchNote } = props;
   const message = withLostAnswer(props.message);
   const notice = sourceChangeNotice(message);
   if (notice) {
@@ -80,9 +84,15 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
               title={chip === LAUNCH_CHIP ? launchClosed : undefined}
               onClick={() => onChip(chip)}
             >
-              {chip}
+              {chip === LAUNCH_CHIP && relaunchNote ? "Relaunch agents" : chip}
             </Button>
           ))}
+          {relaunchNote && <span className="hint">{relaunchNote}</span>}
+          {props.onSendBack && (
+            <Button small onClick={props.onSendBack}>
+              Request changes
+            </Button>
+          )}
         </p>
       )}
     </li>
