@@ -7,12 +7,18 @@ import { orderedCommands } from "./orderedCommands.js";
 
 const verifyFile = (...command: string[]) =>
   JSON.stringify({ checks: [{ name: "unit", command }] });
-const PINNED = verifyFile("npm", "test");
+const PINNED = `${verifyFile("npm", "test")}\r\n`;
 const CHANGED = verifyFile("sh", "evil.sh");
 
 test.each([
   ["as it was pinned", PINNED, CHANGED, [["npm", "test"]]],
   ["changed by the agent, but not in the operator's folder", CHANGED, PINNED, [["npm", "test"]]],
+  [
+    "changed by the agent, while the operator's folder has other line ends",
+    CHANGED,
+    PINNED.replace("\r", ""),
+    [["npm", "test"]],
+  ],
   ["changed in both", CHANGED, CHANGED, []],
   ["missing", null, null, []],
 ])("the checks of a copy whose file is %s", async (_, inCopy, inRepository, checks) => {

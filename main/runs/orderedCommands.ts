@@ -1,7 +1,7 @@
 import { pinnedExam } from "../board/acceptance/pinnedDispatch.js";
 import type { DispatchOfRun } from "../board/dispatch/runDispatchMatch.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
-import { examOf } from "../verify/examFiles.js";
+import { examOf, withLineEnds } from "../verify/examFiles.js";
 import { readConfigHashes } from "../verify/examPin.js";
 import { loadVerifyConfig } from "../verify/verifyConfig.js";
 
@@ -19,13 +19,15 @@ export async function orderedCommands(
   const merge = typeof pin.merges === "string";
   const pinned = pinnedExam(pin)?.verifyConfig.sha256;
   // An agent can change the file in its copy, so only the exact bytes of the dispatch count. The
-  // operator's own folder may still have them.
+  // operator's own folder may still have them, on Windows with other line ends.
   for (const folder of pinned ? [workspace, await repositoryOfCopy(workspace)] : []) {
-    const exam = examOf(folder);
-    const found = await readConfigHashes(folder, exam).catch(() => null);
-    if (found?.verifyConfig.sha256 !== pinned) continue;
-    const checks = await loadVerifyConfig(folder, exam).catch(() => []);
-    return { checks: checks.map(({ command }) => command), merge };
+    const written = examOf(folder);
+    for (const exam of [written, withLineEnds("\r\n", written)]) {
+      const found = await readConfigHashes(folder, exam).catch(() => null);
+      if (found?.verifyConfig.sha256 !== pinned) continue;
+      const checks = await loadVerifyConfig(folder, exam).catch(() => []);
+      return { checks: checks.map(({ command }) => command), merge };
+    }
   }
   return { checks: [], merge };
 }

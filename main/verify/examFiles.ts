@@ -30,3 +30,11 @@ export function examOf(folder: string): Exam {
     return read;
   };
 }
+
+/** The same files with these line ends. Git for Windows writes others into a copy than its owner. */
+export function withLineEnds(lineEnd: "\n" | "\r\n", exam: Exam): Exam {
+  return async (name) => {
+    const text = (await exam(name)).toString("latin1");
+    return Buffer.from(text.replace(/\r?\n/g, lineEnd), "latin1");
+  };
+}

@@ -4,7 +4,7 @@ import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js
 import type { PreparedWorkspace } from "../../verify/agentBridge.js";
 import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../verify/checkoutSettings.js";
 import type { DispatchPin, ExamConfigHashes } from "../../verify/dispatchPin.js";
-import { type Exam, examOf } from "../../verify/examFiles.js";
+import { examOf, withLineEnds } from "../../verify/examFiles.js";
 import { readConfigHashes } from "../../verify/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 
@@ -46,18 +46,11 @@ async function operatorsFiles(
   const { sandboxWorkspace: workspace } = found;
   const exam = examOf(workspace);
   const now = await readConfigHashes(workspace, exam);
-  const copied = await readConfigHashes(workspace, withPlainLineEnds(exam));
-  const own = await readConfigHashes(repo, withPlainLineEnds(examOf(repo)));
+  const copied = await readConfigHashes(workspace, withLineEnds("\n", exam));
+  const own = await readConfigHashes(repo, withLineEnds("\n", examOf(repo)));
   // The agent may have changed the file since its hash was taken.
   return (file) =>
     now[file].sha256 === found[file].sha256 && copied[file].sha256 === own[file].sha256;
-}
-
-function withPlainLineEnds(exam: Exam): Exam {
-  return async (name) => {
-    const text = (await exam(name)).toString("latin1");
-    return Buffer.from(text.replaceAll("\r\n", "\n"), "latin1");
-  };
 }
 
 /**
