@@ -16,7 +16,7 @@ import { evaluateLaneCommands, type LaneCommandEvaluation } from "../lanes/laneA
 import { evaluateGauntletArming } from "../lanes/reviewArming.js";
 import { evaluateGauntletRounds } from "../lanes/reviewRounds.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { authorOfReturn } from "../returns/laneReturn.js";
+import { authorsOfReturns } from "../returns/laneReturn.js";
 import { type MergeNote, mergeNoteOf } from "./mergeNote.js";
 import { brokenLineOf } from "./pinnedDispatch.js";
 
@@ -207,11 +207,11 @@ function passingVerify(
   for (const [fault, reason] of VERIFY_REASONS) {
     if (VERIFY_FAULTS[fault](verify)) refuse(reason(verify));
   }
-  const returnedAgain = chained.some(
-    (record, index) =>
-      index > newest && record.taskId === taskId && authorOfReturn(record) === agent,
-  );
-  if (returnedAgain) {
+  const authorOf = authorsOfReturns();
+  const lastReturn = chained
+    .map((record) => (record.taskId === taskId ? authorOf(record) : undefined))
+    .lastIndexOf(agent);
+  if (lastReturn > newest) {
     refuse(
       "the agent returned again after the last verification — the pass describes older work; re-run the checks",
     );

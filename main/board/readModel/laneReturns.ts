@@ -16,7 +16,7 @@ import { textOrAbsent } from "../../../common/lib/json.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
-import { authorOfReturn } from "../returns/laneReturn.js";
+import { authorsOfReturns } from "../returns/laneReturn.js";
 
 /**
  * The latest return of each open or recently dispatched lane, and when each recent run ended. Uses
@@ -51,13 +51,14 @@ const returnsByLane = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): ReadonlyMap<string, LatestLaneReturn[]> => {
     const returns = new Map<string, LatestLaneReturn[]>();
     const dispatched = new Map<string, string>();
+    const authorOf = authorsOfReturns();
     records.forEach((record, index) => {
       const { type, taskId, id } = record;
       if (typeof taskId !== "string" || typeof id !== "string") return;
       if (type === "dispatch") {
         dispatched.set(laneControlId(taskId, dispatchLaneAgentId(record) ?? ""), id);
       }
-      const agent = authorOfReturn(record);
+      const agent = authorOf(record);
       if (agent === undefined) return;
       const laneId = laneControlId(taskId, agent);
       const withheld = withheldClaim(record);

@@ -5,12 +5,12 @@ import type {
   RecentDispatch,
   TrustedPlace,
 } from "../../../common/board/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { isJsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
+import { authorsOfReturns } from "../returns/laneReturn.js";
 import { dispatchOf, verifyOf } from "./recentFeeds.js";
 
 interface OpenLanes extends Omit<OpenLaneFacts, "latestLaneReturns"> {
@@ -94,11 +94,14 @@ function placesOf(records: readonly BoardEventRecord[]): Places {
     pinned: new Map(),
     verified: new Map(),
   };
+  const authorOf = authorsOfReturns();
   records.forEach((record, index) => {
     const position = index + 1;
     const taskId = textOrAbsent(record.taskId);
     if (taskId === undefined) return;
     const laneOf = (agent: unknown) => laneControlId(taskId, textOrAbsent(agent) ?? "");
+    const author = authorOf(record);
+    if (author !== undefined) places.returned.set(laneOf(author), position);
     switch (record.type) {
       case "dispatch": {
         const laneId = laneOf(dispatchLaneAgentId(record));
@@ -111,9 +114,6 @@ function placesOf(records: readonly BoardEventRecord[]): Places {
         break;
       case "request_changes":
         places.opened.set(taskId, position);
-        break;
-      case "agent_signal":
-        if (!isConsoleAct(record)) places.returned.set(laneOf(record.agent), position);
         break;
       case "promotion":
         places.merged.set(laneOf(record.agent), position);

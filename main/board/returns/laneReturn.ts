@@ -1,7 +1,9 @@
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { type ActClaims, isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import type { RecordLine } from "../../../common/board/records.js";
+import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 
 type Return = ActClaims & {
   type?: RecordLine["type"];
@@ -11,19 +13,32 @@ type Return = ActClaims & {
 };
 
 /**
- * The slug of the agent whose return a record holds, or undefined for any other record. Traces of an
- * action aren't returns. Whatever the agent returns, its work may have changed, so this is what makes
- * earlier checks outdated.
+ * For all records in their order: the slug of the agent whose return a record holds, or undefined for
+ * any other record. Whatever the agent returns, its work may have changed, so this is what makes
+ * earlier checks outdated. In a packet, the agent may give itself any name. The dispatch that it names
+ * then tells its lane.
  */
-export function authorOfReturn(record: Return): string | undefined {
+export function authorsOfReturns(): (record: BoardEventRecord) => string | undefined {
+  const dispatched = new Map<string, string>();
+  return (record) => {
+    const { type, taskId, id, dispatchId, agentAttribution = "declared" } = record;
+    if (type === "dispatch") dispatched.set(`${taskId} ${id}`, dispatchedAgent(record));
+    const author = authorOfReturn(record);
+    if (author === undefined || agentAttribution !== "declared") return author;
+    return dispatched.get(`${taskId} ${dispatchId}`) ?? author;
+  };
+}
+
+/** By the name alone. Traces of an action aren't returns. */
+function authorOfReturn(record: Return): string | undefined {
   const { type, agent } = record;
   if (type !== "agent_signal" || typeof agent !== "string") return undefined;
   return isConsoleAct(record) ? undefined : safeAgentSlug(agent);
 }
 
 /**
- * The same for returns that count as the answer to an assignment. A withheld return ends no accept
- * and moves no packet until the operator decides.
+ * The slug of the agent whose return counts as the answer to an assignment. A withheld return ends no
+ * accept and moves no packet until the operator decides.
  */
 export function returningAgent(record: Return): string | undefined {
   const { state, assignmentStatus } = record;

@@ -115,6 +115,17 @@ export const VERIFIED_LANES: LaneCase[] = [
     page: "passed",
   },
   {
+    what: "another agent's return in its own file, which names this dispatch",
+    records: [
+      ...[dispatch(), passed],
+      {
+        ...{ ...withheld, agent: "claude", dispatchId: "d-1" },
+        agentAttribution: "dispatch_path",
+      },
+    ],
+    page: "passed",
+  },
+  {
     what: "the operator's escalation",
     records: [dispatch(), passed, { ...returned("codex"), action: "escalate", state: "BLOCKED" }],
     page: "passed",
@@ -231,6 +242,12 @@ export const REFUSED_LANES: LaneCase[] = [
     // Its block names its dispatch, as its instructions ask, so it is withheld.
     what: "the agent returned again",
     records: [dispatch(), returned("codex"), passed, withheld],
+    page: "stale",
+  },
+  {
+    // The agent gives itself another name than its instructions do.
+    what: "the agent returned again",
+    records: [dispatch(), passed, { ...withheld, agent: "Codex CLI", dispatchId: "d-1" }],
     page: "stale",
   },
   ...refusedReviews([
