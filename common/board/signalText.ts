@@ -71,11 +71,6 @@ export function slugOf(text: string, maxLength: number): string {
     .slice(0, maxLength);
 }
 
-/** Escapes a text for use in a regular expression. */
-export function literally(text: string): string {
-  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
-}
-
 /** A count from an untrusted record. Undefined rather than 0 when the value isn't a valid count. */
 export function numericOrUndefined(value: unknown): number | undefined {
   return typeof value === "number" && Number.isFinite(value) && value >= 0 ? value : undefined;

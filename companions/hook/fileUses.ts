@@ -1,6 +1,6 @@
 import { readdirSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import { literally } from "../../common/board/signalText.js";
+import { literally } from "../../common/lib/literally.js";
 import { isSecret } from "./secretFiles.js";
 import { type Call, INTERPRETERS, printedBy } from "./shellCalls.js";
 import { UNKNOWN } from "./shellScope.js";
