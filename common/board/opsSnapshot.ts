@@ -124,7 +124,12 @@ export interface AllTimeFacts {
   formerAssigneeReturns: FormerAssigneeReturn[];
   acceptedTasks: AcceptedTask[];
   /** Oldest first, as are the lists below. */
-  autoRegrounds: { agent: string; regroundedDecisionId: string; chainPosition: number }[];
+  autoRegrounds: {
+    taskId: string;
+    agent: string;
+    regroundedDecisionId: string;
+    chainPosition: number;
+  }[];
   autoReferees: AutoRefereeVerdict[];
   acceptOverrides: { taskId: string; chainPosition: number; at: string }[];
   /** The lanes whose work was merged. `agent` is the id in the agent list. */

@@ -1,4 +1,5 @@
 import { useMemo, useRef, useState } from "react";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { Field } from "../components/ui/Field.js";
@@ -92,7 +93,7 @@ export function DriftCheckPage() {
     const { note: vendorNote, ...vendors } = refereeVendorForReturn(agent, ops?.agents);
     change({ ...merged, ...vendors, returned: text, pulled: text });
     const source = agent
-      ? `Pulled the latest return from ${agent} (${state ?? "recorded"}) off the record.`
+      ? `Pulled the latest return from ${nameOnBoard(agent, ops?.agents)} (${state ?? "recorded"}) off the record.`
       : "Pulled the latest recorded return off the record.";
     setNote(vendorNote ? `${source} ${vendorNote}` : source);
   }
@@ -153,7 +154,7 @@ export function DriftCheckPage() {
                   options={tasks.map(({ packet, returned: { agent } }) => ({
                     value: packet.filePath,
                     name: packet.filename.replace(/\.md$/i, ""),
-                    hint: agent ?? undefined,
+                    hint: agent ? nameOnBoard(agent, ops?.agents) : undefined,
                   }))}
                   onChange={(path) => {
                     const task = tasks.find(({ packet }) => packet.filePath === path);

@@ -6,6 +6,7 @@
 import { agentPrograms, KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
 import { acceptedStates, type StateRead } from "../../common/board/packet/states.js";
 import type { DriftNotificationKind, DriftNotificationRequest } from "../../common/bridge.js";
+import { nameOnOpenBoard } from "../agents/agentNames.js";
 import { conflictSentence, type FileConflict } from "./fileConflicts.js";
 import type { ScopeVerdict } from "./scopeVerdict.js";
 import type { DriftFlag } from "./textCheck/decisionDrift.js";
@@ -22,7 +23,7 @@ export const LOCAL_CHECK_TAG = "(local text check — you decide)";
 export const REVIEW_NEXT_STEP = "Review its result, then Accept it or Request changes.";
 const QUOTE_CHARS = 120;
 
-/** Short names for notifications. Other agents keep their full name. */
+/** Short names for notifications. Other agents have their name on the board. */
 const SHORT_NAMES: ReadonlyMap<string, string> = new Map([
   ...KNOWN_AGENTS.filter((id) => id !== "cursor").map(
     (id) => [id, agentPrograms[id].shortName] as const,
@@ -31,7 +32,7 @@ const SHORT_NAMES: ReadonlyMap<string, string> = new Map([
 ]);
 
 export function agentShortName(agent: string): string {
-  return SHORT_NAMES.get(agent.trim().toLowerCase()) ?? agent;
+  return SHORT_NAMES.get(agent.trim().toLowerCase()) ?? nameOnOpenBoard(agent);
 }
 
 /** "Codex'" and "Claude's". */

@@ -2,7 +2,12 @@ import { describe, expect, it } from "vitest";
 import { parsePacket } from "../board/packetParser.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { observed } from "../board/testing/packets.js";
-import { conflictSentence, detectFileConflicts, recentConflicts } from "./fileConflicts.js";
+import {
+  conflictSentence,
+  detectFileConflicts,
+  recentConflicts,
+  withoutSuccessors,
+} from "./fileConflicts.js";
 
 interface Return {
   files?: string;
@@ -94,4 +99,12 @@ it("lists the newest first, and ignores times in the future", () => {
   const now = Date.parse("2026-05-20T10:00:00Z");
   const found = recentConflicts(detectFileConflicts(packets), now);
   expect(found.map(({ paths }) => paths[0])).toEqual(["b", "a", "c"]);
+});
+
+it("names no pair where one task was created after the other's work was merged", () => {
+  const conflicts = detectFileConflicts([returned(1), returned(2, { workspace: "/w/b" })]);
+  const promotions = [{ taskId: "TASK-1", at: "2026-05-01T11:00:00Z" }];
+  const left = (created: string) =>
+    withoutSuccessors(conflicts, new Map([["TASK-2", { created }]]), promotions).length;
+  expect([left("2026-05-01T12:00:00Z"), left("2026-05-01T09:00:00Z"), left("")]).toEqual([0, 1, 1]);
 });

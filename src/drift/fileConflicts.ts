@@ -296,6 +296,23 @@ export function conflictSentence(
 
 // Selecting and sorting conflicts
 
+/**
+ * Leaves out pairs where one task was created after the other's work had been merged: it was built
+ * on that work.
+ */
+export function withoutSuccessors(
+  conflicts: readonly FileConflict[],
+  packets: ReadonlyMap<string, Pick<PacketRecord, "created">>,
+  promotions: readonly { taskId: string; at: string }[],
+): FileConflict[] {
+  const mergedAt = new Map(promotions.map(({ taskId, at }) => [taskId, Date.parse(at)]));
+  const hasBuiltOn = (one: string, later: string) =>
+    Date.parse(packets.get(later)?.created ?? "") > (mergedAt.get(one) ?? Number.NaN);
+  return conflicts.filter(
+    ({ sides: [a, b] }) => !hasBuiltOn(a.taskId, b.taskId) && !hasBuiltOn(b.taskId, a.taskId),
+  );
+}
+
 /** Cached, because sorting needs it many times. */
 const conflictTimes = new WeakMap<FileConflict, number>();
 

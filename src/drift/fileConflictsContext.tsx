@@ -17,7 +17,12 @@ import { readDefaultRepoPath } from "../lib/workSettings.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { useProjects } from "../project/projectsStore.js";
 import { runAutomaticChecks, type WatchState, watchEventStep } from "./conflictWatch.js";
-import { detectFileConflicts, type FileConflict, recentConflicts } from "./fileConflicts.js";
+import {
+  detectFileConflicts,
+  type FileConflict,
+  recentConflicts,
+  withoutSuccessors,
+} from "./fileConflicts.js";
 import { useAutoRefereeConsent } from "./referee/autoRefereeConsent.js";
 import { useRefereeClosed } from "./referee/refereeAccess.js";
 import { createRepoIdentityCache, type RepoIdentityLookup } from "./repoIdentityCache.js";
@@ -47,11 +52,13 @@ export function FileConflictsProvider({
   children: ReactNode;
 }) {
   const packets = useBoard((board) => board.packets);
+  const packetsById = useBoard((board) => board.packetsById);
+  const promotions = useBoard((board) => board.opsSnapshot?.promotions);
   const { ids, ready } = useRepoIdentities(bridge);
-  const found = useMemo(
-    () => ({ conflicts: ready ? detectFileConflicts(packets, ids) : [], ready }),
-    [packets, ids, ready],
-  );
+  const found = useMemo(() => {
+    const conflicts = ready ? detectFileConflicts(packets, ids) : [];
+    return { conflicts: withoutSuccessors(conflicts, packetsById, promotions ?? []), ready };
+  }, [packets, packetsById, promotions, ids, ready]);
   useConflictWatch(bridge, found);
   return <Found value={found}>{children}</Found>;
 }

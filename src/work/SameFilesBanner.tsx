@@ -1,5 +1,4 @@
 import { useMemo } from "react";
-import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
 import { recentConflicts } from "../drift/fileConflicts.js";
@@ -22,18 +21,7 @@ interface Props {
 export function SameFilesBanner({ now, canOpen, onOpen }: Props) {
   const { conflicts } = useFileConflicts();
   const { verdicts } = useConflictVerdicts();
-  const packets = useBoard(({ packetsById }) => packetsById);
-  const promotions = useBoard(({ opsSnapshot }) => opsSnapshot?.promotions);
-  const recent = useMemo(() => {
-    const hasBuiltOn = (one: string, later: string) =>
-      Date.parse(packets.get(later)?.created ?? "") >
-      Date.parse(promotions?.findLast(({ taskId }) => taskId === one)?.at ?? "");
-    // Leaves out pairs where one task was created after the other's work had been merged: it was
-    // built on that work.
-    return recentConflicts(conflicts, now).filter(
-      ({ sides: [a, b] }) => !hasBuiltOn(a.taskId, b.taskId) && !hasBuiltOn(b.taskId, a.taskId),
-    );
-  }, [conflicts, now, packets, promotions]);
+  const recent = useMemo(() => recentConflicts(conflicts, now), [conflicts, now]);
   const model = sameFilesBannerModel(recent, verdicts, now, canOpen);
   if (model.mode === "none") return null;
   const isUrgent =

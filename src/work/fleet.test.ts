@@ -29,7 +29,9 @@ test("says what needs attention, and links to the first task of each kind", () =
     ledgerRowOf("TASK-4", { state: "DEFERRED", truthGap: "drifted" }),
   ];
   const { sentences, calm } = summaryOf(lanes, {
-    autoRegrounds: [{ agent: "claude code", regroundedDecisionId: "d", chainPosition: 3 }],
+    autoRegrounds: [
+      { taskId: "TASK-2", agent: "claude code", regroundedDecisionId: "d", chainPosition: 3 },
+    ],
     autoReferees: [
       verdict("TASK-1", "2026-03-02T10:00:00Z", 1),
       verdict("TASK-3", "2026-03-02T11:00:00Z", 0),
@@ -39,7 +41,7 @@ test("says what needs attention, and links to the first task of each kind", () =
   expect(sentences.map(({ text, firstTaskId }) => [text, firstTaskId])).toEqual([
     ["2 runs stopped without a return", "TASK-2"],
     ["1 return contradicts a recorded decision — referee", "TASK-1"],
-    ["2 runs reminded of a decision — a return may have gone against it, local check", "TASK-2"],
+    ["1 run reminded of a decision — a return may have gone against it, local check", "TASK-2"],
   ]);
   expect(calm).toBe("0 aligned · 1 unobserved");
 });

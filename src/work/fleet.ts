@@ -27,8 +27,9 @@ interface FleetFacts {
 export function fleetRows(facts: FleetFacts): FleetRow[] {
   const { lanes, normalizeAgent } = facts;
   const regrounds = new Map<string, number>();
-  for (const { agent } of facts.autoRegrounds) {
-    const key = normalizeAgent(agent);
+  const laneKey = (taskId: string, agent: string) => `${taskId} ${normalizeAgent(agent)}`;
+  for (const { taskId, agent } of facts.autoRegrounds) {
+    const key = laneKey(taskId, agent);
     regrounds.set(key, (regrounds.get(key) ?? 0) + 1);
   }
   const verdicts = new Map<string, AutoRefereeVerdict>();
@@ -42,7 +43,7 @@ export function fleetRows(facts: FleetFacts): FleetRow[] {
       taskId,
       agent: owner,
       gap: truthGap,
-      regroundCount: regrounds.get(normalizeAgent(owner)) ?? 0,
+      regroundCount: regrounds.get(laneKey(taskId, owner)) ?? 0,
       referee: verdicts.get(taskId) ?? null,
     }))
     .sort((a, b) => truthGapOrder[a.gap] - truthGapOrder[b.gap] || byCollation(a.taskId, b.taskId));

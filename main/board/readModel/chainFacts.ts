@@ -125,12 +125,13 @@ export const allTimeFactsOf = rememberedWithWalk(
     acceptedTasks: [...acceptedTasksOf(records).values()],
     autoRegrounds: validated(
       records,
-      ({ type, action, agent, regroundedDecisionId }, chainPosition) =>
+      ({ type, action, taskId, agent, regroundedDecisionId }, chainPosition) =>
         type === "system_lane_command" &&
         action === "auto_reground" &&
+        typeof taskId === "string" &&
         typeof agent === "string" &&
         typeof regroundedDecisionId === "string"
-          ? { agent, regroundedDecisionId, chainPosition }
+          ? { taskId, agent, regroundedDecisionId, chainPosition }
           : null,
     ),
     autoReferees: validated(records, autoRefereeFromTrustedRecord).map((referee) => ({

@@ -1,3 +1,4 @@
+import { useAgentNames } from "../../board/useAgentNames.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import type { Tone } from "../../components/ui/tone.js";
@@ -83,11 +84,12 @@ function inspectionChip(
 
 function TaskState({ project }: { project: ProjectRecord }) {
   const [heading, text] = taskStateText(project);
+  const nameOf = useAgentNames();
   return (
     <section className="stack">
       <p className="line hint">
         {taskPanelCopy.stateEyebrow}
-        <Chip className="end">{project.agents?.join(", ") || "default agents"}</Chip>
+        <Chip className="end">{project.agents?.map(nameOf).join(", ") || "default agents"}</Chip>
       </p>
       <h3>{heading}</h3>
       <p className="muted">{text}</p>

@@ -1,4 +1,5 @@
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import { nameOnBoard } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { LaneCommandControl } from "../../laneControls/LaneCommandControl.js";
 import { LaneHoldControl } from "../../laneControls/LaneHoldControl.js";
@@ -22,7 +23,7 @@ export function TowerLaneActions({ tick, ops }: { tick: TowerTick; ops: OpsSnaps
       <LaneHoldControl
         {...shared}
         holdView={laneHoldState(ops, target.taskId, target.agentId)}
-        agentLabel={agentId}
+        agentLabel={nameOnBoard(agentId, ops.agents)}
       />
       <LaneCommandControl {...shared} />
     </span>
