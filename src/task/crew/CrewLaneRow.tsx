@@ -1,3 +1,4 @@
+import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { factsByTask } from "../../../common/board/standing.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { Banner } from "../../components/ui/Banner.js";
@@ -114,15 +115,13 @@ function StatusChip({
     );
   }
   const { id, taskId, status } = lane;
-  const isBack =
-    status === "sent" &&
-    read &&
-    taskId &&
-    factsByTask(read.ops)(taskId).lanes.some((own) => own.agent === id && own.isSentBack);
+  const task = read && taskId ? factsByTask(read.ops)(taskId) : undefined;
+  const isAccepted = safeAgentSlug(task?.accepted?.agent ?? "") === id;
+  const isBack = status === "sent" && task?.lanes.some((own) => own.agent === id && own.isSentBack);
   const { label, tone } = isBack
     ? SENT_BACK
     : status === "returned"
-      ? returnedLaneLabel(evidence?.state)
+      ? returnedLaneLabel(evidence?.state, isAccepted)
       : crewStatusLabel(status);
   return (
     <Chip bare tone={tone} mark={MARKS[toneClass(tone) ?? ""] ?? "waiting"}>

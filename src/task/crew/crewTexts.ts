@@ -25,15 +25,20 @@ const STATUS_LABELS: Readonly<Record<CrewLaneStatus["status"], LaneLabel>> = {
   "not-configured": { label: "Not sent", tone: "pending" },
 };
 
+const ACCEPTED: LaneLabel = { label: "Result accepted", tone: "verified" };
+
 export const SENT_BACK: LaneLabel = { label: "Sent back", tone: "neutral" };
 
 export function crewStatusLabel(status: CrewLaneStatus["status"]): LaneLabel {
   return STATUS_LABELS[status];
 }
 
-/** A return only means that something arrived. The label says more only if checks have passed. */
-export function returnedLaneLabel(checks: VerifyState | undefined): LaneLabel {
-  if (checks?.kind !== "passed") return NOT_CHECKED;
+/**
+ * A return only means that something arrived. The label says more only if checks have passed or the
+ * operator has accepted it.
+ */
+export function returnedLaneLabel(checks: VerifyState | undefined, isAccepted = false): LaneLabel {
+  if (checks?.kind !== "passed") return isAccepted ? ACCEPTED : NOT_CHECKED;
   const caveat = checks.caveats?.length ? ", with a caveat" : "";
   return { label: `Result received — checks passed${caveat}`, tone: "verified" };
 }

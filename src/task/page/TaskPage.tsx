@@ -6,18 +6,13 @@ import { Button } from "../../components/ui/Button.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
 import { Page } from "../../components/ui/Page.js";
 import { Tabs } from "../../components/ui/Tabs.js";
-import { isJudgeable } from "../../laneControls/LaneVerdict.js";
-import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useProjects } from "../../project/projectsStore.js";
-import { useProjectWork } from "../../project/projectWork.js";
-import { isOfBoard, latestTaskOf } from "../../project/tasksOfProject.js";
-import { useBoardRuns } from "../../runs/useRuns.js";
+import { isOfBoard } from "../../project/tasksOfProject.js";
 import { LaneWitness } from "../crew/LaneWitness.js";
-import { endedCrewRuns } from "../crew/laneRuns.js";
 import { PasteReturnDialog } from "../crew/PasteReturnDialog.js";
 import { ReturnSync } from "../crew/ReturnSync.js";
 import { useReturnCheck } from "../crew/useReturnCheck.js";
@@ -25,7 +20,6 @@ import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import { runHostedReview } from "../launch/runHostedReview.js";
 import { TaskChatPane } from "../thread/TaskChatPane.js";
 import { TowerPanel } from "../tower/TowerPanel.js";
-import type { MissionFacts } from "./missionStatus.js";
 import { resumeTask } from "./resumeTask.js";
 import { TaskHeader } from "./TaskHeader.js";
 import { openTab, TaskPane } from "./TaskPane.js";
@@ -33,11 +27,10 @@ import { TaskPanel } from "./TaskPanel.js";
 import {
   createTaskPageStore,
   TaskPageContext,
-  useBoardRead,
   useTaskPage,
   useTaskPageStore,
 } from "./taskPageStore.js";
-import { useHostedReviewAccess } from "./useHostedReviewAccess.js";
+import { useMissionFacts } from "./useMissionFacts.js";
 import { usePaletteActions } from "./usePaletteActions.js";
 import { useResumeRequest } from "./useResumeRequest.js";
 import "./taskPage.css";
@@ -95,33 +88,6 @@ function OpenProject({ project }: { project: ProjectRecord }) {
       <ProjectFrame project={project} />
     </TaskPageContext>
   );
-}
-
-const NO_LANES = {};
-
-function useMissionFacts(project: ProjectRecord): MissionFacts {
-  const read = useBoardRead(project);
-  const lanes = read?.lanes ?? NO_LANES;
-  const taskId = latestTaskOf(project) ?? "";
-  const state = useBoard((board) => board.packetsById.get(taskId)?.state ?? "UNKNOWN");
-  const standing = standingOnBoard({
-    ops: read?.ops ?? null,
-    taskId,
-    state,
-    runs: read?.runs ?? null,
-  });
-  const isTaken = standing.stage === "accepted" || standing.stage === "merged";
-  return {
-    project,
-    lanes,
-    taken: isTaken ? { taskId, standing } : null,
-    judgedLanes: standing.lanes.filter(isJudgeable).map(({ laneId }) => laneId),
-    endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
-    isLaunching: useProjectWork(project.id, "launch"),
-    isReviewing: useProjectWork(project.id, "hostedReview"),
-    web: isWebShell(),
-    hostedReview: useHostedReviewAccess(),
-  };
 }
 
 function ProjectFrame({ project }: { project: ProjectRecord }) {

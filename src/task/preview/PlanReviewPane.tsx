@@ -58,21 +58,23 @@ export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }
           </ul>
         </Part>
       )}
-      <Part name={`Roadmap · ${roadmap.length} phases`} heading="What Ostrand will drive next">
-        <ol className="entries">
-          {roadmap.map((step, index) => (
-            <li key={step.id}>
-              <span className="measured faint">{index + 1}</span>
-              <span>
-                <b>{step.title}</b>
-                <small className="hint">{step.owner}</small>
-                <small className="hint">{step.detail}</small>
-              </span>
-              {isPlanned && <StateChip state={roadmapStepLabels[step.state]} />}
-            </li>
-          ))}
-        </ol>
-      </Part>
+      {roadmap.length > 0 && (
+        <Part name={`Roadmap · ${roadmap.length} phases`} heading="What Ostrand will drive next">
+          <ol className="entries">
+            {roadmap.map((step, index) => (
+              <li key={step.id}>
+                <span className="measured faint">{index + 1}</span>
+                <span>
+                  <b>{step.title}</b>
+                  <small className="hint">{step.owner}</small>
+                  <small className="hint">{step.detail}</small>
+                </span>
+                {isPlanned && <StateChip state={roadmapStepLabels[step.state]} />}
+              </li>
+            ))}
+          </ol>
+        </Part>
+      )}
       <Part name="Next move">
         <p className="as-written">{nextMove}</p>
       </Part>

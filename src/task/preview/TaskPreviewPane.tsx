@@ -1,7 +1,11 @@
 import { useState } from "react";
 import { LinkButton } from "../../components/ui/LinkButton.js";
-import type { ProjectRecord } from "../../project/projectRecord.js";
+import { ownPlan } from "../../project/generatedRoadmap.js";
+import type { ProjectPlan, ProjectRecord } from "../../project/projectRecord.js";
+import { hasLaunchedCrew } from "../crew/crewSummary.js";
+import { missionStatus } from "../page/missionStatus.js";
 import { useProvenPlan } from "../page/provenPlan.js";
+import { useMissionFacts } from "../page/useMissionFacts.js";
 import { useProjectChain } from "../proof/useProjectChain.js";
 import { PlanReviewPane } from "./PlanReviewPane.js";
 import { SamplePreview } from "./SamplePreview.js";
@@ -23,8 +27,25 @@ function SamplePane({ project }: { project: ProjectRecord }) {
   return screen && <SamplePreview screen={screen} />;
 }
 
-function PlanOrSource({ project }: { project: ProjectRecord }) {
+/**
+ * A template only helps before the agents begin. After that, its place is taken by how the task
+ * stands.
+ */
+function usePlanOrStatus(project: ProjectRecord): ProjectPlan | undefined {
   const plan = useProvenPlan(project);
+  const {
+    headline,
+    explanation: summary,
+    next: nextMove,
+  } = missionStatus(useMissionFacts(project));
+  const isTemplate = plan && !ownPlan(project);
+  return isTemplate && hasLaunchedCrew(project)
+    ? { ...plan, headline, summary, nextMove, roadmap: [], clarifyingQuestions: [] }
+    : plan;
+}
+
+function PlanOrSource({ project }: { project: ProjectRecord }) {
+  const plan = usePlanOrStatus(project);
   /** Undefined until the operator has opened the source. */
   const [isInspecting, setIsInspecting] = useState<boolean>();
   if (!plan) return <SourceWorkbench project={project} />;

@@ -34,13 +34,14 @@ export function reviewLanes(project: ProjectRecord, plan: ProjectPlan): ReviewLa
   const gates = proofGates.filter(isPromotionOrVerificationBasis);
   const verified = gates.filter(({ state }) => state === "verified");
   const working = roadmap.filter(({ state }) => state === "working");
+  const roadmapLane = {
+    title: "Roadmap review",
+    meta: `${roadmap.length} phases`,
+    bars: visible(roadmap.map(({ state }) => STEP_BARS[state])),
+    body: nextMove,
+  };
   return [
-    {
-      title: "Roadmap review",
-      meta: `${roadmap.length} phases`,
-      bars: visible(roadmap.map(({ state }) => STEP_BARS[state])),
-      body: nextMove,
-    },
+    ...(roadmap.length > 0 ? [roadmapLane] : []),
     {
       title: "Proof review",
       meta: `${verified.length}/${gates.length} verifiable gates verified`,

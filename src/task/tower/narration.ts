@@ -47,10 +47,10 @@ export interface TowerTick {
 }
 
 /**
- * In this order: a return to review, a decision to make, a hold, work in progress, and finished
- * work.
+ * In this order: a return to review, a decision to make, a hold, work in progress, finished work,
+ * and what the operator ruled.
  */
-export type TowerItemKind = "merge" | "decision" | "hold" | "lane" | "settled";
+export type TowerItemKind = "merge" | "decision" | "hold" | "lane" | "settled" | "ruling";
 
 /** One sentence about several entries. */
 export interface TowerItem {

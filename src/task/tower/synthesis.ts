@@ -89,10 +89,13 @@ export function buildTowerSynthesis(ops: OpsSnapshot): TowerSynthesis {
       { label: "In flight", items: foldItems(lanes, ({ length }) => `${length} lanes in flight.`) },
       {
         label: "Settled",
-        items: foldItems(
-          settled,
-          ({ length }) => `${length} lanes settled this window — checks passed.`,
-        ),
+        items: [
+          ...foldItems(
+            settled,
+            ({ length }) => `${length} lanes settled this window — checks passed.`,
+          ),
+          ...foldItems(ofKind("ruling"), ({ length }) => `${length} of your rulings on record.`),
+        ],
       },
     ],
     errata: errataOf(ops),
@@ -203,7 +206,7 @@ function authorityItems(
     const text = `Operator override on record — filed by ${filedBy} (${overrideId}).`;
     const cited = { kind: "override", id: overrideId } as const;
     const note = `operator override filed by ${filedBy}`;
-    return itemOf("decision", overrideId, text, note, [cited]);
+    return itemOf("ruling", overrideId, text, note, [cited]);
   });
   return [...disputes, ...overrides];
 }

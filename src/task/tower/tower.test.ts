@@ -1,6 +1,7 @@
 import { appendFileSync } from "node:fs";
 import { beforeEach, expect, test } from "vitest";
 import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
+import { fileOperatorOverride } from "../../../main/authority/disputes.js";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { pinOf } from "../../../main/board/lanes/testing/chain.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
@@ -136,6 +137,17 @@ test("asks for nothing more after the operator accepted work in spite of its che
   expect(said(await read())["Needs you"]).toEqual([expect.stringContaining("DENIED the return")]);
   await board.record({ id: "o-1", type: "accept_override", taskId: TASK, at: "2026-03-02" });
   expect(said(await read())).toEqual({ "Needs you": [], "In flight": [], Settled: [] });
+});
+
+test("counts a direction that the operator chose as settled", async () => {
+  const { boardFolderPath } = board;
+  const ruling = { question: "Which one holds?", verdict: "The first", filedBy: "operator" };
+  await fileOperatorOverride({ boardFolderPath, ...ruling });
+  const ops = await read();
+  expect(said(ops)).toMatchObject({
+    "Needs you": [],
+    Settled: [expect.stringMatching(/^Operator override on record/)],
+  });
 });
 
 test("reports holds with the operator's reason, and only if the record proves them", async () => {

@@ -1,0 +1,40 @@
+import { useBoard } from "../../board/useBoard.js";
+import { isJudgeable } from "../../laneControls/LaneVerdict.js";
+import { standingOnBoard } from "../../lanes/standingOnBoard.js";
+import { isWebShell } from "../../lib/bridge.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { useProjectWork } from "../../project/projectWork.js";
+import { latestTaskOf } from "../../project/tasksOfProject.js";
+import { useBoardRuns } from "../../runs/useRuns.js";
+import { endedCrewRuns } from "../crew/laneRuns.js";
+import type { MissionFacts } from "./missionStatus.js";
+import { useBoardRead } from "./taskPageStore.js";
+import { useHostedReviewAccess } from "./useHostedReviewAccess.js";
+
+const NO_LANES = {};
+
+/** What decides the next step with a project. */
+export function useMissionFacts(project: ProjectRecord): MissionFacts {
+  const read = useBoardRead(project);
+  const lanes = read?.lanes ?? NO_LANES;
+  const taskId = latestTaskOf(project) ?? "";
+  const state = useBoard((board) => board.packetsById.get(taskId)?.state ?? "UNKNOWN");
+  const standing = standingOnBoard({
+    ops: read?.ops ?? null,
+    taskId,
+    state,
+    runs: read?.runs ?? null,
+  });
+  const isTaken = standing.stage === "accepted" || standing.stage === "merged";
+  return {
+    project,
+    lanes,
+    taken: isTaken ? { taskId, standing } : null,
+    judgedLanes: standing.lanes.filter(isJudgeable).map(({ laneId }) => laneId),
+    endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
+    isLaunching: useProjectWork(project.id, "launch"),
+    isReviewing: useProjectWork(project.id, "hostedReview"),
+    web: isWebShell(),
+    hostedReview: useHostedReviewAccess(),
+  };
+}
