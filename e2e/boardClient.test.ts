@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { chmod, mkdtemp, readFile, rename, writeFile } from "node:fs/promises";
+import { chmod, mkdtemp, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
@@ -151,13 +151,23 @@ test("keeps the chosen board when late answers for the previous one arrive", asy
   const holder = await startHolder(board);
   await writeTask(board, "TASK-0002", "Too late");
   await page.getByRole("button", { name: "Change folder" }).click();
+  const type = async (dialog: Page, folder: string) => {
+    const choice = dialog.locator("#choice");
+    await choice.filter({ hasText: "/" }).waitFor();
+    await dialog.getByLabel("Folder", { exact: true }).fill(folder);
+    await dialog.keyboard.press("Enter");
+    await expect.poll(() => choice.textContent()).toBe(folder);
+  };
+  const { top } = repository;
+  const first = await app.otherPage("Connect Ostrand board folder");
+  await type(first, top);
+  await clickToClose(first, "Connect");
+  await clickToClose(await app.otherPage("A board in a repository"), "Choose another folder");
+  expect((await readdir(top)).sort()).toEqual([".corvane", ".git"]);
   const picker = await app.otherPage("Connect Ostrand board folder");
   // The folder that was typed is chosen, and not the one that was open before.
-  for (const typed of [other, machine.home]) {
-    await picker.getByLabel("Folder", { exact: true }).fill(typed);
-    await picker.keyboard.press("Enter");
-    await expect.poll(() => picker.locator("#choice").textContent()).toBe(typed);
-  }
+  await type(picker, other);
+  await type(picker, machine.home);
   await picker.getByRole("option", { name: basename(other) }).click();
   await clickToClose(picker, "Connect");
   await page.getByTestId("simpler-left-nav").getByText("Of the other board").waitFor();

@@ -47,9 +47,10 @@ export async function pickBoardFolder(shell: Pick<Shell, "desktop">): Promise<st
   if (repository.kind !== "repository") return folder;
   const box = {
     kind: "warning",
-    title: picker.title,
+    // A dialog with the title of one that is still closing wouldn't open.
+    title: "A board in a repository",
     message: "This folder belongs to a git repository",
-    detail: `Tasks and their record are kept apart from code. With the board in ${folder}, no agent could be started on the repository ${repository.topLevel}. Nothing was created yet.`,
+    detail: `Tasks and their record are kept apart from code. With the board in this folder, no agent could be started on the repository ${repository.topLevel}. Nothing was created yet.`,
     buttons: ["Choose another folder", "Use this folder", "Cancel"],
     defaultButton: 0,
     cancelButton: 2,

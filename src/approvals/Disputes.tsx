@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { DisputeRecord, OperatorOverride, Stored } from "../../common/authority/authority.js";
+import { displayText } from "../../common/lib/displayText.js";
 import { Banner } from "../components/ui/Banner.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
 import { emptyStates } from "../lib/emptyStates.js";
@@ -71,13 +72,11 @@ function UnrecordedRulings({ of: rulings }: { of: readonly Stored<OperatorOverri
   return (
     <Banner tone="alarm" title="Rulings that are not on the record">
       <p>They stand in the board’s files alone, so they decide nothing.</p>
-      <ul>
-        {unrecorded.map(({ id, question, verdict }) => (
-          <li key={id}>
-            <WordsToRuleOn text={`${question}: ${verdict}`} />
-          </li>
-        ))}
-      </ul>
+      {unrecorded.map(({ id, question, verdict }) => (
+        <p key={id}>
+          <WordsToRuleOn text={question} /> <b>{displayText(verdict)}</b>
+        </p>
+      ))}
     </Banner>
   );
 }

@@ -5,7 +5,7 @@ import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { useNow } from "../lib/useNow.js";
 import { AgentListNotice } from "./AgentListNotice.js";
 import { BoardWriteBlockedBanner } from "./BoardWriteBlockedBanner.js";
-import { boardStatusLine } from "./boardStatus.js";
+import { boardStatusLine, leftOutTasks } from "./boardStatus.js";
 import { useBoard } from "./useBoard.js";
 
 interface Props {
@@ -47,6 +47,12 @@ export function BoardStatusLines({ shownInBody }: Props) {
   return (
     <>
       {line && <Measured className="faint">{line}</Measured>}
+      {leftOutTasks(board.scanErrors) !== undefined && (
+        <p className="pending">
+          Older tasks aren’t listed, because this board holds more than Ostrand shows. To see them,
+          move the files of finished tasks out of its queue folder.
+        </p>
+      )}
       {problems.map((message) => (
         <UserMessageView
           key={message.headline}

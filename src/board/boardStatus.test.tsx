@@ -12,6 +12,7 @@ describe("the status line", () => {
     folderPath: "/b",
     packetCount: 2,
     unparseableCount: 0,
+    scanErrors: [{ filename: QUEUE_TRUNCATED, message: "1 older packet file(s) were not read" }],
     error: null,
     opsError: null,
     lastScannedAt: new Date(0),
@@ -47,9 +48,6 @@ it("shows each failed read once, with the reason", () => {
   ]);
   const unwritable = { error: null, opsError: null, notTakenIn: "the disk is full" };
   expect(boardReadProblems(unwritable)).toMatchObject([{ why: "The disk is full." }]);
-  const cut = [{ filename: QUEUE_TRUNCATED, message: "1 older packet file(s) were not read" }];
-  const read = { error: null, opsError: null, scanErrors: cut };
-  expect(boardReadProblems(read)).toMatchObject([{ headline: "Older tasks aren't listed." }]);
 });
 
 it.each([

@@ -12,6 +12,7 @@ export interface BoardStatusInput extends BoardReads {
   folderPath: string | null;
   packetCount: number;
   unparseableCount: number;
+  scanErrors: readonly ScanError[];
   lastScannedAt: Date | null;
   /** The page shows the failed scan itself. */
   scanFailureShownInBody?: boolean;
@@ -23,7 +24,6 @@ interface BoardReads {
   eventChain?: EventChainStatus | undefined;
   /** Why the board can't be written. */
   notTakenIn?: string | undefined;
-  scanErrors?: readonly ScanError[];
 }
 
 /** What the scan says when it left out the oldest tasks. */
@@ -35,7 +35,7 @@ export function boardStatusLine(
   board: BoardStatusInput,
   nowMs = Date.now(),
 ): { line: string | null; problems: UserMessage[] } {
-  const { folderPath, packetCount, unparseableCount, scanErrors = [], error } = board;
+  const { folderPath, packetCount, unparseableCount, scanErrors, error } = board;
   const unread = scanErrors.filter(({ filename }) => filename !== QUEUE_TRUNCATED).length;
   if (folderPath === null) return { line: null, problems: [] };
   const parts = [
@@ -63,7 +63,7 @@ function scanAge(ms: number): string | false {
 const RECORD_UNCHANGED = "Nothing already on the record was changed";
 
 export function boardReadProblems(reads: BoardReads): UserMessage[] {
-  const { error, opsError, eventChain, notTakenIn, scanErrors = [] } = reads;
+  const { error, opsError, eventChain, notTakenIn } = reads;
   const problems: UserMessage[] = [];
   if (error !== null) {
     problems.push(boardReadErrorMessage(error));
@@ -78,23 +78,18 @@ export function boardReadProblems(reads: BoardReads): UserMessage[] {
   } else if (eventChain?.status === "unreadable") {
     problems.push(recordUnreadableMessage(eventChain.reason));
   }
-  if (notTakenIn !== undefined) {
+  if (notTakenIn !== undefined && eventChain?.status === "broken") {
+    problems.push(
+      userMessage({
+        headline: "New returns wait",
+        changed: `${RECORD_UNCHANGED}. They are taken in once the board's record verifies again`,
+      }),
+    );
+  } else if (notTakenIn !== undefined) {
     problems.push(
       readProblem(notTakenIn, {
         headline: "This board can be read, but not written",
         changed: `${RECORD_UNCHANGED}. What agents return meanwhile is taken in once it can be written`,
-      }),
-    );
-  }
-  const leftOut = leftOutTasks(scanErrors);
-  if (leftOut !== undefined) {
-    problems.push(
-      userMessage({
-        headline: "Older tasks aren't listed",
-        changed: "Nothing was changed",
-        why: "This board holds more tasks than Ostrand lists",
-        next: "To see them, move the files of finished tasks out of the board's queue folder",
-        details: leftOut,
       }),
     );
   }
