@@ -24,6 +24,11 @@ test.each([
   expect(timeAgo(time, NOW)).toBe(text);
 });
 
+test("counts no seconds of a time that has none", () => {
+  const at = (seconds: number) => timeAgo("2024-05-03T12:00Z", NOW + seconds * 1000);
+  expect([at(43), at(80)]).toEqual(["just now", "1m ago"]);
+});
+
 test("formats times in UTC, and returns other texts unchanged", () => {
   const time = "2024-05-01T01:30:00.250+02:00";
   expect([utcStamp(time), clockStampUtc(time), dateSuffix(time)]).toEqual([

@@ -24,10 +24,14 @@ export function durationText(ms: number): string {
   return seconds < 90 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
 }
 
+const HAS_SECONDS = /:\d\d:\d\d/;
+
 export function timeAgo(isoTime: string, nowMs: number): string {
   const ms = nowMs - Date.parse(isoTime);
   if (Number.isNaN(ms)) return "—";
-  return ms < 0 ? "just now" : `${compactAge(ms)} ago`;
+  // Without seconds, the time is only known to the minute.
+  const precision = HAS_SECONDS.test(isoTime) ? 0 : MINUTE_MS;
+  return ms < precision ? "just now" : `${compactAge(ms)} ago`;
 }
 
 /** "2024-05-01 · 09:30:00 UTC" */

@@ -191,6 +191,7 @@ function storyOf(
     acceptedWithOverride,
     createdAt,
     times: ops?.taskTimes[taskId],
+    record: ops,
     agents: ops?.agents,
     ...(title && title !== taskId && { request: title }),
     ...(ops &&

@@ -200,7 +200,7 @@ function Story({ sentences }: { sentences: readonly StorySentence[] }) {
         <ol className="story">
           {sentences.map(({ at, sentence, provenance, tone }) => (
             // One entry of the record can tell of two events.
-            <li key={`${provenance} ${sentence}`}>
+            <li key={`${provenance} ${at} ${sentence}`}>
               <Mark state={STORY_MARKS[tone]} />
               <p className={classNames(tone === "claim" && "claim")}>{sentence}</p>
               <small title={provenance}>

@@ -41,7 +41,10 @@ function sentenceOf(event: StoryEvent): Said | null {
     case "request":
       return { sentence: `You asked for: "${event.text}"`, tone: "neutral" };
     case "dispatch":
-      return { sentence: `${actor} was put on the task.`, tone: "working" };
+      return {
+        sentence: `${actor} was put on the task${event.isAgain ? " again" : ""}.`,
+        tone: "working",
+      };
     case "liveness":
       return runSentence(actor, event.status);
     case "measurement": {
@@ -58,13 +61,22 @@ function sentenceOf(event: StoryEvent): Said | null {
     case "claim":
       return { sentence: `${actor} says: "${event.text.trim()}" — [unverified]`, tone: "claim" };
     // Only the operator can accept work.
-    case "accept":
+    case "accept": {
+      const accepted = event.actor ? `You accepted the work of ${actor}` : "Accepted by you";
       return event.override
         ? {
-            sentence: "Accepted by you with a recorded override — its checks had not passed.",
+            sentence: `${accepted} with a recorded override — its checks had not passed.`,
             tone: "attention",
           }
-        : { sentence: "Accepted by you ✓ — a receipt was minted.", tone: "verified" };
+        : { sentence: `${accepted} ✓ — a receipt was minted.`, tone: "verified" };
+    }
+    case "changes": {
+      const words = event.reason ? `: "${event.reason}"` : ".";
+      const whom = event.actor ? ` ${actor}` : "";
+      return { sentence: `You asked${whom} for changes${words}`, tone: "neutral" };
+    }
+    case "merge":
+      return { sentence: `The work of ${actor} was merged into your branch.`, tone: "verified" };
   }
 }
 

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
+import { taskStorySentences } from "./taskStory.js";
 import { taskTimeline } from "./taskTimeline.js";
 
 test("names the source of each entry", () => {
@@ -22,6 +24,35 @@ test("names the source of each entry", () => {
     "chain:verify",
     "chain:accept_override",
   ]);
+});
+
+test("tells of change requests and merges in the order of the record", () => {
+  const taskId = "TASK-1";
+  const row = ledgerRowOf(taskId, { state: "MERGED", lastRun: runRecord("r") });
+  const lane = (agent: string, chainPosition: number) => ({ taskId, agent, chainPosition });
+  const merge = { ...lane("codex", 9), at: "2026-03-02T08:00:00Z" };
+  const record = {
+    laneAssignments: [lane("codex", 5)] as unknown as OpsSnapshot["laneAssignments"],
+    changeRequests: [
+      { ...lane("codex", 4), reason: "Mend the form" },
+      { ...lane("codex", 12), taskId: "TASK-2" },
+    ],
+    acceptedTasks: [lane("codex", 8)],
+    promotions: [merge],
+  };
+  const told = (changes = {}) =>
+    taskStorySentences(taskTimeline(row, { record: { ...record, ...changes } })).map(
+      ({ sentence }) => sentence,
+    );
+  expect(told()).toEqual([
+    'You asked codex for changes: "Mend the form"',
+    "Codex was put on the task again.",
+    "codex finished its run.",
+    "You accepted the work of codex ✓ — a receipt was minted.",
+    "The work of codex was merged into your branch.",
+  ]);
+  // It was merged without an accept.
+  expect(told({ acceptedTasks: [merge] })).toHaveLength(4);
 });
 
 test("gives each entry the time of its own event, or none", () => {

@@ -1,5 +1,5 @@
 import type { AgentProfile } from "../../common/agents/agents.js";
-import type { TaskTimes } from "../../common/board/opsSnapshot.js";
+import type { OpsSnapshot, TaskTimes } from "../../common/board/opsSnapshot.js";
 import { acceptedStates, preDispatchStates } from "../../common/board/packet/states.js";
 import type { RunStatus } from "../../common/runs/runs.js";
 import { nameOnBoard } from "../agents/agentNames.js";
@@ -12,11 +12,14 @@ export type TimelineEntry = {
   provenance: string;
 } & (
   | { kind: "request"; text: string }
-  | { kind: "dispatch"; actor?: string }
+  /** `isAgain` is set when the operator has asked for changes before. */
+  | { kind: "dispatch"; actor?: string; isAgain?: true }
   | { kind: "liveness"; actor?: string; status: RunStatus }
   | { kind: "measurement"; measurement: { label: string; value: string } }
   | { kind: "verify"; verify: TimelineVerify }
-  | { kind: "accept"; override?: true }
+  | { kind: "changes"; actor?: string; reason?: string }
+  | { kind: "accept"; actor?: string; override?: true }
+  | { kind: "merge"; actor?: string }
 );
 
 export interface TimelineVerify {
@@ -25,6 +28,12 @@ export interface TimelineVerify {
   checked?: number;
 }
 
+/** What the record says about the task. */
+type RecordedHistory = Pick<
+  OpsSnapshot,
+  "laneAssignments" | "changeRequests" | "acceptedTasks" | "promotions"
+>;
+
 interface TimelineOptions {
   /** What the operator asked for. */
   request?: string;
@@ -32,61 +41,96 @@ interface TimelineOptions {
   acceptedWithOverride?: boolean;
   createdAt?: string | null | undefined;
   times?: TaskTimes | undefined;
+  record?: RecordedHistory | null;
   /** The agents of the board, to look up their names. */
   agents?: readonly Pick<AgentProfile, "id" | "name">[] | undefined;
 }
 
-export function taskTimeline(
-  row: LedgerRow,
-  { request, verify, acceptedWithOverride, createdAt, times, agents }: TimelineOptions,
-): TimelineEntry[] {
-  const { state, chainTruth, lastRun: run, burn } = row;
-  // The task may have been given to another agent since.
-  const actorOf = (agent: string | undefined) => {
-    const actor = agent ? nameOnBoard(agent, agents) : row.ownerName;
-    return actor ? { actor } : {};
-  };
+export function taskTimeline(row: LedgerRow, options: TimelineOptions): TimelineEntry[] {
+  const { request, verify, createdAt } = options;
   const entries: TimelineEntry[] = [];
   if (request?.trim()) {
     const at = createdAt ?? "";
     entries.push({ kind: "request", at, provenance: "packet:objective", text: request.trim() });
   }
-  const provenance = `chain:state:${chainTruth.state}`;
-  const dispatch = {
-    kind: "dispatch",
-    at: times?.dispatched ?? "",
-    provenance,
-    ...actorOf(times?.dispatchedTo),
-  } as const;
-  if (run) {
-    const { status, startedAt, endedAt, agent } = run;
-    const liveness = {
-      kind: "liveness",
-      at: endedAt ?? startedAt,
-      provenance: "machine:liveness",
-      ...actorOf(agent),
-      status,
-    } as const;
-    // After a request for changes, the agent was put on the task again and hasn't run since.
-    const isEarlier = Date.parse(startedAt) < Date.parse(dispatch.at);
-    const events = [dispatch, liveness];
-    entries.push(...(isEarlier ? events.reverse() : events));
-  } else if (!preDispatchStates.has(state)) {
-    entries.push(dispatch);
-  }
-  if (burn.tokens !== null) {
-    const value = `${burn.tokens.toLocaleString()} tokens (measured)`;
-    const measurement = { label: "Spend", value };
+  const acts = recordedActs(row, options);
+  // What isn't an act itself stands before the operator's verdict.
+  const verdict = acts.findIndex(({ kind }) => kind === "accept");
+  const until = verdict < 0 ? acts.length : verdict;
+  entries.push(...acts.slice(0, until));
+  const { tokens } = row.burn;
+  if (tokens !== null) {
+    const measurement = { label: "Spend", value: `${tokens.toLocaleString()} tokens (measured)` };
     entries.push({ kind: "measurement", at: "", provenance: "machine:burn", measurement });
   }
   if (verify) entries.push({ kind: "verify", at: "", provenance: "chain:verify", verify });
-  if (acceptedStates.has(state)) {
-    const at = times?.accepted ?? "";
-    entries.push(
-      acceptedWithOverride
-        ? { kind: "accept", at, provenance: "chain:accept_override", override: true }
-        : { kind: "accept", at, provenance: `chain:state:${state}` },
-    );
+  return [...entries, ...acts.slice(until)];
+}
+
+/** What the operator and the agents did, in the order of the record. */
+function recordedActs(
+  { taskId, state, chainTruth, ownerName, lastRun: run }: LedgerRow,
+  { acceptedWithOverride, times, record, agents }: TimelineOptions,
+): TimelineEntry[] {
+  const isOwn = (entry: { taskId: string }) => entry.taskId === taskId;
+  const changes = record?.changeRequests.filter(isOwn) ?? [];
+  const merges = record?.promotions.filter(isOwn) ?? [];
+  const accepted = record?.acceptedTasks.find(isOwn);
+  const given = Math.max(
+    0,
+    ...(record?.laneAssignments.filter(isOwn).map(({ chainPosition }) => chainPosition) ?? []),
+  );
+  const named = (agent: string | undefined) => (agent ? { actor: nameOnBoard(agent, agents) } : {});
+  // The task may have been given to another agent since.
+  const actorOf = (agent: string | undefined) =>
+    agent || !ownerName ? named(agent) : { actor: ownerName };
+
+  const dispatch = {
+    kind: "dispatch",
+    at: times?.dispatched ?? "",
+    provenance: `chain:state:${chainTruth.state}`,
+    ...actorOf(times?.dispatchedTo),
+    ...(changes.some(({ chainPosition }) => chainPosition < given) && { isAgain: true as const }),
+  } as const;
+  const acts: [position: number, entry: TimelineEntry][] = [];
+  if (run || !preDispatchStates.has(state)) acts.push([given, dispatch]);
+  if (run) {
+    const { status, startedAt, endedAt, agent } = run;
+    // After a request for changes, the agent was put on the task again and hasn't run since.
+    const isEarlier = Date.parse(startedAt) < Date.parse(dispatch.at);
+    const at = endedAt ?? startedAt;
+    const seen = { at, provenance: "machine:liveness", ...actorOf(agent), status };
+    acts.push([given + (isEarlier ? -0.5 : 0.5), { kind: "liveness", ...seen }]);
   }
-  return entries;
+  for (const { agent, reason, at = "", chainPosition } of changes) {
+    const asked = { ...named(agent), ...(reason && { reason }) };
+    acts.push([
+      chainPosition,
+      { kind: "changes", at, provenance: "chain:request_changes", ...asked },
+    ]);
+  }
+  for (const { agent, at, chainPosition } of merges) {
+    acts.push([
+      chainPosition,
+      { kind: "merge", at, provenance: "chain:promotion", ...named(agent) },
+    ]);
+  }
+  // Work can be merged without an accept.
+  const isOnlyMerged = merges.some(
+    ({ chainPosition }) => chainPosition === accepted?.chainPosition,
+  );
+  if (acceptedStates.has(state) && !isOnlyMerged) {
+    const accept = {
+      kind: "accept",
+      at: times?.accepted ?? "",
+      ...named(accepted?.agent),
+    } as const;
+    acts.push([
+      accepted?.chainPosition ?? Number.POSITIVE_INFINITY,
+      acceptedWithOverride
+        ? { ...accept, provenance: "chain:accept_override", override: true }
+        : { ...accept, provenance: `chain:state:${state}` },
+    ]);
+  }
+  return acts.sort(([a], [b]) => a - b).map(([, entry]) => entry);
 }
