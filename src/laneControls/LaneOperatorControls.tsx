@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useEffect } from "react";
+import { Fragment, type ReactNode } from "react";
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { laneOf, type TaskStanding } from "../../common/board/standing.js";
@@ -13,7 +13,7 @@ import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import {
   type BegunAct,
   dropFinishedActs,
-  dropOpenDialogs,
+  useActsWhileOpen,
   useLaneActsOfTask,
 } from "./acts/laneActs.js";
 import { isUnderWay } from "./acts/requestChanges.js";
@@ -57,13 +57,7 @@ export function LaneOperatorControls(props: Props) {
   const { ops, standing } = props;
   const board = props.boardFolderPath ?? "";
   const taskId = normalizeTaskId(props.taskId);
-  useEffect(
-    () => () => {
-      dropFinishedActs(board, taskId);
-      dropOpenDialogs(board, taskId);
-    },
-    [board, taskId],
-  );
+  useActsWhileOpen(board, taskId);
   const dropStart = () => dropFinishedActs(board, taskId, (name) => name === "start");
   const isReturned = standing.stage === "returned";
   // A new return has come in, so the results on screen are about the previous one.

@@ -8,7 +8,7 @@ import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import { laneVerifyRecord } from "../lanes/verifyState.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { COMMIT_REQUEST } from "./acts/askForChanges.js";
-import { type LaneActName, useLaneActsOfTask } from "./acts/laneActs.js";
+import { type LaneActName, useCurrentRefusals, useLaneActsOfTask } from "./acts/laneActs.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
 import { mustCommit } from "./UncommittedReturn.js";
@@ -43,6 +43,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null, disabled };
   const isUnderReview = isReviewDue(ops, taskId, laneId);
   const own = laneOf(standing, agentId);
+  useCurrentRefusals(boardFolderPath ?? "", taskId, { stage: own?.stage, isUnderReview });
   const canJudge = own !== undefined && isJudgeable(own);
   const isReturned = own?.stage === "returned";
   const diff = useLaneDiff({

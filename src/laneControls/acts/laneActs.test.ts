@@ -1,5 +1,8 @@
-import { expect, test } from "vitest";
-import { followLaneRound, laneAct } from "./laneActs.js";
+import { cleanup, renderHook } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { followLaneRound, laneAct, useCurrentRefusals } from "./laneActs.js";
+
+afterEach(cleanup);
 
 test("a request for changes is told until its agent runs, and offered again if it wasn't written", () => {
   const place = { boardFolderPath: "/board", taskId: "TASK-1", lane: "lane-codex-TASK-1" };
@@ -15,4 +18,22 @@ test("a request for changes is told until its agent runs, and offered again if i
   changes.set({ kind: "recorded_only", reason: "Downwards.", text: "Not written." });
   followLaneRound(place, { ...round, dispatchId: "d-2", runId: "run-3" });
   expect(changes.phase()?.kind).toBe("recorded_only");
+});
+
+test("a refusal goes when its lane's stage or review changes, but not what an accept left undone", () => {
+  const accept = laneAct("accept", { boardFolderPath: "/board", taskId: "TASK-1", lane: "codex" });
+  const refuse = () => accept.set({ kind: "error", text: "A review is due." });
+  type Lane = Parameters<typeof useCurrentRefusals>[2];
+  const due: Lane = { stage: "returned", isUnderReview: true };
+  const { rerender } = renderHook((lane: Lane) => useCurrentRefusals("/board", "TASK-1", lane), {
+    initialProps: due,
+  });
+  refuse();
+  rerender({ ...due });
+  expect(accept.phase()?.kind).toBe("error");
+  rerender({ ...due, isUnderReview: false });
+  expect(accept.phase()).toBeUndefined();
+  refuse();
+  rerender({ stage: "accepted", isUnderReview: false });
+  expect(accept.phase()?.kind).toBe("error");
 });

@@ -4,9 +4,10 @@
  * button that started it.
  */
 
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
+import type { Stage } from "../../../common/board/standing.js";
 import { normalizePathKey } from "../../lanes/laneRecords.js";
 import { notify } from "../../lib/notify.js";
 import type { AcceptPhase } from "./acceptLane.js";
@@ -157,11 +158,53 @@ export function dropFinishedActs(
   );
 }
 
+const REFUSALS: ReadonlySet<PhaseKind> = new Set<PhaseKind>(["refused", "error", "failed"]);
+
+/** Removes refusals of earlier acts, because what they were about has changed. */
+function dropRefusals({ boardFolderPath, taskId }: Omit<LanePlace, "lane">): void {
+  drop(
+    ({ name, place, phase }) =>
+      place.boardFolderPath === boardFolderPath &&
+      place.taskId === taskId &&
+      // What hindered a start may be true for the next one too.
+      name !== "start" &&
+      REFUSALS.has(phase.kind),
+  );
+}
+
+/** Removes a refusal that is no longer true: the lane's stage or its review has changed since. */
+export function useCurrentRefusals(
+  boardFolderPath: string,
+  taskId: string,
+  lane: { stage: Stage | undefined; isUnderReview: boolean },
+): void {
+  const { stage, isUnderReview } = lane;
+  const seen = useRef(lane);
+  useEffect(() => {
+    const before = seen.current;
+    seen.current = { stage, isUnderReview };
+    if (before.stage === stage && before.isUnderReview === isUnderReview) return;
+    // An accept may have told that the packet still lacks it.
+    if (stage !== "accepted" && stage !== "merged") dropRefusals({ boardFolderPath, taskId });
+  }, [boardFolderPath, taskId, stage, isUnderReview]);
+}
+
+/** Forgets what the operator has seen of his acts on a task when he leaves its page. */
+export function useActsWhileOpen(boardFolderPath: string, taskId: string): void {
+  useEffect(
+    () => () => {
+      dropFinishedActs(boardFolderPath, taskId);
+      dropOpenDialogs(boardFolderPath, taskId);
+    },
+    [boardFolderPath, taskId],
+  );
+}
+
 /** HOLD, STEER and REASSIGN are about the lane itself, and not about one of its returns. */
 const isOnLane = (name: LaneActName) => name === "hold" || name === "command";
 
 /** Forgets that a dialog was open, because the page on which it was is gone. The draft is kept. */
-export function dropOpenDialogs(boardFolderPath: string, taskId: string): void {
+function dropOpenDialogs(boardFolderPath: string, taskId: string): void {
   drop(
     ({ name, place, phase }) =>
       place.boardFolderPath === boardFolderPath &&

@@ -6,12 +6,13 @@ import { Button } from "../../components/ui/Button.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
 import { Page } from "../../components/ui/Page.js";
 import { Tabs } from "../../components/ui/Tabs.js";
+import { useActsWhileOpen } from "../../laneControls/acts/laneActs.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useProjects } from "../../project/projectsStore.js";
-import { isOfBoard } from "../../project/tasksOfProject.js";
+import { isOfBoard, latestTaskOf } from "../../project/tasksOfProject.js";
 import { LaneWitness } from "../crew/LaneWitness.js";
 import { PasteReturnDialog } from "../crew/PasteReturnDialog.js";
 import { ReturnSync } from "../crew/ReturnSync.js";
@@ -97,6 +98,8 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
   const returns = useReturnCheck(project.id);
   const isUnsaved = useProjects((projects) => projects.isUnsaved);
   const facts = useMissionFacts(project);
+  const boardFolderPath = useBoard((board) => board.folderPath);
+  useActsWhileOpen(boardFolderPath ?? "", latestTaskOf(project) ?? "");
 
   const resume = () => {
     if (!project.isDogfood) void resumeTask(page, project, returns.check);
