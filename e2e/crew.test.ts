@@ -103,7 +103,7 @@ test("lets two agents work on one task in separate copies, and merges their work
   for (const agent of ["codex", "claude"]) {
     await lane(page, agent).getByText("Result received — not checked yet").waitFor();
   }
-  await page.getByText("All selected agents returned · 0/2 verified").waitFor();
+  await page.locator(".mission-status").getByText("All selected agents returned · 0/2").waitFor();
   const messages = await page.getByLabel("Messages").innerText();
   expect(messages.match(/^Codex · Result received/gm)).toHaveLength(1);
   const { packets } = await app.ask("scanBoardFolder", board);
