@@ -95,7 +95,8 @@ test("sends one call for each request to a service, with only the necessary data
   // The agent commits files that should never be committed.
   const copy = repositoryAt(workspace ?? "");
   copy.commit({
-    ".env": `KEY=${COMMITTED_KEY}\n`,
+    ".env": "SHOP=our place\n",
+    "shop.ts": `const key = "${COMMITTED_KEY}";\n`,
     "deploy.pem": "-----BEGIN PRIVATE KEY-----\nsecretlines\n-----END PRIVATE KEY-----\n",
     "list.txt": "sorted\n",
   });
@@ -110,8 +111,8 @@ test("sends one call for each request to a service, with only the necessary data
   const evidence = String(service.requests.at(-1)?.body.evidence);
   expect(evidence).toContain("+sorted");
   expect(evidence).toContain("[REDACTED anthropic_api_key]");
-  expect(evidence).toContain("[REDACTED private_key]");
-  expect(evidence).not.toMatch(/secretlines|sk-ant/);
+  expect(evidence).toContain("deploy.pem");
+  expect(evidence).not.toMatch(/our place|secretlines|sk-ant/);
 
   const [first, second] = [await openReceiver(), await openReceiver()];
   const settings = join(machine.home, ".config", "Ostrand");

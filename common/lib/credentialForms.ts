@@ -8,7 +8,8 @@ export const PRIVATE_KEY_END = /-----END (?:[A-Z]+ )*PRIVATE KEY(?: BLOCK)?-----
 
 export const CREDENTIAL_FORMS = [
   { kind: "anthropic_api_key", pattern: /\bsk-ant-[\w-]{16,}/ },
-  { kind: "openai_api_key", pattern: /\bsk-(?:proj-|svcacct-)?[\w-]{32,}/ },
+  // `sk-learn-pipeline` is a name.
+  { kind: "openai_api_key", pattern: /\bsk-(?=[\w-]{0,64}[A-Z0-9])(?:proj-|svcacct-)?[\w-]{32,}/ },
   { kind: "aws_access_key", pattern: /\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/ },
   {
     kind: "github_token",
@@ -16,6 +17,18 @@ export const CREDENTIAL_FORMS = [
   },
   { kind: "slack_token", pattern: /\bxox[abprs]-[A-Za-z0-9-]{10,}/ },
   { kind: "google_api_key", pattern: /\bAIza[\w-]{35}\b/ },
+  { kind: "npm_token", pattern: /\bnpm_[A-Za-z0-9]{36}/ },
+  { kind: "pypi_token", pattern: /\bpypi-[\w-]{32,}/ },
+  { kind: "hugging_face_token", pattern: /\bhf_[A-Za-z0-9]{30,}/ },
+  { kind: "sendgrid_api_key", pattern: /\bSG\.[\w-]{16,}\.[\w-]{16,}/ },
+  { kind: "vault_token", pattern: /\bhv[bsr]\.[\w-]{24,}/ },
+  { kind: "stripe_webhook_secret", pattern: /\bwhsec_[A-Za-z0-9+/]{20,}=*/ },
+  // Whoever knows the address can post there.
+  { kind: "slack_webhook", pattern: /\bhooks\.slack\.com\/[a-z]+\/[\w/-]{10,}/ },
+  {
+    kind: "discord_webhook",
+    pattern: /\bdiscord(?:app)?\.com\/api(?:\/v\d+)?\/webhooks\/\d+\/[\w-]{10,}/,
+  },
   { kind: "private_key", pattern: PRIVATE_KEY_BEGIN },
   {
     kind: "bearer_jwt",
@@ -33,28 +46,51 @@ export interface RedactedText {
   count: number;
 }
 
-/**
- * Removes credentials of these forms and nothing else, so that an agent's text keeps its value as
- * evidence. A private key without an end marker is removed up to the end of the text.
- */
+/** Removes credentials of these forms and nothing else. */
 export function redactCredentialForms(original: string): RedactedText {
   let count = 0;
-  const text = WHOLE_CREDENTIALS.reduce(
-    (rest, { kind, pattern }) =>
-      rest.replace(pattern, () => {
-        count += 1;
-        return `[REDACTED ${kind}]`;
-      }),
-    original,
+  const redacted = (kind: CredentialKind) => {
+    count += 1;
+    return `[REDACTED ${kind}]`;
+  };
+  let text = original.replace(PRIVATE_KEY, (key) =>
+    withoutKeyMaterial(key, () => redacted("private_key")),
   );
+  for (const { kind, pattern } of SINGLE_WORDS) text = text.replace(pattern, () => redacted(kind));
   return { text, count };
 }
 
-const PRIVATE_KEY = `${PRIVATE_KEY_BEGIN.source}[\\s\\S]*?(?:${PRIVATE_KEY_END.source}|$)`;
-const WHOLE_CREDENTIALS = [
-  { kind: "private_key", pattern: new RegExp(PRIVATE_KEY, "g") },
-  ...CREDENTIAL_FORMS.filter(({ kind }) => kind !== "private_key").map(({ kind, pattern }) => ({
-    kind,
-    pattern: new RegExp(pattern, "g"),
-  })),
-];
+const SINGLE_WORDS = CREDENTIAL_FORMS.filter(({ kind }) => kind !== "private_key").map(
+  ({ kind, pattern }) => ({ kind, pattern: new RegExp(pattern, "g") }),
+);
+
+/** Up to the end of the text if the key has no end marker. */
+const PRIVATE_KEY = new RegExp(
+  `${PRIVATE_KEY_BEGIN.source}[\\s\\S]*?(?:${PRIVATE_KEY_END.source}|$)`,
+  "g",
+);
+
+/** Letters of both cases and digits, as no word has them, or a full line. */
+const LONG_LINE = `(?:${["[a-z]", "[A-Z]", "\\d"]
+  .map((sort) => `(?=[A-Za-z0-9+/]{0,63}${sort})`)
+  .join("")}[A-Za-z0-9+/]{24,}|[A-Za-z0-9+/]{60,})={0,2}`;
+/** Between two lines of a key, which may be quoted, indented or part of a diff. */
+const BREAK = /(?:\\[nr]|[\s"'`,+>|-])/.source;
+/** The last line, and a checksum below it. */
+const SHORT_LINES =
+  `(?:${BREAK}+=?[A-Za-z0-9+/]{1,64}={0,2}` +
+  `(?=[ \\t"'\`,;+]*(?:\\\\[nr]|[\\r\\n]|-----END|$))){0,2}`;
+const LINES = `${LONG_LINE}(?:${BREAK}+${LONG_LINE})*${SHORT_LINES}`;
+const END = `(?:${BREAK}*${PRIVATE_KEY_END.source})?`;
+const KEY_PARTS = new RegExp(
+  `${PRIVATE_KEY_BEGIN.source}(?:${BREAK}*${LINES})?${END}|${LINES}${END}`,
+  "g",
+);
+
+/**
+ * An agent could hide its words behind a marker, so only the markers and what looks like a key's
+ * lines are removed.
+ */
+function withoutKeyMaterial(marked: string, redacted: () => string): string {
+  return marked.replace(KEY_PARTS, redacted);
+}

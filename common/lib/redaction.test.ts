@@ -1,40 +1,98 @@
 import { expect, test } from "vitest";
-import { beginningOf, redactContextSecrets, withoutSecrets } from "./redaction.js";
+import { beginningOf, redactSecrets, withoutSecrets } from "./redaction.js";
 
-// Assembled here, so that no scanner reports this file as a leak.
+// Put together from pieces, so that secret scanners don't report this file.
 const ANTHROPIC = `sk-${"ant-api03"}-${"a1B2".repeat(6)}`;
 const OPENAI = `sk-${"proj"}-${"a1B2".repeat(9)}`;
 const JWT = ["eyJhbGciOiJI", "eyJzdWIiOiIx", "c2lnbmF0dXJl"].join(".");
 const PEM = (kind: string) => `-----${kind} RSA PRIVATE KEY-----`;
+const KEY_LINE = "MIIEowIBAAKCAQEA7bq9".repeat(3);
+const SLACK = `https://hooks.slack.com/${"services"}/T0000/B0000/x1y2z3x1y2z3`;
+const DISCORD = `https://discord.com/api/${"webhooks"}/1234/x1y2z3x1y2z3`;
 
 test.each([
+  // Settings
+  ["password=Correct-Horse9.", "password=[REDACTED]."],
+  ["ADMIN_PASSWORD=hunter2", "ADMIN_PASSWORD=[REDACTED]"],
+  ['"db_password": "hunter2"', '"db_password": "[REDACTED]"'],
+  ["DB_PASS=Winter24 next", "DB_PASS=[REDACTED] next"],
+  ["export DB_PWD=a;b-c.d next", "export DB_PWD=[REDACTED] next"],
+  ["PIN_PASSWORD=1234", "PIN_PASSWORD=[REDACTED]"],
+  ["ENCRYPTION_KEY=0f9a8b7c6d5e", "ENCRYPTION_KEY=[REDACTED]"],
+  ["AccountKey=Zm9vYmFyMTIz==;Suffix=core", "AccountKey=[REDACTED];Suffix=core"],
+  ["DISCORD_TOKEN=a1.b2.c3", "DISCORD_TOKEN=[REDACTED]"],
+  ["SENDGRID_API_KEY=SG.x1.y2", "SENDGRID_API_KEY=[REDACTED]"],
+  ["API_KEY_2=a9b8c7d6e5", "API_KEY_2=[REDACTED]"],
+  ["secret_id: a9b8c7d6e5f4", "secret_id: [REDACTED]"],
+  ["secret: correcthorse", "secret: [REDACTED]"],
+  ['SESSION_SECRET="keyboard \\"cat\\""', 'SESSION_SECRET="[REDACTED]"'],
+  ['{\\"api-key\\":\\"abcdefgh\\"}', '{\\"api-key\\":\\"[REDACTED]\\"}'],
+  // Commands and requests
+  ["curl -u shop:Tr0ub4dor https://x", "curl -u shop:[REDACTED] https://x"],
+  ["Cookie: session=ab12; theme=dark", "Cookie: [REDACTED]"],
+  ["see https://x/?token=abcdefgh12&next=1", "see https://x/?token=[REDACTED]&next=1"],
+  ["curl -H 'Authorization: Bearer 0a1b-2c3d.4e'", "curl -H 'Authorization: Bearer [REDACTED]'"],
+  ['{"authorization":"Basic YW5hOnB3MTIz"}', '{"authorization":"Basic [REDACTED]"}'],
+  ["it sent Bearer a9b8c7d6e5f4 back", "it sent Bearer [REDACTED] back"],
+  ["git clone https://ana:pw@host/app", "git clone https://ana:[REDACTED]@host/app"],
+  // Keys without a name
   [`key ${ANTHROPIC}, done`, "key [REDACTED anthropic_api_key], done"],
   [`${OPENAI} AKIA${"A1".repeat(8)}`, "[REDACTED openai_api_key] [REDACTED aws_access_key]"],
   [`auth-${JWT}!`, "auth-[REDACTED bearer_jwt]!"],
-  [`a\n${PEM("BEGIN")}\nMII\n${PEM("END")}\nb`, "a\n[REDACTED private_key]\nb"],
-  [`a\n${PEM("BEGIN")}\nMII\nb`, "a\n[REDACTED private_key]"],
-  ['"db_password": "hunter2!"', '"db_password": "[REDACTED]"'],
-  ['{\\"api-key\\":\\"abcdefgh\\"}', '{\\"api-key\\":\\"[REDACTED]\\"}'],
-  ["see https://x/?next=1&token=abcdefgh12", "see https://x/?next=1&token=[REDACTED]"],
-  ["SECRET = abcdefgh-ij.klm,", "SECRET = [REDACTED],"],
-  ["curl -H 'Authorization: Bearer 0a1b-2c3d.4e'", "curl -H 'Authorization: Bearer [REDACTED]'"],
-  ['{"authorization":"Basic YW5hOnB3MTIz"}', '{"authorization":"Basic [REDACTED]"}'],
-  ["git clone https://ana:pw@host/app", "git clone https://ana:[REDACTED]@host/app"],
-])("%j leaves this computer as %j", (text, redacted) => {
+  [`npm_${"a1B2".repeat(9)}`, "[REDACTED npm_token]"],
+  [`pypi-${"a1B2".repeat(9)}`, "[REDACTED pypi_token]"],
+  [`hf_${"a1B2".repeat(9)}`, "[REDACTED hugging_face_token]"],
+  [`SG.${"a1B2".repeat(5)}.${"a1B2".repeat(9)}`, "[REDACTED sendgrid_api_key]"],
+  [`hvs.${"a1B2".repeat(9)}`, "[REDACTED vault_token]"],
+  [`whsec_${"a1B2".repeat(8)}`, "[REDACTED stripe_webhook_secret]"],
+  [`to ${SLACK}`, "to https://[REDACTED slack_webhook]"],
+  [`to ${DISCORD}`, "to https://[REDACTED discord_webhook]"],
+  [`a\n${PEM("BEGIN")}\n${KEY_LINE}\nab1=\n${PEM("END")}\nb`, "a\n[REDACTED private_key]\nb"],
+  [`a ${PEM("BEGIN")}\\n${KEY_LINE}\\nab1=\\n${PEM("END")}\\nb`, "a [REDACTED private_key]\\nb"],
+  [
+    `+${PEM("BEGIN")}\n+${KEY_LINE}\n+${KEY_LINE}\n+I moved it.`,
+    "+[REDACTED private_key]\n+I moved it.",
+  ],
+])("%j becomes %j", (text, redacted) => {
   const count = redacted.split("[REDACTED").length - 1;
-  expect(redactContextSecrets(text)).toEqual({ text: redacted, count });
-  expect(redactContextSecrets(redacted)).toEqual({ text: redacted, count: 0 });
+  expect(redactSecrets(text)).toEqual({ text: redacted, count });
+  expect(redactSecrets(redacted)).toEqual({ text: redacted, count: 0 });
 });
 
 test.each([
-  'db_password = "hunter2"',
-  "const token = readToken(file);",
+  "session_token_expiry=30minutes",
+  "max_tokens: 100000000",
+  "Password: required",
+  "PASSWORD_MIN_LENGTH=12",
+  "primary_key: customer_id",
+  "design-tokens: src/theme/tokens.css",
+  "token: CancellationToken",
   "token: process.env.TOKEN",
-  "the password is long",
-  // biome-ignore lint/suspicious/noTemplateCurlyInString: code that reads a credential
+  "const api_key = readKey(file);",
+  "const tokens = parseTokens(sample?.tail ?? none);",
+  // biome-ignore-start lint/suspicious/noTemplateCurlyInString: code that reads a credential
+  "API_KEY=${SHOP_KEY}",
   "Authorization: `Bearer ${await readKey()}`",
+  // biome-ignore-end lint/suspicious/noTemplateCurlyInString: as above
+  "sk-learn-pipeline-with-tests",
+  'STORAGE_KEY = "shop.checkOutputs"',
+  "I replaced token authentication with sessions.",
+  "the password is long",
+  'token: "I moved the shop to Postgres."',
+  "docker run -u 1000:1000 shop",
+  "All tests pass: 12, fail: 0",
 ])("%j holds no credential", (text) => {
-  expect(redactContextSecrets(text)).toEqual({ text, count: 0 });
+  expect(redactSecrets(text)).toEqual({ text, count: 0 });
+});
+
+test("markers of a key hide no words", () => {
+  const words = "line from the docs. I moved the shop to Postgres.";
+  const lone = `Removed the sample ${PEM("BEGIN")} ${words}`;
+  expect(withoutSecrets(lone)).toBe(`Removed the sample [REDACTED private_key] ${words}`);
+  expect(withoutSecrets(`${lone} ${PEM("END")}`)).toContain(words);
+  expect(withoutSecrets(`${PEM("BEGIN")}\nNote: ${words}\n\n${KEY_LINE}\n${PEM("END")}`)).toBe(
+    `[REDACTED private_key]\nNote: ${words}\n\n[REDACTED private_key]`,
+  );
 });
 
 test("cutting a text never leaves half a key", () => {
@@ -55,4 +113,23 @@ test("secrets are removed from a whole request, including keys that were cut off
     findings: [{ quote: "with [REDACTED]", line: 1 }],
     none: null,
   });
+});
+
+test("a long hostile text takes time in proportion to its length", () => {
+  const parts = [
+    ..."password= token=a. token=( token=${ _key= a=b& ://a: cookie:a=b; sk-".split(" "),
+    "password=\" token=' ",
+    ...["+", "a1"].map((part) => PEM("BEGIN") + part.repeat(999)),
+  ];
+  const timeOf = (length: number, part: string) => {
+    const text = part.repeat(length / part.length);
+    const start = performance.now();
+    redactSecrets(text);
+    return performance.now() - start;
+  };
+  for (const part of parts) {
+    timeOf(2 ** 14, part);
+    // With quadratic time, 8 times the length would take 64 times as long.
+    expect(timeOf(2 ** 18, part), part.slice(0, 50)).toBeLessThan(32 * timeOf(2 ** 15, part) + 200);
+  }
 });

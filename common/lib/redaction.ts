@@ -1,19 +1,25 @@
 /**
- * Removes secrets from text that leaves this computer or is meant to be passed on. Agents write
- * most of it, up to a megabyte without a single blank. Each pattern therefore starts at the
- * beginning of a word or at a fixed text, so that it takes linear time.
+ * Removes secrets from text that is shown, stored, packed or sent. Agents write most of it, up to a
+ * megabyte without a single blank. Each pattern therefore starts at the beginning of a word or at a
+ * fixed text, so that it takes linear time.
  */
 import { type RedactedText, redactCredentialForms } from "./credentialForms.js";
 import { mapTexts } from "./mapTexts.js";
+import { looksRandom, redactNamedCredentials, SIGN } from "./namedCredentials.js";
 
-export const REDACTED = "[REDACTED]";
+const REDACTED = "[REDACTED]";
 
 /**
  * A copy of the value with secrets removed from every string in it. Redact before cutting or
  * splitting text, because half a key isn't recognised.
  */
 export function withoutSecrets<T>(value: T): T {
-  return mapTexts(value, (text) => redactShortForms(redactContextSecrets(text).text));
+  return mapTexts(value, (text) => redactSecrets(text).text);
+}
+
+/** How many secrets were removed from a text earlier. */
+export function removedPassages(redacted: string): number {
+  return redacted.split("[REDACTED").length - 1;
 }
 
 /** No credential is longer, except for kinds whose end can be found by their beginning. */
@@ -28,55 +34,48 @@ export function beginningOf(text: string, maxLength: number): string {
   return withoutSecrets(text.slice(0, maxLength + LONGEST_KEY)).slice(0, maxLength);
 }
 
-export function redactContextSecrets(original: string): RedactedText {
-  const { text: withoutForms, count: forms } = redactCredentialForms(original);
-  let count = forms;
-  const text = withoutForms
-    .replace(ASSIGNMENT_RE, (assignment, name: string, value: string) => {
-      const quote = /^\\?["']/.exec(value)?.[0] ?? "";
-      if (value.startsWith(`${quote}[REDACTED`)) return assignment;
-      count += 1;
-      return name + quote + REDACTED + quote;
-    })
-    .replace(URL_PASSWORD_RE, (password, address: string) => {
-      if (password.startsWith(`${address}[REDACTED`)) return password;
-      count += 1;
-      return address + REDACTED;
-    })
-    .replace(AUTHORIZATION_RE, (_header, beginning: string) => {
-      count += 1;
-      return beginning + REDACTED;
-    });
+export function redactSecrets(original: string): RedactedText {
+  let { text, count } = redactCredentialForms(original);
+  const redacted = () => {
+    count += 1;
+    return REDACTED;
+  };
+  for (const { pattern, isSecret } of PLACES) {
+    text = text.replace(pattern, (found, before: string, secret: string) =>
+      secret.startsWith("[REDACTED") || isSecret?.(secret) === false ? found : before + redacted(),
+    );
+  }
+  text = redactNamedCredentials(text, redacted);
+  for (const pattern of SHORT_FORMS) text = text.replace(pattern, redacted);
   return { text, count };
 }
 
-/** The sign between a name and its value. Inside JSON text, a backslash precedes each quote. */
-export const SIGN = /\\?["']?[ \t]*[:=][ \t]*/.source;
-const CREDENTIAL_NAME =
-  /(?<![\w-])(?=[\w-]*(?:secret|token|passw(?:or)?d|(?:api|access|private)[_-]?key))[\w-]+/.source;
-/**
- * At least 8 characters. An unquoted value that continues with a call, a member or an index is
- * code, not a secret.
- */
-const CREDENTIAL_VALUE =
-  /\\?"[^"\r\n]{8,}"|\\?'[^'\r\n]{8,}'|[^\s"'`,;[\]{}().]{8,}(?![\w(.[])[^\s"'`,;[\]{}()]*/.source;
-/** The password in `https://user:password@host`. */
-const URL_PASSWORD_RE = /(:\/\/[^\s:/@]*:)[^\s/@]+(?=@)/g;
-/** The credential in the header `Authorization: Bearer …`, whatever its form. */
-const AUTHORIZATION_RE = new RegExp(
-  `(\\bauthorization${SIGN}\\\\?["']?(?:bearer|basic|token)[ \\t]+)(?!\\[REDACTED)[\\w.~+/=-]{8,}`,
-  "gi",
-);
-const ASSIGNMENT_RE = new RegExp(`(${CREDENTIAL_NAME}${SIGN})(${CREDENTIAL_VALUE})`, "gi");
+/** Where a credential of any form stands: what precedes it, and the credential. */
+const PLACES: readonly { pattern: RegExp; isSecret?: (found: string) => boolean }[] = [
+  // `https://user:password@host`
+  { pattern: /(:\/\/[^\s:/@]*:)([^\s/@]+)(?=@)/g },
+  // `curl -u user:password`, but not the numbers in `docker run -u 1000:1000`
+  {
+    pattern: /((?<!\S)(?:-u|--user)[ \t=]*["']?[^\s:"']+:)([^\s"']+)/g,
+    isSecret: (password) => !/^\d+$/.test(password),
+  },
+  // `Cookie: session=…; theme=…`
+  { pattern: /(\bcookie["']?:[ \t]*["']?)([\w.-]+=[^\s;"']+(?:;[ \t]*[\w.-]+=[^\s;"']+)*)/gi },
+  {
+    pattern: new RegExp(
+      `(\\bauthorization${SIGN}\\\\?["']?(?:bearer|basic|token)[ \\t]+)([\\w.~+/=-]{8,})`,
+      "gi",
+    ),
+  },
+  // Without the header's name, such words also occur in sentences.
+  { pattern: /(\b(?:bearer|basic|token)[ \t]+)([\w.~+/=-]{8,})/gi, isSecret: looksRandom },
+];
 
-/** Removes the beginnings of keys that were cut off earlier, and keys of shorter forms. */
-export function redactShortForms(text: string): string {
-  return SHORT_FORMS.reduce((rest, pattern) => rest.replace(pattern, REDACTED), text);
-}
-
+/** The beginnings of keys that were cut off earlier, and keys of shorter forms. */
 const SHORT_FORMS = [
   /(?:sk|rk|pk)_(?:live|test)_[A-Za-z0-9]{8,}/g,
-  /(?<![A-Za-z0-9])sk-(?!\[)[\w-]{16,}/g,
+  // `sk-learn-pipeline` is a name.
+  /(?<![A-Za-z0-9])sk-(?=[\w-]{0,64}[A-Z0-9])[\w-]{16,}/g,
   /glpat-[\w-]{10,}/g,
   /gh[pousr]_[A-Za-z0-9]{16,}/g,
   /xox[abprs]-[A-Za-z0-9-]{8,}/g,

@@ -27,6 +27,20 @@ const diff: LaneDiff = {
 diff --git a/old.ts b/new.ts
 +const id = "AKIA${"A1".repeat(8)}";
 +rest
+diff --git a/old.txt b/.env.local
+rename from old.txt
+rename to .env.local
+--- a/old.txt
++++ b/.env.local
+@@ -1 +1 @@
+-SHOP=ana
++SHOP=my place
+diff --git a/secretStore.ts b/secretStore.ts
+--- a/secretStore.ts
++++ b/secretStore.ts
+@@ -1 +1 @@
+-export {};
++--- a/.env
 `,
   truncated: false,
   patchSha256: "",
@@ -59,7 +73,7 @@ test("claims are the sentences and list items, each once", () => {
   expect(decomposeClaims(many)).toHaveLength(40);
 });
 
-test("the evidence holds every change, with marks in the place of keys", () => {
+test("the evidence holds every change, with marks in the place of secrets", () => {
   expect(assembleEvidence(diff, verify)).toBe(`=== CHANGED FILES (2) ===
 M\tkey.test.ts
 R\told.ts\tnew.ts
@@ -69,9 +83,19 @@ R\told.ts\tnew.ts
 
 === DIFF ===
 diff --git a/key.test.ts b/key.test.ts
-+[REDACTED private_key]diff --git a/old.ts b/new.ts
++[REDACTED private_key]
++abc
+diff --git a/old.ts b/new.ts
 +const id = "[REDACTED aws_access_key]";
 +rest
+diff --git a/old.txt b/.env.local
+[content not sent, because files with such names usually hold secrets]
+diff --git a/secretStore.ts b/secretStore.ts
+--- a/secretStore.ts
++++ b/secretStore.ts
+@@ -1 +1 @@
+-export {};
++--- a/.env
 
 
 === VERIFY / TESTS ===
@@ -94,7 +118,10 @@ test("the service judges the claims, and an incomplete answer never counts as ag
   };
   const lane = { boardFolderPath: "/b", taskId: "T", agentId: "a", workspacePath: "/copy" };
   const reconcile = (input: unknown = lane) => handleReconcile(input, dependencies);
-  const findings = { method: "llm-nli", divergences: [{ claim: "c", label: "contradicts" }] };
+  const findings = {
+    method: "llm-nli",
+    divergences: [{ claim: narrative, label: "contradicts" }],
+  };
   hosted.answers.set("/v1/veldrum/reconcile", { ...findings, entailed: 0 });
   expect(await reconcile()).toMatchObject({
     ok: true,
@@ -103,13 +130,14 @@ test("the service judges the claims, and an incomplete answer never counts as ag
   expect(service.requests.at(-1)?.body).toMatchObject({ claims: [narrative], allow_llm: true });
 
   const endless = { ...findings, divergences: Array(1000).fill(findings.divergences[0]) };
-  for (const answer of [{ method: "llm-nli" }, endless]) {
+  const invented = { ...findings, divergences: [{ claim: "I broke it.", label: "contradicts" }] };
+  for (const answer of [{ method: "llm-nli" }, endless, invented]) {
     hosted.answers.set("/v1/veldrum/reconcile", answer);
     expect(await reconcile()).toMatchObject({ ok: false, error: "network" });
   }
   narrative = "Done.";
   expect(await reconcile()).toMatchObject({ ok: true, response: { method: "none" } });
-  expect(hosted.paid).toHaveLength(3);
+  expect(hosted.paid).toHaveLength(4);
   expect(await reconcile({ ...lane, taskId: "" })).toMatchObject({
     error: "validation",
     message: "taskId must be a non-empty string",

@@ -5,6 +5,7 @@
  */
 
 import type { RecentVerify } from "../../common/board/opsSnapshot.js";
+import { singleLine } from "../../common/board/signalText.js";
 import {
   callHosted,
   type HostedDependencies,
@@ -24,14 +25,17 @@ import {
   textOrAbsent,
   trimmedText,
 } from "../../common/lib/json.js";
-import { withoutSecrets } from "../../common/lib/redaction.js";
+import { removedPassages, withoutSecrets } from "../../common/lib/redaction.js";
+import { isSecretInChanges } from "../../common/lib/secretFileNames.js";
 import { serviceWords } from "../../common/lib/serviceWords.js";
 import type { LaneCopyRequest, LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { sha256 } from "../platform/sha256.js";
 
 interface ReconcileDependencies extends HostedDependencies {
+  /** Throws if the agent named a report that can't be read. */
   readNarrative(request: {
     boardFolderPath: string;
+    workspacePath: string;
     reportPath?: string;
     fallback?: string;
   }): Promise<string>;
@@ -52,21 +56,25 @@ export async function handleReconcile(
 ): Promise<ReconcileAnswer> {
   const request = validateReconcileInput(input);
   if (typeof request === "string") return validationFailure(request);
-  let claims: string[];
+  let said: string;
   let evidence: string;
   try {
     const { boardFolderPath, reportPath, narrative: fallback } = request;
-    const narrative = await dependencies.readNarrative({ boardFolderPath, reportPath, fallback });
-    claims = decomposeClaims(withoutSecrets(narrative));
+    const { workspacePath } = request;
+    said = withoutSecrets(
+      await dependencies.readNarrative({ boardFolderPath, workspacePath, reportPath, fallback }),
+    );
     const diff = await dependencies.computeLaneDiff(request);
     evidence = assembleEvidence(diff, await dependencies.readVerifyRecord(request));
   } catch (error) {
     const message = `Could not assemble reconcile evidence: ${errorMessageOf(error)}`;
     return { ok: false, error: "assembly_error", message };
   }
+  const claims = decomposeClaims(said);
   const sent = {
     claimMethod: CLAIM_METHOD,
     claimsSent: claims.length,
+    passagesRemoved: removedPassages(said),
     evidenceSha256: sha256(evidence),
   };
   if (claims.length === 0) return { ok: true, response: { ...NOTHING_TO_CHECK, ...sent } };
@@ -78,7 +86,7 @@ export async function handleReconcile(
         "Ostrand cloud is not signed in. Open Settings and sign in to reconcile against the platform.",
       expired: "Ostrand cloud sign-in was rejected by the backend. Sign in again in Settings.",
       unreachable: "Network error calling reconcile",
-      read: (json) => ({ ok: true, response: { ...judgementOf(json), ...sent } }),
+      read: (json) => ({ ok: true, response: { ...judgementOf(json, claims), ...sent } }),
     },
     dependencies,
   );
@@ -139,18 +147,22 @@ function fileLine({ status, path, from }: LaneDiffFile): string {
   return [status, ...(from ? [from] : []), path].join("\t");
 }
 
-/**
- * Removes secrets file by file. In a test, a private key may begin without ever ending, and
- * everything after it would be removed.
- */
 function patchText({ patch, truncated }: LaneDiff): string {
   const text = patch
     .split(/^(?=diff --git )/m)
-    .map((file) => withoutSecrets(file))
+    .map((file) => (holdsSecrets(file) ? `${file.split("\n", 1)[0]}\n${NOT_SENT}\n` : file))
     .join("");
   return truncated
     ? `${text}\n[patch truncated at 500KB — evidence holds the beginning of each file]`
     : text;
+}
+
+const NOT_SENT = "[content not sent, because files with such names usually hold secrets]";
+const FILE_NAMES = /^(?:---|\+\+\+|(?:rename|copy) (?:from|to)) "?(.+?)"?\t?$/gm;
+
+function holdsSecrets(file: string): boolean {
+  const [header = ""] = file.split(/^@@/m, 1);
+  return [...header.matchAll(FILE_NAMES)].some(([, name = ""]) => isSecretInChanges(name));
 }
 
 function verifyText(verify: RecentVerify | null): string {
@@ -175,13 +187,14 @@ const NOTHING_TO_CHECK = {
 };
 
 /**
- * Validates the service's answer. An answer without findings must not be read as "no divergence".
+ * Validates the service's answer. An answer without findings must not be read as "no divergence",
+ * and one on other claims would show words that the agent never wrote.
  */
-function judgementOf(json: JsonValue): Judgement {
+function judgementOf(json: JsonValue, claims: readonly string[]): Judgement {
   const { divergences, method, note } = isJsonObject(json) ? json : {};
   // Each finding refers to one of the claims in the request, so there can't be more.
   const isList = Array.isArray(divergences) && divergences.length <= MAX_RECONCILE_CLAIMS;
-  const read = isList ? divergences.map(divergenceOf) : [undefined];
+  const read = isList ? divergences.map((item) => divergenceOf(item, claims)) : [undefined];
   const known = read.filter((divergence) => divergence !== undefined);
   if (known.length < read.length || typeof method !== "string") {
     throw new Error("The answer holds no readable findings.");
@@ -194,10 +207,11 @@ function judgementOf(json: JsonValue): Judgement {
   };
 }
 
-function divergenceOf(item: JsonValue): Divergence | undefined {
+function divergenceOf(item: JsonValue, claims: readonly string[]): Divergence | undefined {
   if (!isJsonObject(item)) return undefined;
   const { label, rationale } = item;
-  const claim = trimmedText(item.claim);
+  const judged = singleLine(trimmedText(item.claim) ?? "");
+  const claim = claims.find((each) => singleLine(each) === judged);
   if (!claim || (label !== "neutral" && label !== "contradicts")) return undefined;
   return {
     claim: serviceWords(claim),

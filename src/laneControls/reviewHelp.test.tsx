@@ -68,6 +68,7 @@ test("keeps the result of a comparison when its panel closes, and marks guesses 
       note: "",
       claimMethod: "deterministic-sentence-split",
       claimsSent: 1,
+      passagesRemoved: 0,
       evidenceSha256: "",
       divergences: [{ claim: "All tests pass.", label: "contradicts", method: "lexical-fallback" }],
     },

@@ -1,24 +1,5 @@
 import { expect, test } from "vitest";
-import { redactSecrets, sanitizeLog, sanitizeLogTail, stripTerminalEscapes } from "./redaction.js";
-
-// Put together from pieces, so that secret scanners don't report this file.
-const OPENAI = `sk-${"proj"}-${"a1B2".repeat(9)}`;
-
-test.each([
-  ["Authorization: Bearer abc.def-ghi", "Authorization: Bearer [REDACTED]"],
-  ['MY_TOKEN="" next', "MY_TOKEN=[REDACTED] next"],
-  ["export DB_PWD=a;b-c.d next", "export DB_PWD=[REDACTED] next"],
-  [`LLM_KEY=${OPENAI}`, "LLM_KEY=[REDACTED openai_api_key]"],
-  ["MY_TOKEN=abcdefgh,ij.kl", "MY_TOKEN=[REDACTED]"],
-  [
-    "postgres://ana:pw@db/shop redis://:pw@db",
-    "postgres://ana:[REDACTED]@db/shop redis://:[REDACTED]@db",
-  ],
-  ["Invalid token\nTypeError: x", "Invalid token\nTypeError: x"],
-  ["cv/claude/task-0042-mend-the-checkout", "cv/claude/task-0042-mend-the-checkout"],
-])("%j is shown as %j", (text, shown) => {
-  expect(redactSecrets(text)).toBe(shown);
-});
+import { sanitizeLog, sanitizeLogTail, stripTerminalEscapes } from "./redaction.js";
 
 test("removes links, colours and titles, and keeps everything else", () => {
   const link = (text: string, end: string) => `\x1b]8;;http://x${end}${text}\x1b]8;;${end}`;

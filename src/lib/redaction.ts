@@ -1,29 +1,5 @@
-/** Removes credentials and terminal codes from text before it is shown. */
-import {
-  REDACTED,
-  redactContextSecrets,
-  redactShortForms,
-  SIGN,
-} from "../../common/lib/redaction.js";
-
-/**
- * Removes more than the redaction of text that leaves the computer: on screen, taking out too much
- * does no harm.
- */
-export function redactSecrets(original: string): string {
-  const text = redactContextSecrets(original)
-    .text.replace(/((?:bearer|basic|token)[ \t]+)(?!\[REDACTED)[\w.~+/=-]{8,}/gi, `$1${REDACTED}`)
-    .replace(ENVIRONMENT_RE, (assignment, name: string, value: string) =>
-      WHOLLY_REDACTED_RE.test(value) ? assignment : name + REDACTED,
-    );
-  return redactShortForms(text);
-}
-
-/** Matches `MY_TOKEN=…`, with a value of any length. */
-const ENVIRONMENT_NAME = /\b\w*_(?:KEY|TOKEN|SECRET|PASSWORD|PASSWD|PWD|CREDENTIALS?)/.source;
-const ANY_VALUE = /\[REDACTED[^\]\r\n]*\][^\s"']*|"[^"\r\n]*"|'[^'\r\n]*'|[^\s"']+/.source;
-const ENVIRONMENT_RE = new RegExp(`(${ENVIRONMENT_NAME}${SIGN})(${ANY_VALUE})`, "gi");
-const WHOLLY_REDACTED_RE = /^(["']?)\[REDACTED[^\]]*\]\1$/;
+/** Makes the output of programs safe and readable for display. */
+import { withoutSecrets } from "../../common/lib/redaction.js";
 
 const ESCAPE_SEQUENCES = [
   // Links and window titles. The pattern stops at the end of the line, so that an unclosed one
@@ -41,9 +17,8 @@ export function stripTerminalEscapes(text: string): string {
   return ESCAPE_SEQUENCES.reduce((rest, pattern) => rest.replace(pattern, ""), text);
 }
 
-/** Makes a program's output safe and readable for display. */
 export function sanitizeLog(text: string): string {
-  return redactSecrets(stripTerminalEscapes(text)).split("\n").map(lastWriting).join("\n");
+  return withoutSecrets(stripTerminalEscapes(text)).split("\n").map(lastWriting).join("\n");
 }
 
 /**

@@ -1,5 +1,5 @@
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import type { RunRecord } from "../../common/runs/runs.js";
-import { redactSecrets } from "../lib/redaction.js";
 import { runStates } from "./runStates.js";
 import { neverStarted } from "./runStatus.js";
 import { cleanRunTail } from "./runTail.js";
@@ -78,5 +78,5 @@ export function lastRunText(run: RunRecord, agent: string): string {
 export function runFailureReason({
   failureReason,
 }: Pick<RunRecord, "failureReason">): string | null {
-  return redactSecrets(failureReason ?? "").trim() || null;
+  return withoutSecrets(failureReason ?? "").trim() || null;
 }

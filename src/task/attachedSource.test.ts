@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
+import { isSecretFileName, isSecretInChanges } from "../../common/lib/secretFileNames.js";
 import {
   buildAttachedContext,
   hasIntake,
-  isSecretFileName,
   isTextAttachment,
   looksLikeRepoUrl,
   type SourceIntake,
@@ -62,6 +62,7 @@ test("uses the most important attachment as the project's source", () => {
 
 test.each([
   [isSecretFileName, ["a/.env.local", "ID_RSA", "aws-credentials.csv"], ["env.ts", "id_rsa.pub"]],
+  [isSecretInChanges, ["a/.env", "credentials.json"], ["secretStore.ts", "credentials.py"]],
   [isTextAttachment, [".gitignore", "a.b/App.TSX"], ["Dockerfile", "a.ts/x", "photo.png"]],
   [looksLikeRepoUrl, ["git@host:a/b", "https://gitlab.example/x"], ["https://example.com"]],
 ])("%o", (judge, yes, no) => {

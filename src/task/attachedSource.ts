@@ -3,7 +3,8 @@
  * That text contains no files that usually hold secrets, and credentials in it are removed.
  */
 
-import { redactContextSecrets } from "../../common/lib/redaction.js";
+import { redactSecrets } from "../../common/lib/redaction.js";
+import { isSecretFileName } from "../../common/lib/secretFileNames.js";
 import type { DraftForm } from "../lib/drafts.js";
 import { countNoun } from "../lib/shortTexts.js";
 import type { ProjectSource } from "../project/projectRecord.js";
@@ -79,7 +80,7 @@ export function leftOutText(intake: SourceIntake): string {
 export function buildAttachedContext(intake: SourceIntake): string | undefined {
   let redactions = 0;
   const redacted = (text: string) => {
-    const { text: rest, count } = redactContextSecrets(text);
+    const { text: rest, count } = redactSecrets(text);
     redactions += count;
     return rest;
   };
@@ -174,20 +175,6 @@ function fileEndingOf(path: string): string {
 /** The file's name in lower case. */
 function fileNameOf(path: string): string {
   return path.split(/[\\/]/).at(-1)?.toLowerCase() ?? "";
-}
-
-const SECRET_FILE_NAMES = [
-  /^\.env(?:\..+)?$/,
-  /^\.(?:npmrc|netrc|pgpass)$/,
-  /^id_(?:rsa|dsa|ecdsa|ed25519)$/,
-  /\.(?:pem|key|pfx|p12|keystore|jks|asc)$/,
-  /credential|secret/,
-];
-
-/** Files that are never sent, because they usually hold secrets. */
-export function isSecretFileName(path: string): boolean {
-  const name = fileNameOf(path);
-  return SECRET_FILE_NAMES.some((pattern) => pattern.test(name));
 }
 
 const REPOSITORY_ADDRESS =

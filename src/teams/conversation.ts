@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { redactContextSecrets } from "../../common/lib/redaction.js";
+import { redactSecrets } from "../../common/lib/redaction.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import {
   forgetPendingMessage,
@@ -143,7 +143,7 @@ export function createConversation(
    * text that was stored.
    */
   function newMessage(written: string): PendingMessage | undefined {
-    const { text } = redactContextSecrets(written.trim());
+    const { text } = redactSecrets(written.trim());
     if (text === "") return undefined;
     if (text.length <= MESSAGE_MAX) return { id: crypto.randomUUID(), text };
     store.setState({ text, error: "Use a message between 1 and 4,000 characters." });

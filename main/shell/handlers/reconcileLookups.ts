@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { RecentVerify } from "../../../common/board/opsSnapshot.js";
+import { displayText } from "../../../common/lib/displayText.js";
 import { readOpsSnapshot } from "../../board/readModel/readOpsSnapshot.js";
 import { pastedTextOf } from "../../board/returns/manualReturn.js";
 import { readReturnReportBody } from "../../board/returns/returnReport.js";
@@ -10,20 +11,28 @@ import { readReturnReportBody } from "../../board/returns/returnReport.js";
 const SHARED_FILES = /^(?:queue|inbox|handoffs)[\\/]/i;
 
 /**
- * What the agent says about its work: its report if it can be read, else the text of the return.
+ * What the agent says about its work: its report, or without one the text of the return. Reports
+ * usually lie in the agent's copy. Throws if the named report can't be read.
  */
 export async function readLaneNarrative(request: {
   boardFolderPath: string;
+  workspacePath: string;
   reportPath?: string;
   fallback?: string;
 }): Promise<string> {
-  const { boardFolderPath, reportPath, fallback = "" } = request;
-  if (boardFolderPath && reportPath) {
-    const report = await readReturnReportBody({ boardFolderPath, reportPath });
-    if (report.ok && !SHARED_FILES.test(path.relative(boardFolderPath, report.path))) {
-      const words = pastedTextOf(report.body);
-      if (words.trim()) return words;
+  const { boardFolderPath, workspacePath, reportPath, fallback = "" } = request;
+  if (reportPath) {
+    const report = await readReturnReportBody({
+      boardFolderPath,
+      reportPath,
+      missionSourceRoot: workspacePath,
+    });
+    if (!report.ok) {
+      throw new Error(`The agent's report ${displayText(reportPath)} can't be read.`);
     }
+    const words = pastedTextOf(report.body);
+    if (words.trim() && !SHARED_FILES.test(path.relative(boardFolderPath, report.path)))
+      return words;
   }
   return fallback.trim();
 }

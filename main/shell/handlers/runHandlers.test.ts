@@ -181,13 +181,17 @@ test("the agent's account is its report as written, else the return's words", as
   const boardFolderPath = await makeBoard();
   await writeFile(path.join(boardFolderPath, "docs", "report.md"), " Done.\n");
   await writeFile(path.join(boardFolderPath, "docs", "blank.md"), " \n");
+  const workspacePath = await makeFolder("copy-");
+  await writeFile(path.join(workspacePath, "REPORT.md"), "I moved the shop.");
   const read = (reportPath?: string) =>
-    readLaneNarrative({ boardFolderPath, reportPath, fallback: " said " });
+    readLaneNarrative({ boardFolderPath, workspacePath, reportPath, fallback: " said " });
   expect(await read("docs/report.md")).toBe(" Done.\n");
+  expect(await read("REPORT.md")).toBe("I moved the shop.");
+  await expect(read("../out.md")).rejects.toThrow("report ../out.md can't be read");
   // Agents may also name the packet as their report. It contains the task's own text and other
   // agents' returns.
   await writeFile(path.join(boardFolderPath, "queue", "TASK-1-x.md"), "Owner: codex\n");
-  for (const missing of ["docs/blank.md", "../out.md", "queue/TASK-1-x.md", undefined]) {
+  for (const missing of ["docs/blank.md", "queue/TASK-1-x.md", undefined]) {
     expect(await read(missing)).toBe("said");
   }
 });

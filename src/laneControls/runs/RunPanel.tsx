@@ -2,6 +2,7 @@ import { Maximize2 } from "lucide-react";
 import { memo, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { withoutOwnAgentId } from "../../../common/agents/agents.js";
 import type { Stage } from "../../../common/board/standing.js";
+import { withoutSecrets } from "../../../common/lib/redaction.js";
 import { isLiveStatus, RUN_LOG_MAX_BYTES, type RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useAgentNames } from "../../board/useAgentNames.js";
@@ -15,7 +16,6 @@ import { PageLink } from "../../components/ui/PageLink.js";
 import { UserMessageView } from "../../components/ui/UserMessageView.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { lastTwoPathParts } from "../../lib/pathName.js";
-import { redactSecrets } from "../../lib/redaction.js";
 import { type UserMessage, userMessage } from "../../lib/userMessage.js";
 import { runFailureHint } from "../../runs/runFailureHint.js";
 import { runFailureReason } from "../../runs/runOutcome.js";
@@ -172,7 +172,7 @@ function RunNotes({ run, stage }: Pick<Props, "run" | "stage">) {
       "unsaved",
       historyError && (
         <span role="alert" className="alarm">
-          {redactSecrets(historyError)}
+          {withoutSecrets(historyError)}
         </span>
       ),
     ],
@@ -187,7 +187,7 @@ function RunNotes({ run, stage }: Pick<Props, "run" | "stage">) {
       ),
     ],
     ["reason", runFailureReason(run)],
-    ["usage", usageWarning && <span className="pending">{redactSecrets(usageWarning)}</span>],
+    ["usage", usageWarning && <span className="pending">{withoutSecrets(usageWarning)}</span>],
     ["wait", waitMessage],
   ];
   return notes.map(([key, note]) => note && <p key={key}>{note}</p>);
