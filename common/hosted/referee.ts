@@ -1,4 +1,5 @@
 /** Asks the hosted referee whether a return contradicts recorded decisions. */
+import { plainLine } from "../lib/serviceWords.js";
 
 export interface DriftCompareRequest {
   /** The company whose models the agent runs on. */
@@ -14,6 +15,8 @@ export interface DriftCompareRequest {
 export interface Contradiction {
   claim: string;
   agent_side: string;
+  /** The agent wrote its side word for word. Otherwise it's the referee's own wording. */
+  isQuote: boolean;
   referee_side: string;
 }
 
@@ -28,6 +31,8 @@ export type DriftCompareResult =
       refereeVendor: string;
       refereeModel: string;
       seals: number | null;
+      /** How many secrets were removed from the agent's words. */
+      passagesRemoved: number;
     }
   | DriftCompareFailure;
 
@@ -36,4 +41,15 @@ export interface DriftCompareFailure {
   error: "no_licence" | "expired" | "network" | "invalid_request" | "could_not_check";
   message: string;
   code?: "referee_not_independent" | "vendor_not_supported";
+}
+
+/** Whether these words stand in the text, as whole words and in the same order. */
+export function standsIn(text: string, words: string): boolean {
+  const quote = plainLine(words).replace(/^["'“”‘’«»….]+|["'“”‘’«»….]+$/g, "");
+  const written = plainLine(text);
+  const isWordAt = (place: number) => /[\p{L}\p{N}]/u.test(written.charAt(place));
+  for (let at = written.indexOf(quote); quote && at !== -1; at = written.indexOf(quote, at + 1)) {
+    if (!isWordAt(at - 1) && !isWordAt(at + quote.length)) return true;
+  }
+  return false;
 }

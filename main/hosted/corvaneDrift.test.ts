@@ -15,11 +15,16 @@ const checked = { checked: true, referee_vendor: "Google", referee_model: "g", c
 
 test("a checked answer of another company is a result, and no key leaves with the return", async () => {
   const { account, service, hosted } = await openHostedAccount();
-  hosted.answers.set(PATH, { ...checked, contradictions: [finding], seals: 3 });
+  const invented = { ...finding, agent_side: "I deleted Postgres." };
+  hosted.answers.set(PATH, { ...checked, contradictions: [finding, invented], seals: 3 });
   service.expireAccessTokens();
   expect(await runCorvaneDriftCompare(account, { ...request, origin: "scheduled" })).toEqual({
     ok: true,
-    contradictions: [{ ...finding, referee_side: "SQLite" }],
+    contradictions: [
+      { ...finding, isQuote: true, referee_side: "SQLite" },
+      { ...finding, agent_side: "I deleted Postgres.", isQuote: false, referee_side: "SQLite" },
+    ],
+    passagesRemoved: 1,
     refereeVendor: "google",
     refereeModel: "g",
     seals: 3,

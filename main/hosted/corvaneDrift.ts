@@ -15,16 +15,18 @@ import {
   REFEREE_NOT_INDEPENDENT_MESSAGE,
   REFEREE_POOL,
 } from "../../common/agents/agentVendors.js";
+import { MODEL_TIMEOUT_MS } from "../../common/hosted/callHosted.js";
 import {
   isLostBehindGateway,
   wasPerhapsCharged,
   withChargeNote,
 } from "../../common/hosted/charges.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted/hosted.js";
-import type {
-  Contradiction,
-  DriftCompareFailure,
-  DriftCompareResult,
+import {
+  type Contradiction,
+  type DriftCompareFailure,
+  type DriftCompareResult,
+  standsIn,
 } from "../../common/hosted/referee.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import {
@@ -33,7 +35,7 @@ import {
   type JsonValue,
   trimmedText,
 } from "../../common/lib/json.js";
-import { withoutSecrets } from "../../common/lib/redaction.js";
+import { removedPassages, withoutSecrets } from "../../common/lib/redaction.js";
 import { plainLine } from "../../common/lib/serviceWords.js";
 import { isSet } from "../../common/product.js";
 import { runWithAccountRefresh } from "../account/accountAuthRetry.js";
@@ -70,12 +72,19 @@ export async function runCorvaneDriftCompare(
         return fetchAccountJson(
           `${apiBase}/v1/corvane/drift-compare`,
           jsonPost(body, { "X-JWT-Token": token }),
-          { secrets: [token], fetch },
+          { timeoutMs: MODEL_TIMEOUT_MS, secrets: [token], fetch },
         );
       },
       ({ status }) => status === 401,
     );
-    if (outcome.ok) return readAnswer(outcome.value, String(primaryVendor ?? ""), avoided, token);
+    if (outcome.ok) {
+      const asked = {
+        primaryVendor: String(primaryVendor ?? ""),
+        avoided,
+        said: body.agent_return,
+      };
+      return readAnswer(outcome.value, asked, token);
+    }
     const refusal = NO_SESSION[outcome.error];
     // The account changed before the answer arrived.
     const isLost = outcome.error === "superseded" && token !== "";
@@ -107,16 +116,19 @@ const NO_SESSION = {
   refresh_failed: failure("expired", "Your Ostrand session expired. Sign in again."),
 };
 
-function readAnswer(
-  answer: AccountFetchResponse,
-  primaryVendor: string,
-  avoided: readonly string[],
-  token: string,
-): DriftCompareResult {
+interface Asked {
+  primaryVendor: string;
+  avoided: readonly string[];
+  /** The agent's words, as they were sent. */
+  said: JsonValue | undefined;
+}
+
+function readAnswer(answer: AccountFetchResponse, asked: Asked, token: string): DriftCompareResult {
   const { status, data } = answer;
+  const { primaryVendor } = asked;
   const messageOr = (fallback: string) => accountResponseMessage(answer, fallback, [token]);
   if (status === 200 && data?.checked === true) {
-    const result = parseCheckedResult(data, primaryVendor, avoided);
+    const result = parseCheckedResult(data, asked);
     if (result === "not_independent") {
       return {
         ...failure("could_not_check", REFEREE_NOT_INDEPENDENT_MESSAGE),
@@ -149,8 +161,7 @@ function readAnswer(
 /** Undefined when any part of the answer is invalid: partial results aren't used. */
 function parseCheckedResult(
   answer: JsonObject,
-  primaryVendor: string,
-  avoided: readonly string[],
+  { primaryVendor, avoided, said }: Asked,
 ): DriftCompareResult | "not_independent" | undefined {
   if (!Array.isArray(answer.contradictions)) return undefined;
   const company = boundedText(answer.referee_vendor, MAX_REFEREE_COMPANY_LENGTH)?.toLowerCase();
@@ -160,7 +171,8 @@ function parseCheckedResult(
     return "not_independent";
   }
   const refereeModel = boundedText(answer.referee_model, MAX_REFEREE_MODEL_LENGTH);
-  const contradictions = answer.contradictions.map(contradictionOf);
+  const sent = typeof said === "string" ? said : "";
+  const contradictions = answer.contradictions.map((item) => contradictionOf(item, sent));
   const read = contradictions.filter((contradiction) => contradiction !== undefined);
   if (!refereeModel || read.length < contradictions.length) return undefined;
   const { seals } = answer;
@@ -170,17 +182,18 @@ function parseCheckedResult(
     refereeVendor,
     refereeModel,
     seals: typeof seals === "number" && seals >= 0 ? seals : null,
+    passagesRemoved: removedPassages(sent),
   };
 }
 
-function contradictionOf(item: JsonValue): Contradiction | undefined {
+function contradictionOf(item: JsonValue, said: string): Contradiction | undefined {
   if (!isJsonObject(item)) return undefined;
   const text = (value: unknown) => boundedText(value, MAX_CONTRADICTION_FIELD_LENGTH);
   const claim = text(item.claim);
   const agent = text(item.agent_side);
   const referee = text(item.referee_side);
   return claim && agent && referee
-    ? { claim, agent_side: agent, referee_side: referee }
+    ? { claim, agent_side: agent, isQuote: standsIn(said, agent), referee_side: referee }
     : undefined;
 }
 

@@ -105,10 +105,12 @@ it("records only the verdict of an independent referee", async () => {
   expect(
     refereeTargetOf({ ...lane, agentId: "mystery" }, "s", [decision("a", "b")], "c", []),
   ).toBeNull();
-  const side = { claim: "login", agent_side: "JWT", referee_side: "sessions" };
+  const side = { claim: "login", agent_side: "JWT", isQuote: true, referee_side: "sessions" };
+  const invented = { ...side, agent_side: "I deleted it.", isQuote: false };
   const answer = (refereeVendor: string): DriftCompareResult => ({
     ok: true,
-    contradictions: Array.from({ length: 5 }, () => side),
+    contradictions: [side, invented, side, side, side],
+    passagesRemoved: 1,
     refereeVendor,
     refereeModel: "m",
     seals: null,
@@ -124,9 +126,11 @@ it("records only the verdict of an independent referee", async () => {
   driftCompare.mockResolvedValueOnce(answer("google"));
   expect(await runRefereeOnRequest(target, bridge)).toEqual({
     recorded: false,
-    text: "The referee found 5 contradictions with the recorded decisions. It was not recorded (too many decisions), so treat it as advisory only.",
+    text: "The referee found 5 contradictions with the recorded decisions. 1 passage was removed as a secret and not read. It was not recorded (too many decisions), so treat it as advisory only.",
   });
   const [record] = appendAutoReferee.mock.calls[0] ?? [];
   expect(record).toMatchObject({ contradictionCount: 5, outcome: "confirmed", decisionIds: ["a"] });
-  expect(record.summary.split(" | ")).toHaveLength(3);
+  expect(record.summary).toBe(
+    "Operator-requested check. login: agent said JWT; referee read sessions | login: in the referee's words, I deleted it.; referee read sessions | login: agent said JWT; referee read sessions | 1 passage was removed as a secret and not read.",
+  );
 });

@@ -8,6 +8,7 @@ import type { ChatMessage } from "../project/projectRecord.js";
 import { LOCAL_CHECK_TAG, possessive, REVIEW_NEXT_STEP } from "./driftNotifications.js";
 import { companyLabel } from "./referee/refereeChoice.js";
 import type { SaveResult } from "./referee/refereeRecord.js";
+import { removedPassagesText } from "./referee/refereeTexts.js";
 
 interface DriftOfTask {
   agentLabel: string;
@@ -95,12 +96,14 @@ export function refereeResultMessage(check: {
   const result = `${possessive(agentLabel)} result on ${taskId}`;
   const note = recordSaveNote(record);
   if (!verdict.ok) return nonResultMessage(verdict, result, note);
-  const { contradictions, refereeVendor } = verdict;
+  const { contradictions, refereeVendor, passagesRemoved } = verdict;
+  const removed = removedPassagesText(passagesRemoved);
   const decisions = decisionCount > 1 ? "your decisions" : "your decision";
   const checked = `A referee from ${companyLabel(refereeVendor)} checked ${result} against ${decisions}`;
   if (contradictions.length === 0) {
     const body = lines(
       `${checked} and found no conflict with evidence.`,
+      ...(removed ? [removed] : []),
       "",
       "That isn't proof the work is right — the local text check still flagged it, so it's worth a look. Findings are advisory; the decision stays yours.",
       note,
@@ -109,12 +112,13 @@ export function refereeResultMessage(check: {
   }
   const body = lines(
     `${checked}: ${countNoun(contradictions.length, "conflict")} with evidence.`,
+    ...(removed ? [removed] : []),
     "",
     ...contradictions
       .slice(0, QUOTED_CONTRADICTIONS)
       .map(
-        ({ claim, agent_side, referee_side }) =>
-          `• ${claim} — agent: “${agent_side}” / referee: “${referee_side}”`,
+        ({ claim, agent_side, isQuote, referee_side }) =>
+          `• ${claim} — ${isQuote ? `agent: “${agent_side}”` : `in the referee's words: ${agent_side}`} / referee: “${referee_side}”`,
       ),
     "",
     `Findings are advisory — the decision stays yours. ${REVIEW_NEXT_STEP}`,

@@ -20,6 +20,7 @@ import {
   useConflictVerdicts,
 } from "../drift/referee/conflictVerdicts.js";
 import { useRefereeClosed } from "../drift/referee/refereeAccess.js";
+import { agentSideOf } from "../drift/referee/refereeTexts.js";
 import { refereeLabelTexts } from "../drift/reviewTexts.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
@@ -120,12 +121,12 @@ function Verdict({ entry: { verdict, origin } }: { entry: ConflictVerdictEntry }
         <Mark state={isConflict ? "caution" : label === "supported" ? "done" : "waiting"} />{" "}
         <b className={isConflict ? "pending" : undefined}>{refereeLabelTexts[label]}</b> {text}
       </p>
-      {evidence.map(({ claim, agentSide, refereeSide }) => (
+      {evidence.map(({ claim, agentSide, isQuote, refereeSide }) => (
         <div key={`${claim}${agentSide}${refereeSide}`}>
           <p>{claim}</p>
           <TwoSides
             sides={[
-              { label: "Agent", quote: `“${agentSide}”`, claim: true },
+              agentSideOf(agentSide, isQuote),
               { label: "Referee", quote: `“${refereeSide}”` },
             ]}
           />

@@ -1,6 +1,10 @@
 import { useState } from "react";
 import { modelVendorLabel, REFEREE_POOL } from "../../../common/agents/agentVendors.js";
-import type { DriftCompareRequest, DriftCompareResult } from "../../../common/hosted/referee.js";
+import {
+  type DriftCompareRequest,
+  type DriftCompareResult,
+  standsIn,
+} from "../../../common/hosted/referee.js";
 import { createPaidAnswers } from "../../account/paidAnswers.js";
 import { useErrorShownEvent } from "../../analytics/useErrorShownEvent.js";
 import { Banner } from "../../components/ui/Banner.js";
@@ -15,6 +19,7 @@ import { askReferee } from "./askReferee.js";
 import { useRefereeClosed } from "./refereeAccess.js";
 import { companyLabel } from "./refereeChoice.js";
 import { type RefereePanelState, refereePanelState, refereeRunBlock } from "./refereeRequest.js";
+import { agentSideOf, removedPassagesText } from "./refereeTexts.js";
 
 interface Props {
   agentReturn: string;
@@ -86,7 +91,7 @@ export function RefereeCheck({
           {blocked}
         </p>
       )}
-      <RefereeAnswer state={refereePanelState(isAwaited, answer)} />
+      <RefereeAnswer state={refereePanelState(isAwaited, answer)} decisions={decisions} />
     </section>
   );
 }
@@ -107,7 +112,13 @@ const FAILURE_TITLES = {
   company_not_taken: "Can’t check this agent yet",
 } as const;
 
-function RefereeAnswer({ state }: { state: RefereePanelState }) {
+function RefereeAnswer({
+  state,
+  decisions,
+}: {
+  state: RefereePanelState;
+  decisions: readonly string[];
+}) {
   useErrorShownEvent("drift", "could_not_check", state.kind === "could_not_check");
   if (state.kind === "contradictions") {
     const { items, refereeVendor } = state;
@@ -118,18 +129,23 @@ function RefereeAnswer({ state }: { state: RefereePanelState }) {
         tone="attention"
         title={countNoun(items.length, "contradiction") + referee}
       >
-        {items.map(({ claim, referee_side, agent_side }) => (
+        {items.map(({ claim, referee_side, agent_side, isQuote }) => (
           <div key={`${claim}${referee_side}${agent_side}`} className="finding">
             {claim && <em>{claim}</em>}
             <TwoSides
               sides={[
-                { label: "Decision", quote: `“${referee_side}”` },
-                { label: "Agent", quote: `“${agent_side}”`, claim: true },
+                decisions.some((decision) => standsIn(decision, referee_side))
+                  ? { label: "Decision", quote: `“${referee_side}”` }
+                  : { label: "Referee’s reading", quote: referee_side },
+                agentSideOf(agent_side, isQuote),
               ]}
             />
           </div>
         ))}
-        <p>Advisory — a referee's reading of two texts. You decide.</p>
+        <p>
+          {removedPassagesText(state.passagesRemoved)} Advisory — a referee's reading of two texts.
+          You decide.
+        </p>
       </Banner>
     );
   }
@@ -139,7 +155,7 @@ function RefereeAnswer({ state }: { state: RefereePanelState }) {
       <Banner role="status" tone="success" title="No contradictions found">
         <p>
           The referee{referee} read the return against your decisions and found nothing that
-          contradicts them. Advisory, not a guarantee.
+          contradicts them. {removedPassagesText(state.passagesRemoved)} Advisory, not a guarantee.
         </p>
       </Banner>
     );

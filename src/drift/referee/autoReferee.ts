@@ -159,10 +159,7 @@ async function refereeOne(escalated: Escalated, job: RefereeJob): Promise<boolea
     decisionIds: decisions.map(({ id }) => id),
     ...(answer.ok
       ? {
-          ...findingOf(
-            answer.contradictions,
-            "Referee found no contradiction against the escalated decisions.",
-          ),
+          ...findingOf(answer, "Referee found no contradiction against the escalated decisions."),
           refereeVendor: answer.refereeVendor,
         }
       : {

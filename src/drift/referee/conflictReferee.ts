@@ -17,6 +17,7 @@ import { type ConflictSide, conflictInWindow, type FileConflict } from "../fileC
 import type { RefereeLabel } from "../reviewTexts.js";
 import { askReferee } from "./askReferee.js";
 import { companyLabel, pickRefereeVendor } from "./refereeChoice.js";
+import { removedPassagesText } from "./refereeTexts.js";
 
 type Profiles = readonly AgentProfile[] | null | undefined;
 
@@ -41,7 +42,13 @@ export interface ConflictRefereeVerdict {
   status: "verdict" | "not-checked";
   label: RefereeLabel;
   refereeVendor?: string;
-  evidence?: readonly { claim: string; agentSide: string; refereeSide: string }[];
+  evidence?: readonly {
+    claim: string;
+    agentSide: string;
+    /** Otherwise the agent's side is in the referee's own words. */
+    isQuote?: boolean;
+    refereeSide: string;
+  }[];
   text: string;
   /** When the check began. */
   at: string;
@@ -140,7 +147,7 @@ function notChecked(text: string, at: string): ConflictRefereeVerdict {
 
 function conflictRefereeVerdict(result: DriftCompareResult, at: string): ConflictRefereeVerdict {
   if (!result.ok) return notChecked(whyNotChecked(result), at);
-  const { contradictions, refereeVendor } = result;
+  const { contradictions, refereeVendor, passagesRemoved } = result;
   const read = `A referee from ${companyLabel(refereeVendor)} read both agents' reports`;
   const count = contradictions.length;
   return {
@@ -149,15 +156,20 @@ function conflictRefereeVerdict(result: DriftCompareResult, at: string): Conflic
     refereeVendor,
     evidence: contradictions
       .slice(0, EVIDENCE_ITEMS)
-      .map(({ claim, agent_side: agentSide, referee_side: refereeSide }) => ({
+      .map(({ claim, agent_side: agentSide, isQuote, referee_side: refereeSide }) => ({
         claim,
         agentSide,
+        isQuote,
         refereeSide,
       })),
-    text:
+    text: [
       count === 0
         ? `${read} and found no conflict with evidence. That isn't a claim either change is correct.`
         : `${read}: ${countNoun(count, "conflict")} with evidence.`,
+      removedPassagesText(passagesRemoved),
+    ]
+      .filter(Boolean)
+      .join(" "),
     at,
   };
 }

@@ -42,6 +42,7 @@ it.each([
     refereeVendor,
     refereeModel: "m",
     seals: 1,
+    passagesRemoved: 0,
   } as const;
   const judged = enforceRefereeIndependence(answer, avoid);
   if (refusal) expect(judged).toMatchObject({ ok: false, message: expect.stringMatching(refusal) });

@@ -9,7 +9,7 @@ import { countNoun } from "../../lib/shortTexts.js";
 import { askReferee } from "./askReferee.js";
 import { pickRefereeVendor } from "./refereeChoice.js";
 import { findingOf, saveVerdict } from "./refereeRecord.js";
-import { operatorCheckPrefix } from "./refereeTexts.js";
+import { operatorCheckPrefix, removedPassagesText } from "./refereeTexts.js";
 
 export interface RefereeTarget {
   boardFolderPath: string;
@@ -68,21 +68,22 @@ export async function runRefereeOnRequest(
   if (!answer.ok) {
     return { recorded: false, text: `${refereeFailureText(answer)} Nothing was recorded.` };
   }
-  const { contradictions, refereeVendor } = answer;
+  const { contradictions, refereeVendor, passagesRemoved } = answer;
   const count = contradictions.length;
-  const finding =
+  const found =
     count > 0
       ? `The referee found ${countNoun(count, "contradiction")} with the recorded decisions.`
       : "The referee found no contradiction with the recorded decisions it read. That is not proof the work is correct.";
   const noneFound = "Referee found no contradiction against the recorded decisions.";
-  const { summary, ...found } = findingOf(contradictions, noneFound);
+  const { summary, ...verdict } = findingOf(answer, noneFound);
+  const finding = [found, removedPassagesText(passagesRemoved)].filter(Boolean).join(" ");
   const record = await saveVerdict(bridge, {
     boardFolderPath,
     taskId,
     agentId,
     signalId,
     decisionIds: decisions.map(({ id }) => id),
-    ...found,
+    ...verdict,
     refereeVendor,
     summary: `${operatorCheckPrefix} ${summary}`,
   });

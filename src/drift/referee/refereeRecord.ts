@@ -2,8 +2,9 @@
 
 import type { AutoRefereeRecordRequest } from "../../../common/board/lanes.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
-import type { Contradiction } from "../../../common/hosted/referee.js";
+import type { DriftCompareResult } from "../../../common/hosted/referee.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
+import { removedPassagesText } from "./refereeTexts.js";
 
 export type SaveResult = { saved: true } | { saved: false; reason: string };
 
@@ -20,21 +21,29 @@ export async function saveVerdict(
   }
 }
 
+type CheckedReturn = Pick<
+  Extract<DriftCompareResult, { ok: true }>,
+  "contradictions" | "passagesRemoved"
+>;
+
 const QUOTED_CONTRADICTIONS = 3;
 
 /** Summarizes the findings. `noneFound` is the text for when there are none. */
 export function findingOf(
-  contradictions: readonly Contradiction[],
+  { contradictions, passagesRemoved }: CheckedReturn,
   noneFound: string,
 ): Pick<AutoRefereeRecordRequest, "outcome" | "contradictionCount" | "summary"> {
   const quotes = contradictions
     .slice(0, QUOTED_CONTRADICTIONS)
-    .map(
-      (each) => `${each.claim}: agent said ${each.agent_side}; referee read ${each.referee_side}`,
-    );
+    .map(({ claim, agent_side, isQuote, referee_side }) => {
+      const agent = isQuote ? `agent said ${agent_side}` : `in the referee's words, ${agent_side}`;
+      return `${claim}: ${agent}; referee read ${referee_side}`;
+    });
   return {
     outcome: contradictions.length > 0 ? "confirmed" : "no_contradiction",
     contradictionCount: contradictions.length,
-    summary: quotes.join(" | ") || noneFound,
+    summary: [quotes.join(" | ") || noneFound, removedPassagesText(passagesRemoved)]
+      .filter(Boolean)
+      .join(" | "),
   };
 }

@@ -76,8 +76,13 @@ export function refereeVendorForReturn(
 
 export type RefereePanelState =
   | { kind: "ready" | "checking" }
-  | { kind: "contradictions"; items: readonly Contradiction[]; refereeVendor: string }
-  | { kind: "clean"; refereeVendor: string }
+  | {
+      kind: "contradictions";
+      items: readonly Contradiction[];
+      refereeVendor: string;
+      passagesRemoved: number;
+    }
+  | { kind: "clean"; refereeVendor: string; passagesRemoved: number }
   | {
       kind: "could_not_check";
       message: string;
@@ -91,10 +96,10 @@ export function refereePanelState(
   if (isAwaited) return { kind: "checking" };
   if (!result) return { kind: "ready" };
   if (result.ok) {
-    const { contradictions: items, refereeVendor } = result;
+    const { contradictions: items, ...read } = result;
     return items.length > 0
-      ? { kind: "contradictions", items, refereeVendor }
-      : { kind: "clean", refereeVendor };
+      ? { kind: "contradictions", items, ...read }
+      : { kind: "clean", ...read };
   }
   const { message, code } = result;
   const outcome = code && OUTCOMES[code];
