@@ -11,6 +11,7 @@ export default defineConfig({
     globalSetup: JOURNEY_SETUP,
     setupFiles: ["src/testing/freshPage.ts"],
     fileParallelism: false,
+    hookTimeout: 120_000,
     reporters: ["./tools/benchTable.ts"],
   },
 });

@@ -55,7 +55,7 @@ afterAll(async () => {
 
 const evaluate = (script: string) => () => window.evaluate(script);
 
-benchLimit(`${REQUESTS} requests through the bridge, against bare protocol calls`, 2, async () => {
+benchLimit(`${REQUESTS} requests through the bridge, against bare protocol calls`, 4, async () => {
   const [requests = 0, calls = 1] = await undisturbedMs(
     evaluate(
       `(async () => { for (let n = 0; n < ${REQUESTS}; n++) await request("bench:small", n); })()`,

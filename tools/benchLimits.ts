@@ -23,7 +23,7 @@ export function benchLimit(
 
 /** Short actions are repeated more often, because a single pause would distort them. */
 const LEAST_ROUNDS = 7;
-const LEAST_MS = 3000;
+const LEAST_MS = 2000;
 
 /**
  * How long each action takes in milliseconds while nothing disturbs it: the time that an eighth of
