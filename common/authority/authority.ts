@@ -82,6 +82,8 @@ export interface CanonDoc {
 /** The operator's ruling on a question, which applies wherever the question comes up again. */
 export interface OperatorOverride {
   id: string;
+  /** The only dispute that the ruling settles, if a secret was removed from the question. */
+  disputeId?: string;
   questionHash: string;
   question: string;
   verdict: string;
@@ -133,6 +135,8 @@ export interface ResolveDisputeRequest {
 
 export interface OperatorOverrideRequest {
   boardFolderPath: string;
+  /** The dispute that the operator rules on. */
+  disputeId?: string;
   question: string;
   verdict: string;
   filedBy?: string;

@@ -16,6 +16,7 @@ import type {
 } from "../../common/authority/authority.js";
 import { singleLine } from "../../common/board/signalText.js";
 import { tokenOverlap } from "../../common/lib/contentTokens.js";
+import { removedPassages } from "../../common/lib/redaction.js";
 import { sha256 } from "../platform/sha256.js";
 
 export type PriorDecision = Pick<
@@ -42,7 +43,7 @@ export function resolveDispute(
   sources: AuthoritySources,
   { nowIso = new Date().toISOString(), prevResolutionHash = null }: ResolveOptions = {},
 ): ResolutionRecord {
-  const hash = questionHash(dispute.question);
+  const hash = questionHash(dispute.question, dispute.id);
   const trace: CascadeStep[] = [];
   for (const [layer, consult] of CASCADE) {
     const { steps, verdict } = consult(dispute, hash, sources);
@@ -100,9 +101,12 @@ export function resolutionHash(
 
 /**
  * The same for questions that differ only in letter case, white space and punctuation at the end.
+ * If a secret was removed from a question, others that read alike can ask for something else. It
+ * then has a hash of its own in each dispute.
  */
-export function questionHash(question: string): string {
-  return sha256(normalized(question)).slice(0, 24);
+export function questionHash(question: string, disputeId = ""): string {
+  const isOwn = disputeId !== "" && removedPassages(question) > 0;
+  return sha256(`${isOwn ? `${disputeId}\n` : ""}${normalized(question)}`).slice(0, 24);
 }
 
 function normalized(words: string): string {

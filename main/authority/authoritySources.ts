@@ -22,6 +22,7 @@ import {
   parseJson,
   textsIn,
 } from "../../common/lib/json.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import { walkWithSecondLook } from "../board/lanes/secondLook.js";
 import { namesIn, readBytes } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireBoardRoot } from "../record/boardPathSafety.js";
@@ -144,11 +145,12 @@ export async function readOverridesFile(boardFolderPath: string): Promise<Overri
 }
 
 function overrideOf(stored: JsonObject): OperatorOverride[] {
-  const { id, question, verdict, questionHash: hash, filedBy, at } = stored;
+  const { id, disputeId, question, verdict, questionHash: hash, filedBy, at } = stored;
   if (!isNonEmptyText(id) || !isNonEmptyText(question) || !isNonEmptyText(verdict)) return [];
   return [
     {
       id,
+      ...(isNonEmptyText(disputeId) && { disputeId }),
       questionHash: typeof hash === "string" ? hash : questionHash(question),
       question,
       verdict,
@@ -190,7 +192,8 @@ function disputeOf(stored: JsonObject): DisputeRecord[] {
     {
       id,
       taskId,
-      question,
+      // Earlier versions removed fewer secrets, and a ruling has to match the question.
+      question: withoutSecrets(question),
       tags: textsIn(tags),
       candidates: objectsIn(stored.candidates).flatMap(candidateOf),
       filedBy: typeof filedBy === "string" ? filedBy : "operator",

@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { appendBoardEventLine } from "../record/appendEvent.js";
 import { walkAnchoredEventChain } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
+import { questionHash } from "./authority.js";
 import { readAuthoritySnapshot } from "./authoritySources.js";
 import { fileDispute, fileOperatorOverride, resolveDisputeOnDisk } from "./disputes.js";
 
@@ -71,6 +72,50 @@ describe("what decides a dispute", () => {
       "operator_override_filed",
       "resolution_recorded",
     ]);
+  });
+});
+
+describe("a question from which a secret was removed", () => {
+  const questionWith = (password: string) =>
+    `May the admin page ship with password=${password} for a day?`;
+
+  it("inherits neither a ruling nor a verdict, and its own ruling replaces no other", async () => {
+    const [first, second] = [
+      await dispute(questionWith("Winter-2024")),
+      await dispute(questionWith("hunter2")),
+    ];
+    expect(first.question).toBe(second.question);
+    const ruleOn = ({ id, question }: typeof first, verdict: string) =>
+      fileOperatorOverride({ boardFolderPath: board, disputeId: id, question, verdict });
+    await ruleOn(first, "Yes");
+    expect((await resolve(first.id)).verdict).toEqual({ kind: "override", verdict: "Yes" });
+    expect((await resolve(second.id)).cascadeStop).toBe("escalate");
+    await ruleOn(second, "No");
+    expect((await resolve(second.id)).verdict).toEqual({ kind: "override", verdict: "No" });
+    expect((await resolve(first.id)).verdict).toEqual({ kind: "override", verdict: "Yes" });
+    const { operatorOverrides, resolutions } = await readAuthoritySnapshot(board);
+    expect(operatorOverrides).toMatchObject([{ isOnRecord: true }, { isOnRecord: true }]);
+    expect(resolutions.every(({ isOnRecord }) => isOnRecord)).toBe(true);
+  });
+
+  it("doesn't inherit the ruling that an earlier version filed for all that read alike", async () => {
+    const { id, question } = await dispute(questionWith("hunter2"));
+    await rule(question, "Yes");
+    const overridesFile = path.join(board, ".tavrin", "operator-overrides.json");
+    const [ruling] = JSON.parse(await readFile(overridesFile, "utf8")).overrides;
+    const old = { ...ruling, id: "override-old", questionHash: questionHash(question) };
+    await writeFile(overridesFile, JSON.stringify({ version: 1, overrides: [old] }));
+    await appendBoardEventLine(board, {
+      id: "r-old",
+      type: "operator_override_filed",
+      overrideId: old.id,
+      questionHash: old.questionHash,
+      filedBy: old.filedBy,
+      at: old.at,
+    });
+    const { operatorOverrides } = await readAuthoritySnapshot(board);
+    expect(operatorOverrides).toMatchObject([{ isOnRecord: true }]);
+    expect((await resolve(id)).cascadeStop).toBe("escalate");
   });
 });
 

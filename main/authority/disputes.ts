@@ -18,7 +18,7 @@ import {
   prettyJson,
   textsIn,
 } from "../../common/lib/json.js";
-import { withoutSecrets } from "../../common/lib/redaction.js";
+import { removedPassages, withoutSecrets } from "../../common/lib/redaction.js";
 import { underAppendLock } from "../board/lanes/systemRecords.js";
 import { sha256 } from "../platform/sha256.js";
 import { compactTimestamp } from "../platform/times.js";
@@ -174,7 +174,7 @@ export async function fileOperatorOverride(input: unknown): Promise<Filed<Operat
   const boardFolderPath = requireAuthorityBoard(request.boardFolderPath);
   // Cleaned in the same way as in the dispute, or the ruling wouldn't match it.
   const question = withoutSecrets(trimmed(request.question));
-  const verdict = trimmed(request.verdict);
+  const verdict = withoutSecrets(trimmed(request.verdict));
   if (question.length < QUESTION_MIN_CHARS || verdict === "") {
     throw new Error(
       `fileOperatorOverride: question (>= ${QUESTION_MIN_CHARS} chars) + verdict required`,
@@ -182,9 +182,13 @@ export async function fileOperatorOverride(input: unknown): Promise<Filed<Operat
   }
   return onRecord(boardFolderPath, async (append) => {
     const at = new Date().toISOString();
+    const id = `override-${sha256(`${question}\n${at}`).slice(0, 20)}`;
+    const disputeId =
+      removedPassages(question) > 0 ? trimmed(request.disputeId) || undefined : undefined;
     const override: OperatorOverride = {
-      id: `override-${sha256(`${question}\n${at}`).slice(0, 20)}`,
-      questionHash: questionHash(question),
+      id,
+      ...(disputeId !== undefined && { disputeId }),
+      questionHash: questionHash(question, disputeId ?? id),
       question,
       verdict,
       filedBy: typeof request.filedBy === "string" ? request.filedBy : "governor",

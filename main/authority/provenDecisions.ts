@@ -40,7 +40,7 @@ const decisionsIn = rememberedWithWalk((records: readonly BoardEventRecord[]): P
       return (
         record?.hash === resolution.hash &&
         resolution.hash === resolutionHash(resolution) &&
-        resolution.questionHash === questionHash(resolution.question)
+        isHashOf(resolution.questionHash, resolution.question, resolution.disputeId)
       );
     },
     hasRuling(ruling) {
@@ -49,7 +49,7 @@ const decisionsIn = rememberedWithWalk((records: readonly BoardEventRecord[]): P
       return (
         record?.questionHash === ruling.questionHash &&
         record.at === ruling.at &&
-        ruling.questionHash === questionHash(ruling.question) &&
+        isHashOf(ruling.questionHash, ruling.question, ruling.disputeId ?? ruling.id) &&
         // Earlier versions recorded neither the words nor, when two filed at once, their order.
         (record.wordsHash === undefined || record.wordsHash === wordsHash(ruling)) &&
         (newest === record || newest?.wordsHash === undefined)
@@ -57,6 +57,14 @@ const decisionsIn = rememberedWithWalk((records: readonly BoardEventRecord[]): P
     },
   };
 });
+
+/**
+ * Earlier versions gave all questions that read alike the same hash. With such a hash, a decision is
+ * on the record, but settles no other dispute from whose question a secret was removed.
+ */
+function isHashOf(hash: string, question: string, disputeId: string): boolean {
+  return hash === questionHash(question, disputeId) || hash === questionHash(question);
+}
 
 /** Covers a ruling's words as they are stored. */
 export function wordsHash({ question, verdict }: OperatorOverride): string {

@@ -5,6 +5,7 @@ import type {
   ResolutionRecord,
   Stored,
 } from "../../common/authority/authority.js";
+import { removedPassages } from "../../common/lib/redaction.js";
 import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { Field } from "../components/ui/Field.js";
@@ -65,10 +66,10 @@ export function DisputeCard(props: Props) {
           Resolve via cascade
         </Button>
       ) : needsOperator ? (
-        <Ruling disputeId={dispute.id} busy={resolving} onRule={onRule} />
+        <Ruling dispute={dispute} busy={resolving} onRule={onRule} />
       ) : (
         <Disclosure summary="Rule on it yourself">
-          <Ruling disputeId={dispute.id} busy={resolving} onRule={onRule} />
+          <Ruling dispute={dispute} busy={resolving} onRule={onRule} />
         </Disclosure>
       )}
     </article>
@@ -96,13 +97,13 @@ function Candidate({ agent, position, reasoning }: DisputeCandidate) {
 const RULING: DraftForm<string> = { name: "ruling", empty: "" };
 
 interface RulingProps {
-  disputeId: string;
+  dispute: DisputeRecord;
   busy: boolean;
   onRule: (verdict: string) => Promise<boolean>;
 }
 
 /** Lets the operator decide when no rule does, or when a rule decided wrongly. */
-function Ruling({ disputeId, busy, onRule }: RulingProps) {
+function Ruling({ dispute: { id: disputeId, question }, busy, onRule }: RulingProps) {
   const [verdict, setVerdict] = useDraft(RULING, disputeId);
   const text = verdict.trim();
   const submit = async () => {
@@ -119,7 +120,11 @@ function Ruling({ disputeId, busy, onRule }: RulingProps) {
     >
       <Field
         label="Your ruling"
-        hint="It settles this question on this board from now on, wherever it comes up."
+        hint={
+          removedPassages(question) > 0
+            ? "It settles this dispute alone: a secret was removed from its question, so others that read alike can ask for something else."
+            : "It settles this question on this board from now on, wherever it comes up."
+        }
       >
         <TextArea
           rows={2}

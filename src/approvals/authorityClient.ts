@@ -78,12 +78,13 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
     },
 
     async rule(dispute, verdict) {
-      const { question } = dispute;
+      const { id: disputeId, question } = dispute;
       return await settle(dispute, async () => {
         const ruled = await act(
           () =>
             bridge.fileOperatorOverride({
               boardFolderPath,
+              disputeId,
               question,
               verdict,
               filedBy: "operator",
@@ -93,7 +94,7 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
               (ruling: OperatorOverride) =>
                 ruling.at >= since &&
                 ruling.question === question.trim() &&
-                ruling.verdict === verdict,
+                ruling.verdict === withoutSecrets(verdict),
             ),
         );
         return ruled.problem ?? (await resolveByRules(dispute));
