@@ -5,6 +5,7 @@ import { TASK_FILE_RE, taskIdOfFilename } from "../../../common/board/packet/pac
 import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import { fileVersion } from "../../platform/fileVersion.js";
 import { readForeignText } from "../../platform/foreignText.js";
+import { mapWithConcurrency } from "../../platform/mapWithConcurrency.js";
 import { type AnchoredEventChainWalk, eventChainCheckFromWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 
@@ -30,9 +31,13 @@ export async function lacksStartedTasks(
   const names = (await readdir(queue).catch(() => [])).filter((name) => TASK_FILE_RE.test(name));
   const dispatched = dispatchedTasksOf(chained);
   if (names.some((name) => dispatched.has(taskIdOfFilename(name)))) return false;
-  for (const name of names) if (await wasStarted(path.join(queue, name))) return true;
-  return false;
+  const started = await mapWithConcurrency(names, FILES_AT_ONCE, (name) =>
+    wasStarted(path.join(queue, name)),
+  );
+  return started.includes(true);
 }
+
+const FILES_AT_ONCE = 32;
 
 /** In the form in which a file's name has them. */
 const dispatchedTasksOf = rememberedWithWalk(
