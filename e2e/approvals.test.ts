@@ -95,6 +95,15 @@ test("lets the operator decide a dispute that no rule settles, and files nothing
   const settled = page.getByText("Operator override: Redirect them.");
   await expect.poll(() => settled.count()).toBe(2);
 
+  // A ruling can be corrected. Then the other dispute about the question can be settled again.
+  await disputes().first().getByText("Rule on it yourself").click();
+  await disputes().first().getByLabel("Your ruling").fill("Redirect them for good.");
+  await disputes().first().getByRole("button", { name: "Settle by this ruling" }).click();
+  await page.getByText("Operator override: Redirect them for good.").waitFor();
+  await disputes().last().getByRole("button", { name: "Resolve via cascade" }).click();
+  const corrected = page.getByText("Operator override: Redirect them for good.");
+  await expect.poll(() => corrected.count()).toBe(2);
+
   // The same question for another task counts as a new one. The operator can also overrule a rule's
   // verdict.
   await fileDispute(page, "TASK-0002", "Should old links of partners redirect?");
@@ -114,7 +123,8 @@ test("lets the operator decide a dispute that no rule settles, and files nothing
   app = await machine.running();
   await openOnBoard(app, board, { address: "#/authority" });
   ({ page } = app);
-  await expect.poll(() => page.getByText("Operator override: Redirect them.").count()).toBe(2);
+  const kept = page.getByText("Operator override: Redirect them for good.");
+  await expect.poll(() => kept.count()).toBe(2);
 
   const log = join(board, ".tavrin", "events.jsonl");
   await writeFile(log, (await readFile(log, "utf8")).replace("TASK-0001", "TASK-0009"));

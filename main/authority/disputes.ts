@@ -26,7 +26,7 @@ import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { type NewBoardEvent, requireVerifiableRecord } from "../record/appendEvent.js";
 import { requireStartedBoard } from "../record/boardPathSafety.js";
 import { withLandedWarning } from "../record/durableWrites.js";
-import { walkAnchoredEventChain } from "../record/headRecords.js";
+import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
 import { questionHash, resolveDispute } from "./authority.js";
 import {
   disputesRootOf,
@@ -125,6 +125,7 @@ export async function resolveDisputeOnDisk(input: unknown): Promise<Filed<Resolu
     throw new Error("resolveDispute: disputeId required");
   }
   return onRecord(boardFolderPath, async (append) => {
+    await requireProvable(boardFolderPath);
     const sources = await readAuthoritySnapshot(boardFolderPath, walkAnchoredEventChain);
     await requireReadableRulings(boardFolderPath);
     const dispute = sources.disputes.find(({ id }) => id === disputeId);
@@ -181,6 +182,7 @@ export async function fileOperatorOverride(input: unknown): Promise<Filed<Operat
     );
   }
   return onRecord(boardFolderPath, async (append) => {
+    await requireProvable(boardFolderPath);
     const at = new Date().toISOString();
     const id = `override-${sha256(`${question}\n${at}`).slice(0, 20)}`;
     const disputeId =
@@ -214,6 +216,11 @@ export async function fileOperatorOverride(input: unknown): Promise<Filed<Operat
       throw error;
     });
   });
+}
+
+/** What can't be recorded would decide nothing, so it isn't written either. */
+async function requireProvable(boardFolderPath: string): Promise<void> {
+  await requireVerifiableRecord(eventPathOf(boardFolderPath));
 }
 
 /**
@@ -255,9 +262,7 @@ async function onRecord<Entry extends object>(
   act: (append: Append) => Promise<Filed<Entry>>,
 ): Promise<Filed<Entry>> {
   await requireStartedBoard(boardFolderPath);
-  return await underAppendLock(boardFolderPath, async (eventPath, append) => {
-    // A file whose entry can't be recorded would decide nothing.
-    await requireVerifiableRecord(eventPath);
+  return await underAppendLock(boardFolderPath, async (_eventPath, append) => {
     return await act(async (entry, event) => {
       const { warning } = await append(event);
       return withLandedWarning(entry, warning);
