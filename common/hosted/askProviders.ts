@@ -1,14 +1,21 @@
 import { isJsonObject, type JsonObject, trimmedText } from "../lib/json.js";
 import { withoutSecrets } from "../lib/redaction.js";
-import { callHosted, type HostedDependencies, type SignInWords } from "./callHosted.js";
+import {
+  callHosted,
+  type HostedDependencies,
+  type SignInWords,
+  validationFailure,
+} from "./callHosted.js";
 import type { HostedResult } from "./hosted.js";
 
 export const DEFAULT_PROVIDERS = ["openai", "anthropic"];
 
+/** What the operator expects from each question. */
+const ANSWERS = { review: "review", compare: "comparison" } as const;
+
 /** A question that the service puts to several model providers, and whose answers it combines. */
 interface ProvidersQuestion<Answer> {
-  /** The word for it in messages to the operator: "review" or "compare". */
-  name: string;
+  name: keyof typeof ANSWERS;
   prompt: string;
   persona: string;
   providers: string[];
@@ -47,13 +54,13 @@ export function askProviders<Answer>(
       ...question.words,
       unreachable: question.unreachable,
       read(json) {
-        const refuse = (problem: string) =>
-          ({ ok: false, error: "validation", message: `${name} response ${problem}` }) as const;
-        if (!isJsonObject(json)) return refuse("must be an object");
-        const { synthesized_response: text, request_id: id } = json;
-        if (typeof text !== "string" || !text.trim()) return refuse("missing synthesized_response");
+        const answer = isJsonObject(json) ? json : {};
+        const { synthesized_response: text, request_id: id } = answer;
+        if (typeof text !== "string" || !text.trim()) {
+          return validationFailure(`The service's answer held no ${ANSWERS[name]}.`);
+        }
         const requestId = typeof id === "string" && id ? id : `${name}-${Date.now()}`;
-        return { ok: true, response: read(json, { synthesizedResponse: text, requestId }) };
+        return { ok: true, response: read(answer, { synthesizedResponse: text, requestId }) };
       },
     },
     dependencies,

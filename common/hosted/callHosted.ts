@@ -4,7 +4,7 @@ import type { JsonObject, JsonValue } from "../lib/json.js";
 import { withoutSecrets } from "../lib/redaction.js";
 import { serviceWords } from "../lib/serviceWords.js";
 import { isSet } from "../product.js";
-import { isLostBehindGateway, wasPerhapsCharged, withChargeNote } from "./charges.js";
+import { isServiceFailure, wasPerhapsCharged, withChargeNote } from "./charges.js";
 import { type HostedResult, NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
 import { paymentRequired } from "./prepaidBalanceCopy.js";
 
@@ -86,7 +86,7 @@ async function exchange<Payload extends object, Kind extends string>(
       call.body ? jsonPost(withoutSecrets(call.body), headers) : { method: "GET", headers },
       { timeoutMs: MODEL_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, secrets: [token], fetch },
     );
-    request.mayBeCharged = response.ok || isLostBehindGateway(response);
+    request.mayBeCharged = response.ok || isServiceFailure(response.status);
     // An answer to one account's request must never be shown to another account.
     if (getSessionGeneration() !== generation) throw new Error(ACCOUNT_CHANGED);
     const { status, statusText, data, json } = response;

@@ -1,4 +1,4 @@
-import { type AccountFetchResponse, NoAnswerError } from "../account/accountFetch.js";
+import { NoAnswerError } from "../account/accountFetch.js";
 import { endSentence } from "../lib/endSentence.js";
 
 /** Whether the request may have been carried out and charged although no answer arrived. */
@@ -7,14 +7,11 @@ export function wasPerhapsCharged(error: unknown): boolean {
 }
 
 /**
- * True if a gateway stopped waiting for the service. The service may still be working, and may
- * charge for it.
+ * True if the service, or a gateway in front of it, failed. The work may be done and booked
+ * nevertheless. With any other status the service refused it.
  */
-export function isLostBehindGateway({
-  status,
-  data,
-}: Pick<AccountFetchResponse, "status" | "data">): boolean {
-  return (status === 502 || status === 504) && data === null;
+export function isServiceFailure(status: number | undefined): boolean {
+  return status !== undefined && status >= 500;
 }
 
 /**

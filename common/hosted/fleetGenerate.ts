@@ -8,7 +8,7 @@ import { BYO_PROVIDERS, type ProviderKeys } from "../account/account.js";
 import { isJsonObject, type JsonObject, trimmedText } from "../lib/json.js";
 import { isSet } from "../product.js";
 import { MODEL_TIMEOUT_MS, type SignInWords, validationFailure } from "./callHosted.js";
-import { isLostBehindGateway, wasPerhapsCharged, withChargeNote } from "./charges.js";
+import { isServiceFailure, wasPerhapsCharged, withChargeNote } from "./charges.js";
 import { type HostedFailure, NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
 import {
   buildTaskProfile,
@@ -251,7 +251,7 @@ async function executeOnPlatform(
     const answer = await routingFetch(dependencies, call);
     if (!answer.ok) {
       const refusal = mapHttpError(answer, secrets, words.expired);
-      if (!isLostBehindGateway(answer)) return refusal;
+      if (!isServiceFailure(answer.status)) return refusal;
       return { ...refusal, message: withChargeNote(refusal.message, dependencies.mayRepeat) };
     }
     if (answer.data) return { ok: true, response: answer.data };

@@ -21,6 +21,12 @@ it.each([
     "You have $0.10 left. Ask again.",
   ],
   ["Add more credits to continue!", "The server refused this hosted call."],
+  ["You have none left. Get more credits at shop.example.", "You have none left."],
+  ["Reload your balance. Get $5.00 more credits.", "The server refused this hosted call."],
+  [
+    "This plan can't buy compute time in region EU.",
+    "This plan can't buy compute time in region EU.",
+  ],
   [{ message: " " }, "The server refused this hosted call and gave no reason."],
   [undefined, "The server refused this hosted call and gave no reason."],
 ])("keeps the service's words, and tells nobody to buy: %j", (detail, message) => {

@@ -63,12 +63,16 @@ function dollars(cents: number): string {
   return `$${(cents / 100).toFixed(2)}`;
 }
 
+/** At most two words or amounts, as in "get 20 more credits". */
+const SOME = /(?:(?:[\w-]+|[$€£]?\d+(?:[.,]\d+)*)\s+){0,2}/.source;
 const PURCHASE_INSTRUCTIONS = [
-  /\bbuy\b/i,
-  /\bpurchas(?:e|ing)\s+(?:a|an|any|some|more|extra|additional|prepaid|credits?|tokens?)\b/i,
-  /\b(?:top(?:ping)?[\s-]?up|refill|recharge|replenish)\b/i,
-  /\badd(?:ing)?\s+(?:(?:some|more|extra|additional|prepaid|to)\s+)*(?:your\s+)?(?:credits?|funds|money|balance)\b/i,
-];
+  `\\b(?:add|buy|get|purchase)\\s+${SOME}credits?\\b`,
+  `\\breload\\s+${SOME}(?:credits?|balance)\\b`,
+  "\\b(?:recharg|refill)",
+  "\\badd\\s+(?:more\\s+)?funds\\b",
+  "\\badd\\s+(?:to\\s+)?(?:your\\s+)?balance\\b",
+  "\\btop(?:-|\\s+)?ups?\\b",
+].map((pattern) => new RegExp(pattern, "i"));
 
 /** The message without any sentence that says to buy credits. Undefined when nothing remains. */
 function withoutPurchaseInstruction(message: string): string | undefined {

@@ -45,9 +45,12 @@ it.each([
   [{ status: 307, headers: { location: "/elsewhere" } }, { error: "network" }],
   [
     { status: 500, body: { detail: "\u202EDown" } },
-    { error: "backend_error", message: "Backend 500: Down" },
+    { error: "backend_error", message: expect.stringContaining("Backend 500: Down") },
   ],
-  [{ status: 503 }, { message: "Backend returned 503 Service Unavailable" }],
+  [
+    { status: 503 },
+    { message: expect.stringContaining("Backend returned 503 Service Unavailable") },
+  ],
   [
     { status: 402 },
     { error: "backend_error", message: "The server refused this hosted call and gave no reason." },
@@ -94,7 +97,8 @@ test.each([
   ["a maintenance page comes", { status: 200, text: "<html>" }, true],
   ["a gateway stops waiting", { status: 504, text: "<html>" }, true],
   ["the answer is too long", { status: 200, text: " ".repeat(4 * 1024 * 1024 + 1) }, true],
-  ["the service refuses", { status: 500, body: { detail: "Down" } }, false],
+  ["the service books and then fails", { status: 500, body: { detail: "Down" } }, true],
+  ["the service refuses", { status: 429, body: { detail: "Later" } }, false],
 ])("when %s, the operator hears whether he may have paid", async (_what, answer, mayBeCharged) => {
   const test = await openTestAccount();
   await test.signIn();

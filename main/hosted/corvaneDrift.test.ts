@@ -70,7 +70,10 @@ test("says what a refusal means, without the token", async () => {
     message: "The referee service can’t check an agent that runs on kimi yet. Nothing was checked.",
   });
   answer(503, "Busy");
-  const busy = { error: "could_not_check", message: "Busy [redacted]" };
+  const busy = {
+    error: "could_not_check",
+    message: expect.stringMatching(/^Busy \[redacted\]\. It may/),
+  };
   expect(await runCorvaneDriftCompare(account, request)).toMatchObject(busy);
   expect(await runCorvaneDriftCompare(account, null)).toMatchObject({ error: "invalid_request" });
 });

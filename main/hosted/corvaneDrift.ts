@@ -17,7 +17,7 @@ import {
 } from "../../common/agents/agentVendors.js";
 import { MODEL_TIMEOUT_MS } from "../../common/hosted/callHosted.js";
 import {
-  isLostBehindGateway,
+  isServiceFailure,
   wasPerhapsCharged,
   withChargeNote,
 } from "../../common/hosted/charges.js";
@@ -154,7 +154,7 @@ function readAnswer(answer: AccountFetchResponse, asked: Asked, token: string): 
   const message = messageOr(`Drift compare could not run (HTTP ${status}).`);
   // Either the referee did its work but the answer can't be read, or something else answered.
   const isUnreadable = status === 200 && (!data || data.checked === true);
-  const isLost = isUnreadable || isLostBehindGateway(answer);
+  const isLost = isUnreadable || isServiceFailure(status);
   return failure("could_not_check", isLost ? withChargeNote(message) : message);
 }
 

@@ -41,7 +41,7 @@ test("a review names its providers once, and a score that wasn't given stays abs
   hosted.answers.set("/v1/veldrum/synthesize", { synthesized_response: " " });
   expect(await handleFleetReview(review, dependencies)).toMatchObject({
     error: "validation",
-    message: expect.stringMatching(/^review response missing synthesized_response\. It may have/),
+    message: expect.stringMatching(/^The service's answer held no review\. It may have/),
   });
   expect(await handleFleetReview({ ...review, providers: ["a", ""] }, dependencies)).toMatchObject({
     message: "providers[1] must be a non-empty string",

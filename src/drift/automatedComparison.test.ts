@@ -30,13 +30,13 @@ const good = {
   returnQuote: "takes JWT bearer tokens",
 };
 
-function flagged(answer: unknown, wrap = (text: string) => text): string[] {
+function flagged(answer: unknown, wrap = (text: string) => text): string[] | undefined {
   return validateComparisonFlags({
     raw: wrap(JSON.stringify(answer)),
     canon: { decisions },
     sentDecisionIds: ["a", "b", "c", "d"],
     returnBody: RETURN,
-  }).map((flag) => flag.contradictedDecisionId + (flag.evidence.matchedAlternative ? "+" : ""));
+  })?.map((flag) => flag.contradictedDecisionId + (flag.evidence.matchedAlternative ? "+" : ""));
 }
 
 it.each([
@@ -63,6 +63,6 @@ it.each([
 });
 
 it("rejects answers in any other form", () => {
-  expect(flagged([good])).toEqual([]);
-  expect(flagged("text", () => "No contradictions.")).toEqual([]);
+  expect(flagged([good])).toBeUndefined();
+  expect(flagged("text", () => "No contradictions.")).toBeUndefined();
 });

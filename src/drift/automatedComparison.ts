@@ -51,7 +51,10 @@ function decisionBlock(decision: CanonDecision): string {
   return `Decision ${id} (recorded ${decidedAt}):\n  Chosen: ${decisionText}\n${rejected}\n`;
 }
 
-/** Returns only those findings of the model whose quotes really are in the texts. */
+/**
+ * Returns only those findings of the model whose quotes really are in the texts. Null if the answer
+ * can't be read, which doesn't mean that nothing was found.
+ */
 export function validateComparisonFlags(comparison: {
   /** The model's answer. */
   raw: string;
@@ -59,10 +62,12 @@ export function validateComparisonFlags(comparison: {
   sentDecisionIds: readonly string[];
   /** The text that was compared. */
   returnBody: string;
-}): DriftFlag[] {
+}): DriftFlag[] | null {
   const { raw, canon, sentDecisionIds, returnBody } = comparison;
+  const answer = parseComparisonAnswer(raw);
+  if (!answer) return null;
   const flags = new Map<string, DriftFlag>();
-  for (const item of parseComparisonAnswer(raw) ?? []) {
+  for (const item of answer) {
     if (flags.size === DRIFT_FLAG_LIMIT) break;
     if (!isJsonObject(item)) continue;
     const { decisionRef, decisionQuote, returnQuote } = item;
@@ -129,9 +134,6 @@ function parseComparisonAnswer(raw: string): readonly unknown[] | undefined {
   if (isJsonObject(answer?.value) && Array.isArray(answer.value.contradictions)) {
     return answer.value.contradictions;
   }
-  console.warn(
-    "[drift-compare] comparison response was not the required JSON shape — rendering nothing",
-  );
   return undefined;
 }
 

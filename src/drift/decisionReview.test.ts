@@ -53,11 +53,12 @@ it("applies a verdict to its own return, or to an older one", () => {
     verdict({ signalId: "1" }),
     verdict({ signalId: "2", at: "2026-03-04T10:00:00Z" }),
   ];
-  const answer = (signalId: string, returnAt: string) =>
-    refereeForReturn({ referees: [later, old], taskId: "task-1", signalId, returnAt });
+  const answer = (signalId: string, returnAt: string, agentId = "codex") =>
+    refereeForReturn({ referees: [later, old], taskId: "task-1", agentId, signalId, returnAt });
   expect(answer("1", "2026-03-05T10:00:00Z")).toBe(old);
   expect(answer("3", "2026-03-03T10:00:00Z")).toBe(later);
   expect(answer("3", "2026-03-05T10:00:00Z")).toBeNull();
+  expect(answer("3", "2026-03-03T10:00:00Z", "claude")).toBeNull();
   expect(answer("3", "soon")).toBeNull();
 });
 
@@ -131,6 +132,6 @@ it("records only the verdict of an independent referee", async () => {
   const [record] = appendAutoReferee.mock.calls[0] ?? [];
   expect(record).toMatchObject({ contradictionCount: 5, outcome: "confirmed", decisionIds: ["a"] });
   expect(record.summary).toBe(
-    "Operator-requested check. login: agent said JWT; referee read sessions | login: in the referee's words, I deleted it.; referee read sessions | login: agent said JWT; referee read sessions | 1 passage was removed as a secret and not read.",
+    "Operator-requested check. 1 passage was removed as a secret and not read. | login: agent said JWT; referee read sessions | login: in the referee's words, I deleted it.; referee read sessions | login: agent said JWT; referee read sessions",
   );
 });

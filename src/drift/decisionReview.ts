@@ -5,6 +5,7 @@
  */
 import type { CanonDecision } from "../../common/board/canon.js";
 import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
+import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { dateSuffix } from "../lib/times.js";
 import { companyLabel } from "./referee/refereeChoice.js";
@@ -33,17 +34,19 @@ export interface ReviewDecision {
 }
 
 /**
- * The referee's verdict on this return. If there is none, the newest one for the task that isn't
- * older than the return.
+ * The referee's verdict on this return. If there is none, the newest one on the same agent's work on
+ * the task that isn't older than the return.
  */
 export function refereeForReturn({
   referees,
   taskId,
+  agentId,
   signalId,
   returnAt,
 }: {
   referees: readonly AutoRefereeVerdict[];
   taskId: string;
+  agentId: string | null;
   signalId: string | undefined;
   returnAt: string | undefined;
 }): AutoRefereeVerdict | null {
@@ -51,6 +54,7 @@ export function refereeForReturn({
   const own = signalId && ofTask.find((verdict) => verdict.signalId === signalId);
   if (own) return own;
   const newest = ofTask
+    .filter((verdict) => agentId !== null && isLaneRecordFor(verdict, verdict.taskId, agentId))
     .toSorted((a, b) => (Date.parse(a.at) || 0) - (Date.parse(b.at) || 0))
     .at(-1);
   return newest && Date.parse(newest.at) >= Date.parse(returnAt ?? "") ? newest : null;

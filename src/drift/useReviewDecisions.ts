@@ -34,8 +34,8 @@ export function useReviewDecisions({ lane, packet, project, signal, reportBody }
     [recorded, packet.rawMarkdown],
   );
   const referee = useMemo(
-    () => refereeForReturn({ referees: referees ?? [], taskId, signalId, returnAt }),
-    [referees, taskId, signalId, returnAt],
+    () => refereeForReturn({ referees: referees ?? [], taskId, agentId, signalId, returnAt }),
+    [referees, taskId, agentId, signalId, returnAt],
   );
   const { decisions, source } = reviewed;
   return {

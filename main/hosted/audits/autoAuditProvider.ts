@@ -1,6 +1,6 @@
 import { jsonPost } from "../../../common/account/accountFetch.js";
 import { type HostedDependencies, MODEL_TIMEOUT_MS } from "../../../common/hosted/callHosted.js";
-import { isLostBehindGateway, withChargeNote } from "../../../common/hosted/charges.js";
+import { isServiceFailure, withChargeNote } from "../../../common/hosted/charges.js";
 import { SYNTHESIZE_PATH } from "../../../common/hosted/fleetSynth.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted/hosted.js";
 import { paymentRequired } from "../../../common/hosted/prepaidBalanceCopy.js";
@@ -60,10 +60,11 @@ export function buildDefaultAuditProvider({
       return httpError(paymentRequired(membersOf(json).detail).message, token);
     }
     if (!answer.ok) {
-      if (isLostBehindGateway({ status, data: isJsonObject(json) ? json : null })) {
-        return httpError(withChargeNote(`Synth backend returned HTTP ${status}`), token);
-      }
-      return httpError(`Synth backend returned HTTP ${status}${text && `: ${text}`}`, token);
+      const isFailure = isServiceFailure(status);
+      // A gateway answers with a whole page.
+      const said = text && (json !== undefined || !isFailure) ? `: ${text}` : "";
+      const message = `Synth backend returned HTTP ${status}${said}`;
+      return httpError(isFailure ? withChargeNote(message) : message, token);
     }
     if (json === undefined) {
       const reason = answer.tooLong ? "it is too long" : "it can't be read";

@@ -42,7 +42,8 @@ export function findingOf(
   return {
     outcome: contradictions.length > 0 ? "confirmed" : "no_contradiction",
     contradictionCount: contradictions.length,
-    summary: [quotes.join(" | ") || noneFound, removedPassagesText(passagesRemoved)]
+    // The end of a long summary is cut off.
+    summary: [removedPassagesText(passagesRemoved), quotes.join(" | ") || noneFound]
       .filter(Boolean)
       .join(" | "),
   };

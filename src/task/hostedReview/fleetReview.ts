@@ -1,5 +1,6 @@
 import type { HostedResult } from "../../../common/hosted/hosted.js";
 import type { FleetReview, FleetReviewRequest } from "../../../common/hosted/hostedReviews.js";
+import { displayText } from "../../../common/lib/displayText.js";
 import { serviceWords } from "../../../common/lib/serviceWords.js";
 import { paidCall } from "../../account/credits.js";
 import { getBridge } from "../../lib/bridge.js";
@@ -40,6 +41,9 @@ export function fleetReviewResult(response: FleetReview): ReturnType<typeof kept
     providersQueried.length > 0 && `Providers: ${serviceWords(providersQueried.join(", "))}`,
     requestId && `Request: ${serviceWords(requestId)}`,
   ].filter(Boolean);
-  const review = keptText(synthesizedResponse.trim(), KEPT_CHARS, CUT_NOTE);
+  const lines = synthesizedResponse
+    .split(/\r?\n/)
+    .map((line) => displayText(line.replaceAll("\t", "  ")));
+  const review = keptText(lines.join("\n").trim(), KEPT_CHARS, CUT_NOTE);
   return { ...review, body: [review.body, facts.join("\n")].filter(Boolean).join("\n\n") };
 }

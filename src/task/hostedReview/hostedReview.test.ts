@@ -65,5 +65,7 @@ it("returns every failure, and doesn't show a missing score as zero", async () =
   });
   const review = { synthesizedResponse: " Fine. ", providersQueried: ["a", "b"], requestId: "" };
   expect(fleetReviewResult(review)).toEqual({ body: "Fine.\n\nProviders: a, b" });
+  const disguised = { ...review, synthesizedResponse: "One\r\n\u202etwo\n\tthree" };
+  expect(fleetReviewResult(disguised).body).toMatch(/^One\ntwo\n {2}three\n\nProviders/);
   expect(fleetReviewResult({ ...review, veldrumScore: 0 }).body).toContain("Veldrum score: 0.00\n");
 });

@@ -1,3 +1,4 @@
+import { isServiceFailure } from "../../../common/hosted/charges.js";
 import { sentenceText } from "../../lib/errorTexts.js";
 import { clockTime } from "../../lib/times.js";
 import type { ChatMessage } from "../../project/projectRecord.js";
@@ -40,12 +41,15 @@ const REFUSALS: Readonly<Record<Refusal["error"], { title: string; advice?: stri
   validation: { title: "No review came back" },
 };
 
+/** Without advice to try again, since this attempt may have been charged. */
+const FAILED = { title: "The service failed", advice: "" };
+
 export function reviewRefusedMessage(
   projectId: string,
-  { error, message }: Refusal,
+  { error, message, status }: Refusal,
   at: Date,
 ): ChatMessage {
-  const { title, advice = "" } = REFUSALS[error];
+  const { title, advice = "" } = isServiceFailure(status) ? FAILED : REFUSALS[error];
   return {
     id: `m-synth-err-${projectId}-${at.getTime()}`,
     role: "system",

@@ -1,12 +1,13 @@
-import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { removedPassages, withoutSecrets } from "../../../common/lib/redaction.js";
 import { paidCall, readWallet } from "../../account/credits.js";
 import {
   buildDecisionPrompt,
   mergeDriftFlags,
   validateComparisonFlags,
 } from "../../drift/automatedComparison.js";
+import { removedPassagesText } from "../../drift/referee/refereeTexts.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
-import { sentenceText } from "../../lib/errorTexts.js";
+import { plainErrorText, sentenceText } from "../../lib/errorTexts.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
@@ -28,17 +29,16 @@ export async function compareWithDecisions(
   const returnBody = returnBodies[artifactId];
   if (comparedArtifactId !== null || returnBody === undefined) return;
   page.setState({ comparedArtifactId: artifactId });
-  try {
-    const skipped = await compare(projectId, artifactId, returnBody, page);
-    if (skipped) console.warn(`[drift-compare] ${skipped} — deterministic flags only`);
-  } catch (error) {
-    console.warn(`[drift-compare] failed (deterministic flags only): ${errorMessageOf(error)}`);
-  } finally {
-    page.setState({ comparedArtifactId: null });
-  }
+  const note = await compare(projectId, artifactId, returnBody, page).catch(
+    (error) => `Not compared. ${plainErrorText(error)}`,
+  );
+  page.setState(({ comparisonNotes }) => ({
+    comparedArtifactId: null,
+    ...(note && { comparisonNotes: { ...comparisonNotes, [artifactId]: note } }),
+  }));
 }
 
-/** Returns the reason if nothing was compared. */
+/** Returns what to tell the operator, or undefined if he already knows. */
 async function compare(
   projectId: string,
   artifactId: string,
@@ -54,36 +54,29 @@ async function compare(
   }
 
   const credits = await bridge.fleetCredits();
-  if (!credits.ok) return `skipped (credits check ${credits.error}): ${credits.message}`;
+  if (!credits.ok) return `Not compared. ${sentenceText(credits.message)}`;
   const wallet = readWallet(credits.wallet);
   if (wallet.provisioned && wallet.is_metered && wallet.available_usd <= 0) {
-    return "skipped: prepaid credit wallet is empty";
+    return "Not compared. Your prepaid balance is empty.";
   }
 
   const { text: canonText, sentDecisionIds, totalDecisions } = buildDecisionPrompt(canon);
   const answer = await paidCall(() => bridge.fleetCompare({ projectId, returnBody, canonText }));
-  if (!answer.ok) {
-    const note = `Not compared. ${sentenceText(answer.message)}`;
-    page.setState(({ comparisonNotes }) => ({
-      comparisonNotes: { ...comparisonNotes, [artifactId]: note },
-    }));
-    return `${answer.error}: ${answer.message}`;
-  }
+  if (!answer.ok) return `Not compared. ${sentenceText(answer.message)}`;
   const found = validateComparisonFlags({
     raw: answer.response.synthesizedResponse,
     canon,
     sentDecisionIds,
     returnBody,
   });
-  page.setState(({ driftFlags, comparisonNotes }) => {
+  if (!found) return "Not compared. The answer couldn't be read.";
+  page.setState(({ driftFlags }) => {
     const flags = mergeDriftFlags(driftFlags[artifactId] ?? [], found);
-    const note = comparisonNote(sentDecisionIds.length, totalDecisions, returnBody);
-    return {
-      comparisonNotes: { ...comparisonNotes, [artifactId]: note },
-      driftFlags: flags.length > 0 ? { ...driftFlags, [artifactId]: flags } : driftFlags,
-    };
+    return flags.length > 0 ? { driftFlags: { ...driftFlags, [artifactId]: flags } } : {};
   });
-  return undefined;
+  const removed = removedPassagesText(removedPassages(withoutSecrets(returnBody)));
+  const compared = comparisonNote(sentDecisionIds.length, totalDecisions, returnBody);
+  return [compared, removed].filter(Boolean).join(" ");
 }
 
 function comparisonNote(sent: number, total: number, returnBody: string): string {

@@ -58,9 +58,17 @@ test("adds a hosted review to the thread, and can compare it with the decisions"
   expect(driftFlags[id]).toMatchObject([{ source: "automated-comparison" }]);
   expect(comparedArtifactId).toBeNull();
 
+  service.fleetCompare.mockResolvedValueOnce({
+    ok: true,
+    response: { synthesizedResponse: "Sound." },
+  });
+  await compareWithDecisions(projectId, id, page);
+  expect(page.getState().comparisonNotes[id]).toBe("Not compared. The answer couldn't be read.");
+
   service.fleetCredits.mockResolvedValueOnce({ ok: true, wallet: { ...wallet, available_usd: 0 } });
   await compareWithDecisions(projectId, id, page);
-  expect(service.fleetCompare).toHaveBeenCalledOnce();
+  expect(page.getState().comparisonNotes[id]).toBe("Not compared. Your prepaid balance is empty.");
+  expect(service.fleetCompare).toHaveBeenCalledTimes(2);
 });
 
 test("shows a running review in the thread, and replaces it with the answer", async () => {

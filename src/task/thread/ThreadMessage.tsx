@@ -71,7 +71,7 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
           <LinkButton onClick={() => onOpenArtifact(artifact)}>Open review</LinkButton>
         </p>
       ) : (
-        <Body message={message} />
+        <Body message={message} isAttached={artifact !== undefined} />
       )}
       {artifact && <ArtifactCard artifact={artifact} onOpen={onOpenArtifact} />}
       {chips.length > 0 && (
@@ -99,8 +99,14 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
   );
 });
 
-/** The font shows who is speaking. Messages that wait for the operator are highlighted. */
-function Body({ message: { role, body, pill, claim } }: Pick<Props, "message">) {
+/**
+ * The font shows who is speaking. Messages that wait for the operator are highlighted. The text of
+ * an attached result has a frame, so that it can't look like further messages.
+ */
+function Body({
+  message: { role, body, pill, claim },
+  isAttached,
+}: Pick<Props, "message"> & { isAttached: boolean }) {
   if (pill?.variant === "alert") {
     return (
       <Banner tone="pending" mark="yours" title={pill.text}>
@@ -110,6 +116,13 @@ function Body({ message: { role, body, pill, claim } }: Pick<Props, "message">) 
   }
   if (body.trim() === "") return null;
   if (role === "operator") return <Quote className="body">{body}</Quote>;
+  if (isAttached && !claim) {
+    return (
+      <blockquote className="attached">
+        <p className="body">{body}</p>
+      </blockquote>
+    );
+  }
   const [before = "", ...after] = claim ? body.split(claim) : [body];
   return (
     <>
