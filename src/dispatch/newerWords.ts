@@ -17,7 +17,7 @@ interface SentTask {
 
 /**
  * Whether an agent's instructions lack something: a steer, a reminder, a message, a change of the
- * recorded decisions, or the present name of the task's file. Then the task is sent again before
+ * recorded decisions, or the present place of the task's file. Then the task is sent again before
  * the agent runs.
  */
 export function lacksNewerWords(task: SentTask): boolean {
@@ -42,6 +42,7 @@ function lacks(
   if (normalizePathKey(sent.packetPath) !== normalizePathKey(packetPath)) return true;
   const project = projectOfTask(projects.list(), { boardFolderPath, ops }, taskId);
   const times = [
+    project?.boardMovedAt,
     ...decisionTimes(project?.canon),
     ...(project?.chat.filter(isForAgents).map(({ at }) => at) ?? []),
   ];

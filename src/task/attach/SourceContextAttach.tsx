@@ -89,7 +89,7 @@ function AttachPanel(props: FaceProps) {
         <small className="hint">
           {web
             ? "Attached items ground the roadmap. Web folder reads are browser-local and capped; local agent dispatch remains in the desktop app."
-            : "Attached items ground the roadmap and seed this mission’s source."}
+            : "Your agents get attached texts word for word. A folder on this computer also becomes the task’s source."}
         </small>
         {hasIntake(intake) && (
           <Button kind="quiet" small className="end" onClick={attach.clear}>

@@ -1,0 +1,85 @@
+import { readdir, readFile, rename } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { openOnBoard, sharedMachine, waitFor } from "./machine.js";
+import { createTask, enterNotes, openWorkshop } from "./workshop.js";
+
+const RULE = "Never push to the main branch directly";
+const CODE = `def f(x):\n    if x:\n        return 1\n    return 2\n`;
+const MESSAGE = `${CODE}${"All of it matters. ".repeat(1400)}\nnever delete the customers table`;
+const LOG = "TypeError: price is undefined\n    at cart.ts:12";
+
+const press = (page: Page, name: string | RegExp) =>
+  page.getByRole("button", { name }).first().click();
+
+test("gives an agent all that the operator said, also after a steer and on a moved board", async () => {
+  const machine = await sharedMachine();
+  const { board, repository } = await openWorkshop(["true"], {}, machine);
+  await machine.installProgram("codex", "exec sleep 600");
+  const app = await machine.running();
+  const { page } = app;
+  await createTask(app, board, "codex");
+  const stored = { "corvane.sandboxRepoPath": repository.top };
+  await openOnBoard(app, board, { stored });
+  const instructions = async (folder: string, number: number) => {
+    const inbox = join(folder, "inbox", "codex");
+    const names = await waitFor("the instructions", async () => {
+      const written = await readdir(inbox).catch(() => []);
+      return written.length === number ? written.sort() : undefined;
+    });
+    return await readFile(join(inbox, names.at(-1) ?? ""), "utf8");
+  };
+
+  await enterNotes(app);
+  const pane = page.getByRole("complementary", { name: "Right pane" });
+  const rule = pane.getByRole("textbox", { name: "Standing rule" });
+  await rule.fill(RULE);
+  await rule.press("Enter");
+  await press(page, "Attach a repo, files, or a link");
+  await page.getByText("Paste", { exact: true }).click();
+  await page.getByRole("textbox", { name: "Paste context" }).fill(LOG);
+  await page.keyboard.press("Control+1");
+  await enterNotes(app);
+  const message = page.getByRole("textbox", { name: "Message" });
+  await message.fill(MESSAGE);
+  await message.press("Enter");
+  await page.getByText("Docs attached").waitFor();
+
+  await page.keyboard.press("Control+1");
+  const openTask = () =>
+    page
+      .getByRole("button", { name: /^Sort the list/ })
+      .last()
+      .click();
+  await openTask();
+  await press(page, /^Start this task/);
+  const first = await instructions(board, 1);
+  for (const said of [RULE, MESSAGE, LOG]) expect(first).toContain(said);
+  const copy = `- workspace: ${repository.top}-worktrees/codex-TASK-0001\n`;
+  expect(first).toContain(copy);
+
+  await press(page, /^Run Codex now/);
+  await press(page, /^Stop/);
+  await page.getByRole("button", { name: "Run again" }).first().waitFor();
+  await press(page, "STEER");
+  await page.getByRole("dialog").getByRole("textbox").fill("Keep the names.");
+  await page.keyboard.press("Control+Enter");
+  await page.getByRole("dialog").getByRole("button", { name: /steer/i }).last().click();
+  await press(page, "Run again");
+  const second = await instructions(board, 2);
+  for (const said of ["Keep the names.", RULE, MESSAGE, copy]) expect(second).toContain(said);
+
+  await press(page, /^Stop/);
+  await page.getByRole("button", { name: "Run again" }).first().waitFor();
+  const moved = `${board}-moved`;
+  await rename(board, moved);
+  await openOnBoard(app, moved, { address: "#/ledger" });
+  await openTask();
+  await press(page, /^Run Codex now/);
+  const third = await instructions(moved, 3);
+  for (const said of [RULE, MESSAGE, LOG, copy, `Board: ${moved}\n`]) expect(third).toContain(said);
+  await page.keyboard.press("Escape");
+  await enterNotes(app);
+  await pane.getByText(RULE).waitFor();
+});
