@@ -12,7 +12,8 @@ export interface RepositoryInspection {
   /** With `git-error`, git's error message; with `git-outdated`, its version. */
   detail?: string;
   /**
-   * Only with `no-commits`: the top folder of the repository, if the given folder lies below it.
+   * With `no-commits`, the top folder of the repository, if the given folder lies below it. With
+   * `ok`, the repository to which an isolated copy belongs.
    */
   repository?: string;
 }

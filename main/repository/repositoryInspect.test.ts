@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
@@ -61,6 +61,19 @@ it("takes neither a damaged repository nor one with another work tree for a plai
     state: "git-error",
     detail: expect.stringContaining(`core.worktree points to ${at("plain")}`),
   });
+});
+
+it("names the repository of a copy, also after it was renamed", async () => {
+  const copy = at("shop-worktrees", "codex-TASK-1");
+  repositoryAt(at("shop")).git("worktree", "add", copy);
+  expect(await inspectRepository(copy)).toMatchObject({ state: "ok", repository: at("shop") });
+  renameSync(at("shop"), at("store"));
+  expect(await inspectRepository(copy)).toMatchObject({
+    state: "git-error",
+    detail: expect.stringContaining("run “git worktree repair” in its new folder"),
+  });
+  repositoryAt(at("store")).git("worktree", "repair");
+  expect(await inspectRepository(copy)).toMatchObject({ state: "ok", repository: at("store") });
 });
 
 it("tells a missing git and a repository that git refuses", async () => {

@@ -4,6 +4,7 @@ import path from "node:path";
 import type { RepositoryInspection } from "../../common/repository/repository.js";
 import { bounded, TIMED_OUT } from "../platform/deadlines.js";
 import { normalizedPath } from "../platform/paths.js";
+import { repositoryOfCopy } from "./copyPlaces.js";
 import { type GitFailure, saysNoRepository } from "./git/answers.js";
 import { checkedOut } from "./git/checkedOut.js";
 import { topFolder } from "./git/topFolder.js";
@@ -42,7 +43,9 @@ async function stateOf(folder: string): Promise<Verdict> {
     const detail = await workTreeElsewhere(folder);
     return detail === null ? { state: "not-git" } : { state: "git-error", detail };
   }
-  return head.value.commit === null ? await withoutCommits(folder) : { state: "ok" };
+  if (head.value.commit === null) return await withoutCommits(folder);
+  const repository = await repositoryOfCopy(folder);
+  return repository === folder ? { state: "ok" } : { state: "ok", repository };
 }
 
 const DAMAGED =

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { HeldLane } from "../../common/board/lanes.js";
 import type { RecentDispatch } from "../../common/board/opsSnapshot.js";
-import type { RepositoryState } from "../../common/repository/repository.js";
+import type { RepositoryInspection, RepositoryState } from "../../common/repository/repository.js";
 import { registerBoundaryConfirmHost } from "../boundaries/boundaryConfirm.js";
 import { addBoundaryRule, clearBoundaryRules } from "../boundaries/boundaryStore.js";
 import { saveDefaultRepoPath } from "../lib/workSettings.js";
@@ -119,15 +119,27 @@ test("goes on in the copy in which the agent already worked, as long as it is th
   expect(await answerOf(may(["handOver"], { readOpsSnapshot }))).toEqual({
     sandboxRepoPath: "/old",
   });
-  const inspectRepository: StartBridge["inspectRepository"] = async ({ path }) => ({
-    state: path === sandboxWorkspace ? "missing" : "ok",
-    path,
+  const found = (copy: Partial<RepositoryInspection>, exists = true): Partial<StartBridge> => ({
+    readOpsSnapshot,
+    inspectRepository: async ({ path }) => ({
+      path,
+      state: "ok",
+      ...(path === sandboxWorkspace && copy),
+    }),
+    repositoryExists: async ({ path }) => ({ exists: exists || path !== "/old" }),
   });
-  expect(await answerOf(may(["handOver"], { readOpsSnapshot, inspectRepository }))).toEqual({
-    sandboxRepoPath: "/shop",
-  });
-  const run = may(["run"], { readOpsSnapshot, inspectRepository }, { copy: sandboxWorkspace });
-  expect(await answerOf(run)).toEqual(refused(`worked is gone: ${sandboxWorkspace}`, "startAgain"));
+  const moved = { state: "git-error", detail: "run git worktree repair" } as const;
+  const cases: [Partial<StartBridge>, string, unknown][] = [
+    [found({ state: "missing" }), "/shop", `worked is gone: ${sandboxWorkspace}`],
+    [found({ repository: "/renamed" }, false), "/renamed", null],
+    [found(moved, false), "/shop", "run git worktree repair. Mend that, or"],
+  ];
+  for (const [bridge, sandboxRepoPath, reason] of cases) {
+    expect(await answerOf(may(["handOver"], bridge))).toEqual({ sandboxRepoPath });
+    const run = await answerOf(may(["run"], bridge, { copy: sandboxWorkspace }));
+    if (typeof reason === "string") expect(run).toEqual(refused(reason, "startAgain"));
+    else expect(run).toBeUndefined();
+  }
 });
 
 test("asks the operator last, and only about a start that can succeed", async () => {

@@ -4,7 +4,6 @@ import type { DispatchRevision } from "../../common/board/dispatch.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { endSentence } from "../../common/lib/endSentence.js";
-import { textOrAbsent } from "../../common/lib/json.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { checkRunSignIn, laneSignInGate } from "../agents/agentSignIn.js";
 import { eventChainDispatchRefusal } from "../board/eventChainProblem.js";
@@ -15,7 +14,7 @@ import {
   type DispatchBoundaryResult,
 } from "../boundaries/checkBoundary.js";
 import { laneHoldState } from "../lanes/laneHold.js";
-import { latestDispatchFor, openChangeRequest } from "../lanes/laneRecords.js";
+import { openChangeRequest } from "../lanes/laneRecords.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
@@ -23,6 +22,7 @@ import { notesOfBoard } from "./boardNotes.js";
 import { notNow } from "./notNow.js";
 import { projectOfTask } from "./projectTasks.js";
 import {
+  earlierCopy,
   findWorkPlace,
   folderOf,
   type PlaceBridge,
@@ -214,7 +214,7 @@ async function factsOfStart(
   if (goneCopy) return goneCopy;
   const project = question.project ?? projectOf(question, ops);
   const place = handsOver
-    ? await findWorkPlace(bridge, { project, copy: copyOf(ops, lane), needsCopy: canRun })
+    ? await findWorkPlace(bridge, { project, copy: earlierCopy(ops, lane), needsCopy: canRun })
     : undefined;
   if (place === null || (place && "message" in place)) return place;
 
@@ -278,13 +278,4 @@ function projectOf(
 ): ProjectRecord | undefined {
   const projects = projectsStore.getState().list();
   return taskId ? projectOfTask(projects, { boardFolderPath, ops }, taskId) : undefined;
-}
-
-/** The copy in which the agent has already worked on the task. */
-function copyOf(
-  ops: OpsSnapshot,
-  { taskId, agentId }: { taskId: string | undefined; agentId: string },
-): string | undefined {
-  const dispatch = taskId && latestDispatchFor(ops, taskId, agentId);
-  return dispatch ? textOrAbsent(dispatch.pin?.sandboxWorkspace) : undefined;
 }

@@ -1,7 +1,11 @@
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { endSentence } from "../../common/lib/endSentence.js";
+import { textOrAbsent } from "../../common/lib/json.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import type { RepositoryInspection } from "../../common/repository/repository.js";
 import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
+import { latestDispatchFor } from "../lanes/laneRecords.js";
 import { answerWithin } from "../lib/answerWithin.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
@@ -42,8 +46,8 @@ export async function findWorkPlace(
   bridge: PlaceBridge,
   { project, copy, needsCopy }: PlaceQuestion,
 ): Promise<WorkPlace | StartRefusal | null> {
-  const earlier = copy && repositoryBesideCopy(copy);
-  if (earlier && !isGone(await inspect(bridge, copy))) {
+  const earlier = copy && (await repositoryOfCopy(bridge, copy));
+  if (earlier) {
     return (await problemOfRepository(bridge, earlier)) ?? { sandboxRepoPath: earlier };
   }
   const own = ownFolder(project);
@@ -53,6 +57,26 @@ export async function findWorkPlace(
   const problem = await problemOfRepository(bridge, repository, project);
   if (!problem) return { sandboxRepoPath: repository };
   return own && !needsCopy && project?.source?.kind !== "repo" ? { workFolder: own } : problem;
+}
+
+/** The copy in which the agent has already worked on the task. It may be gone. */
+export function earlierCopy(
+  ops: OpsSnapshot,
+  { taskId, agentId }: { taskId: string | undefined; agentId: string },
+): string | undefined {
+  const dispatch = taskId && latestDispatchFor(ops, taskId, agentId);
+  return dispatch ? textOrAbsent(dispatch.pin?.sandboxWorkspace) : undefined;
+}
+
+/** The repository that an existing copy belongs to. Null if the copy can't be used any more. */
+export async function repositoryOfCopy(bridge: PlaceBridge, copy: string): Promise<string | null> {
+  const beside = repositoryBesideCopy(copy);
+  if (beside === null) return null;
+  const inspection = await inspect(bridge, copy);
+  if (isGone(inspection)) return null;
+  if (inspection?.state !== "git-error") return inspection?.repository ?? beside;
+  // Git can't read a copy either whose repository was moved or deleted.
+  return (await folderExists(bridge, beside)) === false ? null : beside;
 }
 
 /** The folder or repository that the operator attached to the project. */
@@ -102,17 +126,14 @@ async function problemOfRepository(
   project?: ProjectRecord,
 ): Promise<StartRefusal | null> {
   const choose = { kind: "chooseRepository", projectId: project?.id } as const;
-  const found = await answerWithin(
-    EXISTS_WITHIN_MS,
-    bridge.repositoryExists({ path }).catch(() => ({ exists: true })),
-  );
-  if (!found) {
+  const exists = await folderExists(bridge, path);
+  if (exists === null) {
     return {
       message: `Could not verify the repository at ${path} in time — nothing was dispatched. Check that the folder is reachable, then start again.`,
       remedies: [choose],
     };
   }
-  if (!found.exists) {
+  if (!exists) {
     return {
       message: `The repository at ${path} no longer exists — choose another. Nothing was dispatched.`,
       remedies: [choose],
@@ -140,8 +161,23 @@ export async function problemOfCopy(
       remedies: [{ kind: "startAgain" }],
     };
   }
+  if (inspection?.state === "git-error") {
+    return {
+      message: `Git can’t read the isolated copy in which ${agent} worked, ${copy}: ${endSentence(inspection.detail ?? "no reason given")} Mend that, or start the task again.`,
+      remedies: [{ kind: "startAgain" }],
+    };
+  }
   const problem = inspection?.state === "git-outdated" && repositoryProblem(inspection);
   return problem ? { message: problem.summary, remedies: [] } : null;
+}
+
+/** Null if the answer takes too long. */
+function folderExists(bridge: PlaceBridge, path: string): Promise<boolean | null> {
+  const answer = bridge.repositoryExists({ path }).then(({ exists }) => exists);
+  return answerWithin(
+    EXISTS_WITHIN_MS,
+    answer.catch(() => true),
+  );
 }
 
 /** Null if the answer takes too long. */

@@ -3,7 +3,7 @@ import { laneControlId } from "../../common/board/lanes.js";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { Button } from "../components/ui/Button.js";
 import type { StartRefusal } from "../dispatch/startRefusal.js";
-import { useProjectFolder } from "../dispatch/useProjectFolder.js";
+import { useTaskRepository } from "../dispatch/useTaskRepository.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { readDefaultRepoPath } from "../lib/workSettings.js";
@@ -111,7 +111,7 @@ interface FormProps {
 
 function StartForm({ phase, agent, taskId, boardFolderPath, onStart, onRefusal }: FormProps) {
   const [repo, setRepo] = useState(readDefaultRepoPath);
-  const own = useProjectFolder(taskId);
+  const own = useTaskRepository(taskId, agent.agentId);
   const used = own ?? repo;
   const isBusy = isStartBusy(phase);
   // Starting may have asked for a default repository, so it is read again.

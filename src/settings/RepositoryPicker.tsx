@@ -7,7 +7,7 @@ interface Props {
   /** The default repository, or null if none is chosen. */
   repo: string | null;
   onChange: (repo: string) => void;
-  /** The repository of the task's project, which is used in place of the default one. */
+  /** The repository in which the task is worked on already, or its project's own one. */
   own?: string | null;
   disabled?: boolean;
   testId?: string;
@@ -36,7 +36,7 @@ export function RepositoryPicker({ repo, own, onChange, disabled, testId }: Prop
     return (
       <div className="stack" data-testid={testId}>
         <p title={own}>
-          <b>Repository · {repoDisplayName(own)}</b> · of this task’s project
+          <b>Repository · {repoDisplayName(own)}</b> · of this task
         </p>
         <p className="hint">{isolatedCopyNote}</p>
       </div>

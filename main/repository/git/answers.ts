@@ -68,9 +68,12 @@ export function printedPath(text: string): string | undefined {
   return text.replace(/\n$/, "") || undefined;
 }
 
-/** Whether git reported that the folder belongs to no repository. */
+/**
+ * Whether git reported that the folder belongs to no repository. A worktree whose repository was
+ * moved isn't such a folder: there, git names the place at which it looked.
+ */
 export function saysNoRepository(failure: GitFailure): boolean {
-  return /not a git repository/i.test(failure.said);
+  return /not a git repository \(/i.test(failure.said);
 }
 
 interface Call {

@@ -18,7 +18,7 @@ import { PageLink } from "../../components/ui/PageLink.js";
 import { SelectControl } from "../../components/ui/SelectControl.js";
 import { agentRunModeLabel, nonHumanAgents } from "../../dispatch/agentModes.js";
 import { isLaunchBusy, type Launch, useLaunch } from "../../dispatch/useLaunch.js";
-import { useProjectFolder } from "../../dispatch/useProjectFolder.js";
+import { useTaskRepository } from "../../dispatch/useTaskRepository.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { newTaskLabel } from "../../lib/emptyStates.js";
 import { readDefaultRepoPath } from "../../lib/workSettings.js";
@@ -48,7 +48,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
   const [taskId, setTaskId] = useState<string | null>(null);
   const [agentId, setAgentId] = useState<string | null>(initialAgentId || null);
   const [repo, setRepo] = useState(readDefaultRepoPath);
-  const own = useProjectFolder(taskId);
+  const own = useTaskRepository(taskId, agentId);
   const launch = useLaunch({ bridge, board, onRefresh });
 
   const agents = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);

@@ -1,0 +1,28 @@
+import { renderHook, waitFor } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import type { RecentDispatch } from "../../common/board/opsSnapshot.js";
+import { boardClient } from "../board/useBoard.js";
+import { newProjectRecord } from "../project/newProject.js";
+import { projectsStore } from "../project/projectsStore.js";
+import { freshOps, startBridge } from "./testing/startBridge.js";
+import { useTaskRepository } from "./useTaskRepository.js";
+
+test("names the repository of the agent's copy, or for another agent the project's own one", async () => {
+  vi.stubGlobal("tavrin", startBridge());
+  const taskId = "TASK-1";
+  const pin = { sandboxWorkspace: "/old-worktrees/codex-TASK-1" };
+  const sent = { taskId, agentId: "codex", agent: "Codex", chainPosition: 3, pin };
+  const opsSnapshot = freshOps({ recentDispatches: [sent as unknown as RecentDispatch] });
+  boardClient.setState({ folderPath: "/b", opsSnapshot });
+  const asked = { ask: "Sort", workflow: "build", taskId, boardFolderPath: "/b" } as const;
+  const source = { kind: "repo", target: "/mine" } as const;
+  projectsStore.setState({ byId: { 1: { ...newProjectRecord(asked, "1"), source } } });
+
+  const { result, rerender } = renderHook((agent: string) => useTaskRepository(taskId, agent), {
+    initialProps: "codex",
+  });
+  await waitFor(() => expect(result.current).toBe("/old"));
+  rerender("claude");
+  expect(result.current).toBe("/mine");
+  vi.unstubAllGlobals();
+});
