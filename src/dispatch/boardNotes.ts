@@ -8,13 +8,13 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { boardClient } from "../board/useBoard.js";
+import { projectOfNote, projectOfTask } from "../lanes/projectTasks.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { validateContinuityCanon } from "../project/canonChanges.js";
 import { missionIdOf } from "../project/missionEvents.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { isOfBoard } from "../project/tasksOfProject.js";
-import { projectOfNote, projectOfTask } from "./projectTasks.js";
 import { projectForTask } from "./taskProject.js";
 
 type NotesBridge = Pick<

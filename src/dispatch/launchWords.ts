@@ -2,11 +2,12 @@
  * The text that agents receive when they are launched: what the operator wrote, and how they should
  * answer.
  */
+
+import { projectNote } from "../lanes/projectTasks.js";
 import { truncateWithEllipsis } from "../lib/shortTexts.js";
 import { operatorAsk } from "../project/projectMatch.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { needsSource } from "../project/projectSource.js";
-import { projectNote } from "./projectTasks.js";
 
 type Project = Pick<ProjectRecord, "id" | "title" | "chat" | "source" | "workflow">;
 

@@ -15,12 +15,12 @@ import {
 } from "../boundaries/checkBoundary.js";
 import { laneHoldState } from "../lanes/laneHold.js";
 import { openChangeRequest } from "../lanes/laneRecords.js";
+import { projectOfTask } from "../lanes/projectTasks.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { notesOfBoard } from "./boardNotes.js";
 import { notNow } from "./notNow.js";
-import { projectOfTask } from "./projectTasks.js";
 import {
   earlierCopy,
   findWorkPlace,

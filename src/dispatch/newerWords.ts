@@ -3,9 +3,9 @@ import { laneControlId } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { boardClient, useBoard } from "../board/useBoard.js";
 import { latestDispatchFor, normalizePathKey } from "../lanes/laneRecords.js";
+import { projectOfTask } from "../lanes/projectTasks.js";
 import { type ProjectsStore, projectsStore, useProjects } from "../project/projectsStore.js";
 import { isForAgents } from "./launchWords.js";
-import { projectOfTask } from "./projectTasks.js";
 
 interface SentTask {
   boardFolderPath: string;

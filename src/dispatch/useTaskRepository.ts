@@ -1,10 +1,10 @@
 import { useMemo } from "react";
 import { useStore } from "zustand";
 import { useBoard } from "../board/useBoard.js";
+import { projectOfTask } from "../lanes/projectTasks.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { projectsStore } from "../project/projectsStore.js";
-import { projectOfTask } from "./projectTasks.js";
 import { earlierCopy, ownFolder, repositoryOfCopy } from "./startPlace.js";
 
 /**

@@ -1,7 +1,7 @@
 import type { PacketRecord } from "../board/packetRecord.js";
 import { boardClient } from "../board/useBoard.js";
-import { projectOfTask } from "../dispatch/projectTasks.js";
 import { projectForTask } from "../dispatch/taskProject.js";
+import { projectOfTask } from "../lanes/projectTasks.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { startMissionLog } from "./missionLog.js";
 import { reportLogProblem } from "./thread/logProblem.js";

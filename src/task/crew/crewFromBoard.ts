@@ -8,8 +8,8 @@ import type { OpsSnapshot, RecentDispatch, RecentWake } from "../../../common/bo
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { reportedStateLabel } from "../../board/stateLabels.js";
-import { projectTaskIds } from "../../dispatch/projectTasks.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
+import { projectTaskIds } from "../../lanes/projectTasks.js";
 import { crewReadyToBrief, projectCrew } from "../../project/crew.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { latestTaskOf } from "../../project/tasksOfProject.js";

@@ -1,10 +1,10 @@
 import type { OpsSnapshot, RecentDispatch } from "../../common/board/opsSnapshot.js";
-import { acceptedWork } from "../lanes/acceptedWork.js";
-import { latestDispatchFor, taskDispatches } from "../lanes/laneRecords.js";
-import { normalizeTaskId } from "../lanes/laneTarget.js";
 import { mentionsProject } from "../project/projectMatch.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { isOfBoard, latestTaskOf, tasksOfProject } from "../project/tasksOfProject.js";
+import { acceptedWork } from "./acceptedWork.js";
+import { latestDispatchFor, taskDispatches } from "./laneRecords.js";
+import { normalizeTaskId } from "./laneTarget.js";
 
 /**
  * The note of each dispatch from a project begins with this text, which identifies the project
