@@ -40,7 +40,8 @@ export interface DriftCompareFailure {
   ok: false;
   error: "no_licence" | "expired" | "network" | "invalid_request" | "could_not_check";
   message: string;
-  code?: "referee_not_independent" | "vendor_not_supported";
+  /** `held_by_boundary`: a rule of the operator forbade the check, and nothing was sent. */
+  code?: "referee_not_independent" | "vendor_not_supported" | "held_by_boundary";
 }
 
 /** Whether these words stand in the text, as whole words and in the same order. */

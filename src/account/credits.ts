@@ -46,6 +46,9 @@ export function useCreditsWallet(): Credits & { refresh: () => Promise<void> } {
   return { ...useStore(credits), refresh };
 }
 
+/** Stands beside every button that begins such a call. */
+export const CHARGED_TEXT = "Charged to your balance.";
+
 /** Makes a call that may cost something, and reads the balance again afterwards. */
 export async function paidCall<Answer>(call: () => Promise<Answer>): Promise<Answer> {
   try {

@@ -36,6 +36,15 @@ export function boundaryDeclinedText(kind: ActionKind, agentLabel: string | null
 export const boundaryUnreadableText =
   "Ostrand could not read your boundary rules, so it held this dispatch rather than guess. Proceed this once, or review your boundaries in the session panel.";
 
+/** For an action that would begin by itself. */
+export function boundaryAskFirstText(kind: ActionKind, rule: BoundaryRule): string {
+  return `Held by your boundary: Ostrand doesn’t begin ${ACTION_LABELS[kind]} without asking you. Rule: ask-first — ${describeRuleScope(rule)}.`;
+}
+
+export function boundaryUnreadableHoldText(kind: ActionKind): string {
+  return `Held: Ostrand could not read your boundary rules, so it doesn’t begin ${ACTION_LABELS[kind]} by itself.`;
+}
+
 function actionText(kind: ActionKind, agentLabel: string | null): string {
   return agentLabel ? `${ACTION_LABELS[kind]} to ${agentLabel}` : ACTION_LABELS[kind];
 }

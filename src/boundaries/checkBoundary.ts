@@ -3,15 +3,20 @@ import {
   ACTION_LABELS,
   type ActionKind,
   agentIdFromLabel,
+  type BoundaryRule,
+  type BoundaryVerdict,
   describeRuleScope,
   evaluateBoundary,
+  VERB_RANK,
 } from "../../common/guard/boundaryRules.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 import {
   askBoundaryConfirm,
   type BoundaryDecision,
+  boundaryAskFirstText,
   boundaryDeclinedText,
   boundaryNeverText,
+  boundaryUnreadableHoldText,
   boundaryUnreadableText,
   confirmUnreadableBoundary,
 } from "./boundaryConfirm.js";
@@ -26,11 +31,13 @@ interface BoundaryRequest {
   /** Without a project, only rules for all projects apply. */
   projectId?: string | null;
   projectLabel?: string | null;
+  /** Set if the action concerns a second project. The stricter rule then decides. */
+  otherProjectId?: string | undefined;
 }
 
 /** Checks one action against the operator's rules, and asks him if they say so. Never rejects. */
 export async function checkBoundary(request: BoundaryRequest): Promise<BoundaryDecision> {
-  const { kind, projectId = null, projectLabel = null } = request;
+  const { kind, projectLabel = null } = request;
   const agent = request.agent ?? agentIdFromLabel(request.agentLabel ?? "");
   const agentLabel = request.agentLabel ?? (agent === null ? null : agentDisplayName(agent));
   const stored = readBoundaryRules();
@@ -39,7 +46,7 @@ export async function checkBoundary(request: BoundaryRequest): Promise<BoundaryD
     return await confirmUnreadableBoundary(kind, agentLabel, stored.error);
   }
 
-  const { verb, matchedRule: rule } = evaluateBoundary(stored.rules, { agent, kind, projectId });
+  const { verb, matchedRule: rule } = strictestRule(stored.rules, request, agent);
   if (!rule || verb === "free") return { allowed: true };
   if (verb === "never") {
     const message = boundaryNeverText(kind, agentLabel, rule);
@@ -53,6 +60,31 @@ export async function checkBoundary(request: BoundaryRequest): Promise<BoundaryD
   }
   const message = boundaryDeclinedText(kind, agentLabel);
   return { allowed: false, reason: "declined", rule, message };
+}
+
+/**
+ * Why an action without an agent must not begin by itself, or null if it may. The operator is never
+ * asked.
+ */
+export function automaticHold(request: Omit<BoundaryRequest, "agent" | "agentLabel">) {
+  const stored = readBoundaryRules();
+  if (stored.state === "absent") return null;
+  const { kind } = request;
+  if (stored.state === "unreadable") return boundaryUnreadableHoldText(kind);
+  const { verb, matchedRule: rule } = strictestRule(stored.rules, request, null);
+  if (!rule || verb === "free") return null;
+  return verb === "never" ? boundaryNeverText(kind, null, rule) : boundaryAskFirstText(kind, rule);
+}
+
+function strictestRule(
+  rules: readonly BoundaryRule[],
+  { kind, projectId = null, otherProjectId }: BoundaryRequest,
+  agent: string | null,
+): BoundaryVerdict {
+  const verdict = evaluateBoundary(rules, { agent, kind, projectId });
+  if (otherProjectId === undefined) return verdict;
+  const other = evaluateBoundary(rules, { agent, kind, projectId: otherProjectId });
+  return VERB_RANK[other.verb] > VERB_RANK[verdict.verb] ? other : verdict;
 }
 
 export interface DispatchBoundaryResult {

@@ -7,6 +7,7 @@ import { Page } from "../components/ui/Page.js";
 import { PageHeader } from "../components/ui/PageHeader.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
 import { TextArea } from "../components/ui/TextInput.js";
+import { projectIdsOf } from "../lanes/boundaryScope.js";
 import { type DraftForm, useDraft } from "../lib/drafts.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import { focusableElements } from "../lib/focusable.js";
@@ -117,6 +118,12 @@ export function DriftCheckPage() {
     setReport(problem ? null : localDriftReport({ returnBody: returned, decisions: all }));
   }
 
+  function projectsInCheck(): string[] {
+    const task = tasks.find(({ packet }) => packet.filePath === taskPath)?.packet.id;
+    const ofDecisions = check.projectId ? [check.projectId] : [];
+    return [...new Set([...(task ? projectIdsOf([task]) : []), ...ofDecisions])];
+  }
+
   return (
     <Page width="reading">
       <PageHeader {...pageTitleFor("/drift")} />
@@ -218,6 +225,7 @@ export function DriftCheckPage() {
         {report && <LocalCheckResult report={report} />}
       </section>
       <RefereeCheck
+        projectIds={projectsInCheck()}
         agentReturn={returned}
         decisions={linesOf(decisions)}
         vendor={vendor}

@@ -1,10 +1,13 @@
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { observed, testPacket } from "../board/testing/packets.js";
+import { registerBoundaryConfirmHost } from "../boundaries/boundaryConfirm.js";
+import { addBoundaryRule, clearBoundaryRules } from "../boundaries/boundaryStore.js";
 import { runAutomaticChecks, type WatchState, watchEventStep } from "./conflictWatch.js";
 import { detectFileConflicts } from "./fileConflicts.js";
 import { answerRefereePermission, autoRefereeConsent } from "./referee/autoRefereeConsent.js";
 import { conflictRefereeRequest } from "./referee/conflictReferee.js";
-import { conflictVerdicts } from "./referee/conflictVerdicts.js";
+import { checkConflict, conflictVerdicts } from "./referee/conflictVerdicts.js";
+import { refereeDayBook, refereeToday } from "./referee/refereeDayBook.js";
 
 const now = Date.now();
 
@@ -19,6 +22,7 @@ const second = returned("TASK-2", "codex", 8);
 
 beforeEach(() => {
   localStorage.clear();
+  refereeDayBook.book(refereeToday(), 0);
   const none = new Set<string>();
   conflictVerdicts.setState({
     verdicts: new Map(),
@@ -55,10 +59,16 @@ const answer = {
   refereeVendor: "google",
   refereeModel: "m",
   seals: null,
+  passagesRemoved: 0,
 };
 
-function checks(closed: string | null, driftCompare = vi.fn().mockResolvedValue(answer)) {
-  const packets = [first, second, returned("TASK-3", "codex", 7), returned("TASK-4", "codex", 6)];
+const FOUR = [first, second, returned("TASK-3", "codex", 7), returned("TASK-4", "codex", 6)];
+
+function checks(
+  closed: string | null,
+  driftCompare = vi.fn().mockResolvedValue(answer),
+  packets = FOUR,
+) {
   const conflicts = detectFileConflicts(packets, new Map(), { now });
   const bridge = { driftCompare };
   return {
@@ -92,6 +102,45 @@ it("asks for permission first, then checks three pairs at a time, each once", as
   expect(counts).toEqual([3, 6, 6]);
   expect(driftCompare.mock.calls[0]?.[0]).toMatchObject({ origin: "auto" });
   expect(JSON.parse(localStorage.getItem("cv-conflict-completed") ?? "")).toHaveLength(6);
+});
+
+it("pays for ten checks a day at most, however many returns there are", async () => {
+  const many = Array.from({ length: 12 }, (_, at) => returned(`TASK-${at}`, "codex", at + 1));
+  const { run, driftCompare } = checks(null, undefined, many);
+  answerRefereePermission(true);
+  for (let pass = 0; pass < 6; pass += 1) await run();
+  expect(driftCompare).toHaveBeenCalledTimes(10);
+  expect(conflictVerdicts.getState().attempted.size).toBe(10);
+});
+
+it("sends nothing while a boundary forbids it, and catches up later", async () => {
+  onTestFinished(() => void clearBoundaryRules());
+  addBoundaryRule({ agent: "*", kind: "*", projectId: "*", verb: "ask-first" });
+  const { run, driftCompare } = checks(null);
+  await run();
+  expect(autoRefereeConsent.getState().isAsking).toBe(false);
+  answerRefereePermission(true);
+  await run();
+  expect(driftCompare).not.toHaveBeenCalled();
+  clearBoundaryRules();
+  await run();
+  expect(driftCompare).toHaveBeenCalledTimes(3);
+});
+
+it("a press asks the operator first if a boundary says so, and leaves no trace if he declines", async () => {
+  onTestFinished(() => void clearBoundaryRules());
+  addBoundaryRule({ agent: "*", kind: "drift-compare", projectId: "*", verb: "ask-first" });
+  const ask = vi.fn().mockResolvedValueOnce(false).mockResolvedValueOnce(true);
+  onTestFinished(registerBoundaryConfirmHost(ask));
+  const [conflict] = detectFileConflicts([first, second], new Map(), { now });
+  if (!conflict) throw new Error("The returns changed no file in common.");
+  const driftCompare = vi.fn().mockResolvedValue(answer);
+  const press = () =>
+    checkConflict({ conflict, origin: "manual", bridge: { driftCompare }, profiles: [] });
+  expect(await press()).toMatchObject({ code: "held_by_boundary" });
+  expect(driftCompare).not.toHaveBeenCalled();
+  expect(conflictVerdicts.getState()).toMatchObject({ attempted: new Set(), verdicts: new Map() });
+  expect(await press()).toMatchObject({ ok: true });
 });
 
 it.each([

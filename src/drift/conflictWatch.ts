@@ -4,6 +4,7 @@
  */
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
+import type { DriftCompareResult } from "../../common/hosted/referee.js";
 import { latestAgentSignal } from "../board/agentReturn.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import {
@@ -13,14 +14,20 @@ import {
   scopeViolationNotification,
 } from "./driftNotifications.js";
 import { conflictInWindow, type FileConflict, isAcceptedState } from "./fileConflicts.js";
+import { automaticRefereeHold } from "./referee/askReferee.js";
 import {
   askRefereePermission,
   autoRefereeConsent,
   autoRefereeGate,
   pausesAutoReferee,
 } from "./referee/autoRefereeConsent.js";
-import { conflictRefereeRequest } from "./referee/conflictReferee.js";
+import { conflictProjectIds, conflictRefereeRequest } from "./referee/conflictReferee.js";
 import { checkConflict, conflictVerdicts, isAttemptListFull } from "./referee/conflictVerdicts.js";
+import {
+  AUTOMATIC_CHECKS_PER_DAY,
+  refereeDayBook,
+  refereeToday,
+} from "./referee/refereeDayBook.js";
 import { scopeVerdictOfSignal } from "./scopeVerdict.js";
 
 interface ScopeEvent {
@@ -124,7 +131,8 @@ export async function runAutomaticChecks({
       !kept.attempted.has(conflict.key) &&
       !kept.running.has(conflict.key) &&
       !kept.verdicts.has(conflict.key) &&
-      conflictRefereeRequest(conflict, profiles).ok,
+      conflictRefereeRequest(conflict, profiles).ok &&
+      automaticCheckHold(conflict) === null,
   );
   if (!gate.run) {
     if (candidates.length > 0) askRefereePermission();
@@ -132,7 +140,25 @@ export async function runAutomaticChecks({
   }
   for (const conflict of candidates.slice(0, AUTO_REFEREE_PER_PASS)) {
     if (isAttemptListFull(conflictVerdicts.getState())) return;
+    if (automaticCheckHold(conflict) !== null) continue;
+    const day = refereeToday();
+    refereeDayBook.book(day, refereeDayBook.spentOn(day) + 1);
     const result = await checkConflict({ conflict, origin: "auto", bridge, profiles });
+    if (result && !isPaid(result)) refereeDayBook.refund(day, 1);
     if (result && pausesAutoReferee(result)) return;
   }
+}
+
+/** Whether the check counts towards the daily limit. It doesn't if the referee never began. */
+function isPaid(answer: DriftCompareResult): boolean {
+  return answer.ok || !["vendor_not_supported", "held_by_boundary"].includes(answer.code ?? "");
+}
+
+/** Why a pair isn't checked automatically today, or null if it can be. */
+export function automaticCheckHold(conflict: FileConflict): string | null {
+  const held = automaticRefereeHold(conflictProjectIds(conflict));
+  if (held !== null) return held;
+  return refereeDayBook.spentOn(refereeToday()) < AUTOMATIC_CHECKS_PER_DAY
+    ? null
+    : `Not checked automatically: Ostrand has made today’s ${AUTOMATIC_CHECKS_PER_DAY} checks.`;
 }

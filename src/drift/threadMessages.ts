@@ -163,6 +163,11 @@ function whyNotRun({ message }: DriftCompareFailure): string {
   return message.trim() || "the check could not finish.";
 }
 
+export function refereeHeldMessage(count: number, reason: string): string {
+  const were = count === 1 ? "was" : "were";
+  return `${countNoun(count, "flagged result")} ${were} not sent to the referee, so nothing was checked. ${reason}`;
+}
+
 export function refereeOverBudgetMessage(count: number): string {
   const [were, them] = count === 1 ? ["was", "it"] : ["were", "them"];
   return `${countNoun(count, "flagged result")} ${were} not sent to the referee — today's limit of automatic referee checks was reached, so nothing was checked on ${them}. To check one now, open Drift check and run the referee.`;

@@ -5,11 +5,14 @@ import type {
   ReconcileRequest,
   ReconcileResponse,
 } from "../../common/hosted/reconcile.js";
-import { paidCall } from "../account/credits.js";
+import { CHARGED_TEXT, paidCall } from "../account/credits.js";
 import { createPaidAnswers } from "../account/paidAnswers.js";
+import { checkBoundary } from "../boundaries/checkBoundary.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Quote } from "../components/ui/Quote.js";
+import { removedPassagesText } from "../drift/referee/refereeTexts.js";
+import { boundaryScope, projectIdsOf } from "../lanes/boundaryScope.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { sendAct } from "../lib/sendAct.js";
@@ -55,6 +58,9 @@ export function ReconcilePanel(props: Props) {
   const run = async () => {
     if (!boardFolderPath || !workspacePath) return;
     await ask(question, async () => {
+      const scope = boundaryScope(projectIdsOf([lane.taskId]));
+      const boundary = await checkBoundary({ kind: "hosted-review", ...scope });
+      if (!boundary.allowed) return { response, failure: boundary.message };
       const outcome = await sendAct(() =>
         paidCall(() => bridge.reconcileLane({ ...lane, boardFolderPath, workspacePath })),
       );
@@ -86,14 +92,13 @@ export function ReconcilePanel(props: Props) {
           />
         )}
       </p>
-      {response ? (
-        <Findings response={response} />
-      ) : (
-        <p className="hint">
-          Check the agent’s summary against the real diff + test output. Ordinal reconciliation —
-          advisory, never a gate.
-        </p>
-      )}
+      <p className="hint">
+        {!response &&
+          "Check the agent’s summary against the real diff + test output. Ordinal reconciliation — advisory, never a gate. "}
+        Sends the agent’s report, its changes and its check results to Ostrand’s AI service.{" "}
+        {CHARGED_TEXT}
+      </p>
+      {response && <Findings response={response} />}
       {failure !== undefined && !isRunning && (
         <p className="alarm" role="alert">
           Reconcile could not run: {failure} Nothing was recorded.
@@ -104,7 +109,7 @@ export function ReconcilePanel(props: Props) {
 }
 
 function Findings({ response }: { response: ReconcileResponse }) {
-  const { method, claimMethod, claimsSent } = response;
+  const { method, claimMethod, claimsSent, passagesRemoved } = response;
   const { contradicted, neutral } = reconcileView(response);
   const headline = method === "none" ? reconcileNoClaimsText : reconcileAlignedText;
   return (
@@ -119,7 +124,8 @@ function Findings({ response }: { response: ReconcileResponse }) {
       ))}
       <p className="hint">
         Claims: split from the return by sentence/bullet ({claimMethod}); evidence: deterministic
-        diff + test output ({countNoun(claimsSent, "claim")} checked).
+        diff + test output ({countNoun(claimsSent, "claim")} checked).{" "}
+        {removedPassagesText(passagesRemoved)}
       </p>
     </>
   );

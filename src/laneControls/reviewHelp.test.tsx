@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { PromotionResult } from "../../common/board/promotion.js";
 import type { ReconcileAnswer } from "../../common/hosted/reconcile.js";
@@ -87,7 +87,7 @@ test("keeps the result of a comparison when its panel closes, and marks guesses 
   unmount();
   render(panel);
   press("Reconciling…");
-  expect(reconcileLane).toHaveBeenCalledOnce();
+  await waitFor(() => expect(reconcileLane).toHaveBeenCalledOnce());
   end(answer);
   await screen.findByText("Unconfirmed by its own evidence");
   screen.getByText(/\(1 claim checked\)/);

@@ -5,6 +5,7 @@ import {
   askRefereePermission,
   useAutoRefereeConsent,
 } from "../drift/referee/autoRefereeConsent.js";
+import { AUTOMATIC_CHECKS_PER_DAY } from "../drift/referee/refereeDayBook.js";
 
 /** Whether referee checks may run automatically. Turning this on asks for consent again. */
 export function AutoRefereeSection() {
@@ -15,7 +16,9 @@ export function AutoRefereeSection() {
         <p>
           When two agents change the same file, or an agent seems to go against a decision again, a
           referee model from a different company reads what they wrote and shows what conflicts.
-          This runs after you say yes once. Anything skipped is reported, never silently dropped.
+          Each check is charged to your balance, and Ostrand makes at most{" "}
+          {AUTOMATIC_CHECKS_PER_DAY} a day by itself. This runs after you say yes once. Anything
+          skipped is reported, never silently dropped.
         </p>
         <Switch
           label="Automatic referee checks"

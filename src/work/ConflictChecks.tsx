@@ -1,10 +1,12 @@
 import { useState } from "react";
+import { CHARGED_TEXT } from "../account/credits.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { declareModelPrompt } from "../agents/modelCompanies.js";
 import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
 import { TwoSides } from "../components/ui/TwoSides.js";
+import { automaticCheckHold } from "../drift/conflictWatch.js";
 import type { FileConflict } from "../drift/fileConflicts.js";
 import {
   type AutoRefereeGate,
@@ -49,8 +51,10 @@ export function ConflictCheck({
   function check(): void {
     const bridge = getTavrinBridge();
     setRefusal(closed);
-    if (bridge && closed === null)
-      void checkConflict({ conflict, origin: "manual", bridge, profiles });
+    if (!bridge || closed !== null) return;
+    void checkConflict({ conflict, origin: "manual", bridge, profiles }).then((answer) => {
+      if (answer && !answer.ok && answer.code === "held_by_boundary") setRefusal(answer.message);
+    });
   }
 
   if (kept.running.has(conflict.key)) return <p role="status">Asking the referee…</p>;
@@ -73,6 +77,7 @@ export function ConflictCheck({
               </LinkButton>
             )}
           <LinkButton onClick={check}>Check this result</LinkButton>
+          <span className="hint">{CHARGED_TEXT}</span>
           {refusal && <span role="status">{refusal}</span>}
         </div>
       )}
@@ -82,10 +87,11 @@ export function ConflictCheck({
 
 /** `gate` is null where automatic checks aren't mentioned. */
 function checkLines(
-  { key, workspace }: FileConflict,
+  conflict: FileConflict,
   { verdicts, attempted, completed }: ConflictVerdicts,
   gate: AutoRefereeGate | null,
 ): string[] {
+  const { key, workspace } = conflict;
   const lines: string[] = [];
   const isNew = !verdicts.has(key);
   const isAttempted = attempted.has(key);
@@ -99,7 +105,7 @@ function checkLines(
   if (!gate) return lines;
   const isWaiting = !gate.run && gate.reason === "needs-permission";
   if (isNew && !isAttempted && workspace === "same" && gate.run) {
-    lines.push("The referee checks this automatically.");
+    lines.push(automaticCheckHold(conflict) ?? "The referee checks this automatically.");
   }
   if (isNew && workspace !== "same" && (gate.run || isWaiting)) {
     lines.push(

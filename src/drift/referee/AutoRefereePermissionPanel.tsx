@@ -1,6 +1,7 @@
 import { useId } from "react";
 import { Button } from "../../components/ui/Button.js";
 import { answerRefereePermission, useAutoRefereeConsent } from "./autoRefereeConsent.js";
+import { AUTOMATIC_CHECKS_PER_DAY } from "./refereeDayBook.js";
 import "./autoRefereePermission.css";
 
 /**
@@ -21,6 +22,10 @@ export function AutoRefereePermissionPanel() {
       <p>
         What is sent: the agents’ written reports (including report files they wrote), the names of
         the files involved, and your recorded decisions. Ostrand doesn’t send your repository.
+      </p>
+      <p>
+        Each check is charged to your balance. Ostrand makes at most {AUTOMATIC_CHECKS_PER_DAY} a
+        day by itself.
       </p>
       <p>
         A finding is evidence to look at — the decision stays yours. You can turn this off any time

@@ -5,6 +5,7 @@ import {
   type DriftCompareResult,
   standsIn,
 } from "../../../common/hosted/referee.js";
+import { CHARGED_TEXT } from "../../account/credits.js";
 import { createPaidAnswers } from "../../account/paidAnswers.js";
 import { useErrorShownEvent } from "../../analytics/useErrorShownEvent.js";
 import { Banner } from "../../components/ui/Banner.js";
@@ -22,6 +23,8 @@ import { type RefereePanelState, refereePanelState, refereeRunBlock } from "./re
 import { agentSideOf, removedPassagesText } from "./refereeTexts.js";
 
 interface Props {
+  /** The projects that the return and the decisions belong to. */
+  projectIds: readonly string[];
   agentReturn: string;
   decisions: readonly string[];
   /** The company whose model the agent uses, as declared by the operator. Empty until he has. */
@@ -34,6 +37,7 @@ const { usePaidAnswer, ask } = createPaidAnswers<DriftCompareResult>();
 
 /** Lets a model from another company than the agent's compare the return with the decisions. */
 export function RefereeCheck({
+  projectIds,
   agentReturn,
   decisions,
   vendor,
@@ -63,7 +67,7 @@ export function RefereeCheck({
       });
     setBlocked(why);
     if (why !== null) return;
-    await ask(question, () => answerOf(request));
+    await ask(question, () => answerOf(request, projectIds));
   }
 
   return (
@@ -85,6 +89,7 @@ export function RefereeCheck({
         <Button busy={isAwaited} onClick={() => void run()}>
           {isAwaited ? "Checking…" : "Run referee check"}
         </Button>
+        <span className="hint">{CHARGED_TEXT}</span>
       </div>
       {blocked && (
         <p role="status" className="pending">
@@ -96,12 +101,15 @@ export function RefereeCheck({
   );
 }
 
-async function answerOf(request: DriftCompareRequest): Promise<DriftCompareResult> {
+async function answerOf(
+  request: DriftCompareRequest,
+  projectIds: readonly string[],
+): Promise<DriftCompareResult> {
   const failed = (message: string) => ({ ok: false, error: "could_not_check", message }) as const;
   const bridge = getTavrinBridge();
   if (!bridge) return failed("The referee check is unavailable here.");
   try {
-    return await askReferee(bridge, request);
+    return await askReferee(bridge, request, projectIds);
   } catch (error) {
     return failed(plainErrorText(error));
   }
@@ -110,6 +118,7 @@ async function answerOf(request: DriftCompareRequest): Promise<DriftCompareResul
 const FAILURE_TITLES = {
   answer_not_used: "Referee’s answer not used",
   company_not_taken: "Can’t check this agent yet",
+  held: "Held by your boundary",
 } as const;
 
 function RefereeAnswer({

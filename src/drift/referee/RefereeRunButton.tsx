@@ -1,3 +1,4 @@
+import { CHARGED_TEXT } from "../../account/credits.js";
 import { createPaidAnswers } from "../../account/paidAnswers.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Button } from "../../components/ui/Button.js";
@@ -37,14 +38,17 @@ export function RefereeRunButton({ target }: { target: RefereeTarget }) {
   return (
     <>
       {!outcome?.recorded && (
-        <Button
-          small
-          busy={isRunning}
-          title="Runs an independent check of this result against the evidence. A referee from a different vendor than this agent compares it with the recorded decisions."
-          onClick={() => void run()}
-        >
-          {isRunning ? "Asking the referee…" : "Check this result"}
-        </Button>
+        <span className="line">
+          <Button
+            small
+            busy={isRunning}
+            title="Runs an independent check of this result against the evidence. A referee from a different vendor than this agent compares it with the recorded decisions."
+            onClick={() => void run()}
+          >
+            {isRunning ? "Asking the referee…" : "Check this result"}
+          </Button>
+          <span className="hint">{CHARGED_TEXT}</span>
+        </span>
       )}
       {outcome && !isRunning && <p role="status">{outcome.text}</p>}
     </>

@@ -1,9 +1,11 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
+import { registerBoundaryConfirmHost } from "../../boundaries/boundaryConfirm.js";
+import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundaryStore.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { refereeEscalations } from "./autoReferee.js";
-import { answerRefereePermission } from "./autoRefereeConsent.js";
-import { refereeToday } from "./refereeDayBook.js";
+import { answerRefereePermission, autoRefereeConsent } from "./autoRefereeConsent.js";
+import { refereeDayBook, refereeToday } from "./refereeDayBook.js";
 
 const flag = {
   contradictedDecisionId: "a",
@@ -19,6 +21,8 @@ const appendAutoReferee = vi.fn().mockResolvedValue({ ok: true, alreadyRecorded:
 beforeEach(() => {
   vi.clearAllMocks();
   localStorage.clear();
+  refereeDayBook.book(refereeToday(), 0);
+  autoRefereeConsent.setState({ paused: null });
   answerRefereePermission(true);
 });
 
@@ -87,3 +91,19 @@ test("records a failed check, and refunds checks that a pause prevented", async 
   expect(await escalate(["claude"])).toEqual([]);
   expect(driftCompare).toHaveBeenCalledTimes(2);
 });
+
+test.each(["never", "ask-first"] as const)(
+  "sends nothing by itself under the rule %s, doesn't count it, and says why",
+  async (verb) => {
+    const ask = vi.fn();
+    onTestFinished(registerBoundaryConfirmHost(ask));
+    onTestFinished(() => void clearBoundaryRules());
+    addBoundaryRule({ agent: "*", kind: "drift-compare", projectId: "*", verb });
+    expect(await escalate(["claude"])).toEqual(["Not checked"]);
+    const message = projectsStore.getState().list().at(-1)?.chat.at(-1);
+    expect(message?.body).toMatch(new RegExp(`^1 flagged result was not .*Rule: ${verb} — agent`));
+    expect(driftCompare).not.toHaveBeenCalled();
+    expect(ask).not.toHaveBeenCalled();
+    expect(spentToday()).toBe(spent(0));
+  },
+);

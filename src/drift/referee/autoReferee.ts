@@ -14,11 +14,12 @@ import type { AgentLabel, DriftResult } from "../driftNotifications.js";
 import type { DriftReaction } from "../driftReactions.js";
 import {
   autoRefereeFailureSummary,
+  refereeHeldMessage,
   refereeOverBudgetMessage,
   refereeResultMessage,
   refereeSkippedMessage,
 } from "../threadMessages.js";
-import { askReferee } from "./askReferee.js";
+import { askReferee, automaticRefereeHold } from "./askReferee.js";
 import {
   askRefereePermission,
   autoRefereeConsent,
@@ -32,11 +33,9 @@ import {
   type RefereeChoice,
   refereeChoice,
 } from "./refereeChoice.js";
-import { createRefereeDayBook, refereeToday } from "./refereeDayBook.js";
+import { refereeDayBook as dayBook, refereeToday } from "./refereeDayBook.js";
 import { planRefereeJobs, type RefereeJob } from "./refereeJobs.js";
 import { findingOf, saveVerdict } from "./refereeRecord.js";
-
-const dayBook = createRefereeDayBook();
 
 /** Companies whose agents the service has refused to check since the window was opened. */
 const unsupported = new Set<string>();
@@ -56,8 +55,21 @@ export async function refereeEscalations(escalated: Escalated): Promise<void> {
   const session = await bridge.authStatus().catch(() => null);
   const mayRun = () => autoRefereeGate(autoRefereeConsent.getState(), refereeClosed(session));
   const gate = mayRun();
+  if (!gate.run && gate.reason !== "needs-permission") return;
+  const [newest] = escalations;
+  const held = newest && automaticRefereeHold([projectId]);
+  if (newest && held) {
+    tell(projectId, {
+      role: "corvane",
+      id: `m-referee-held-${projectId}-${newest.signalId}`,
+      label: "Ostrand · referee",
+      body: refereeHeldMessage(escalations.length, held),
+      pill: { variant: "alert", text: "Not checked" },
+    });
+    return;
+  }
   if (!gate.run) {
-    if (gate.reason === "needs-permission") askRefereePermission();
+    askRefereePermission();
     return;
   }
   const day = refereeToday();
@@ -130,13 +142,14 @@ async function refereeOne(escalated: Escalated, job: RefereeJob): Promise<boolea
     pill: { variant: "active", text: "Being checked" },
     awaitsAnswer: true,
   });
-  const answer = await askReferee(bridge, {
+  const request = {
     primaryVendor,
     avoidVendors,
     decisions: decisions.map(({ summary }) => ({ summary })),
     agentReturn: result.returnBody,
     origin: "auto",
-  }).catch(
+  } as const;
+  const answer = await askReferee(bridge, request, [projectId]).catch(
     (error: unknown): DriftCompareResult => ({
       ok: false,
       error: "could_not_check",

@@ -11,6 +11,7 @@ import {
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
 import { withoutSecrets } from "../../../common/lib/redaction.js";
+import { projectIdsOf } from "../../lanes/boundaryScope.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { type ConflictSide, conflictInWindow, type FileConflict } from "../fileConflicts.js";
@@ -127,18 +128,26 @@ export async function runConflictReferee({
   if (!request.ok) return { verdict: notChecked(request.text, at) };
   const { primaryVendor, agentVendors, decisions, agentReturn } = request;
   try {
-    const result = await askReferee(bridge, {
-      primaryVendor,
-      avoidVendors: agentVendors,
-      decisions,
-      agentReturn,
-      ...(origin === "auto" && { origin }),
-    });
+    const result = await askReferee(
+      bridge,
+      {
+        primaryVendor,
+        avoidVendors: agentVendors,
+        decisions,
+        agentReturn,
+        ...(origin === "auto" && { origin }),
+      },
+      conflictProjectIds(conflict),
+    );
     return { verdict: conflictRefereeVerdict(result, at), result };
   } catch (error) {
     const text = `Not checked: the referee could not be reached (${plainErrorText(error)}).`;
     return { verdict: notChecked(text, at) };
   }
+}
+
+export function conflictProjectIds({ sides }: FileConflict): string[] {
+  return projectIdsOf(sides.map(({ taskId }) => taskId));
 }
 
 function notChecked(text: string, at: string): ConflictRefereeVerdict {

@@ -54,7 +54,10 @@ export function useConflictVerdicts(): ConflictVerdicts {
   return useStore(conflictVerdicts);
 }
 
-/** Has a pair checked, unless a check is already running, and stores the result. */
+/**
+ * Has a pair checked, unless a check is already running, and stores the result. A check that the
+ * operator's boundaries held leaves no trace.
+ */
 export async function checkConflict(check: {
   conflict: FileConflict;
   origin: ConflictVerdictEntry["origin"];
@@ -63,13 +66,21 @@ export async function checkConflict(check: {
 }): Promise<DriftCompareResult | undefined> {
   const { key } = check.conflict;
   if (conflictVerdicts.getState().running.has(key)) return undefined;
+  const wasAttempted = conflictVerdicts.getState().attempted.has(key);
   conflictVerdicts.setState(({ running, attempted }) => ({
     running: new Set([...running, key]),
     attempted: withKey(attempted, key),
   }));
   const { verdict, result } = await runConflictReferee(check);
+  if (result && !result.ok && result.code === "held_by_boundary") {
+    conflictVerdicts.setState(({ running, attempted }) => ({
+      running: without(running, key),
+      attempted: wasAttempted ? attempted : without(attempted, key),
+    }));
+    return result;
+  }
   conflictVerdicts.setState(({ verdicts, running, completed }) => ({
-    running: new Set([...running].filter((other) => other !== key)),
+    running: without(running, key),
     completed: withKey(completed, key),
     verdicts: new Map(
       [
@@ -79,6 +90,10 @@ export async function checkConflict(check: {
     ),
   }));
   return result;
+}
+
+function without(keys: ReadonlySet<string>, key: string): ReadonlySet<string> {
+  return new Set([...keys].filter((other) => other !== key));
 }
 
 /**

@@ -20,6 +20,9 @@ interface RefereeDayBook {
   refund(day: string, count: number): void;
 }
 
+/** The limit for all automatic checks together. */
+export const AUTOMATIC_CHECKS_PER_DAY = 10;
+
 const STORAGE_KEY = "cv-auto-referee-daily";
 
 export function refereeToday(): string {
@@ -52,3 +55,6 @@ function storedSpend(): DaySpend | null {
   const isCount = typeof spent === "number" && Number.isInteger(spent) && spent >= 0;
   return { day, spent: isCount ? spent : 0 };
 }
+
+/** The one that all automatic checks of this page share. */
+export const refereeDayBook = createRefereeDayBook();

@@ -1,4 +1,5 @@
 import type { DriftReaction } from "../driftReactions.js";
+import { AUTOMATIC_CHECKS_PER_DAY } from "./refereeDayBook.js";
 
 /** One return, with the decisions that it may go against, for an independent referee. */
 export interface RefereeJob {
@@ -16,8 +17,6 @@ interface RefereePlan {
   overBudget: readonly RefereeJob[];
 }
 
-const CHECKS_PER_DAY = 10;
-
 export function planRefereeJobs(asked: {
   escalations: readonly DriftReaction[];
   /** How many checks were made today. */
@@ -28,7 +27,7 @@ export function planRefereeJobs(asked: {
 }): RefereePlan {
   const fresh = jobsOf(asked.escalations).filter(({ signalId }) => !asked.alreadyRun.has(signalId));
   const checkable = fresh.filter(({ laneId }) => asked.hasReferee(laneId));
-  const places = Math.max(0, CHECKS_PER_DAY - asked.spentToday);
+  const places = Math.max(0, AUTOMATIC_CHECKS_PER_DAY - asked.spentToday);
   return {
     jobs: checkable.slice(0, places),
     withoutReferee: fresh.filter((job) => !checkable.includes(job)),

@@ -4,6 +4,7 @@ import { agentModelVendors } from "../../../common/agents/agentVendors.js";
 import type { CanonDecision } from "../../../common/board/canon.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { DriftCompareFailure, DriftCompareResult } from "../../../common/hosted/referee.js";
+import { projectIdsOf } from "../../lanes/boundaryScope.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { askReferee } from "./askReferee.js";
@@ -55,12 +56,13 @@ export async function runRefereeOnRequest(
   const { boardFolderPath, taskId, agentId, signalId, decisions } = target;
   let answer: DriftCompareResult;
   try {
-    answer = await askReferee(bridge, {
+    const request = {
       primaryVendor: target.primaryVendor,
       avoidVendors: target.avoidVendors,
       decisions: decisions.map(({ summary }) => ({ summary })),
       agentReturn: target.returnBody,
-    });
+    };
+    answer = await askReferee(bridge, request, projectIdsOf([taskId]));
   } catch (error) {
     const text = `The referee could not be reached (${plainErrorText(error)}). Nothing was recorded.`;
     return { recorded: false, text };

@@ -86,7 +86,7 @@ export type RefereePanelState =
   | {
       kind: "could_not_check";
       message: string;
-      outcome?: "answer_not_used" | "company_not_taken";
+      outcome?: "answer_not_used" | "company_not_taken" | "held";
     };
 
 export function refereePanelState(
@@ -109,4 +109,5 @@ export function refereePanelState(
 const OUTCOMES = {
   referee_not_independent: "answer_not_used",
   vendor_not_supported: "company_not_taken",
+  held_by_boundary: "held",
 } as const;

@@ -1,5 +1,6 @@
 import { Cloud } from "lucide-react";
 import type { KeyboardEvent } from "react";
+import { CHARGED_TEXT } from "../../account/credits.js";
 import { Button } from "../../components/ui/Button.js";
 import { Composer } from "../../components/ui/Composer.js";
 import { QUICK_ASKS } from "../../dispatch/launchWords.js";
@@ -99,16 +100,19 @@ function AskButton({ facts, onAsk }: { facts: MissionFacts; onAsk: () => void })
     isHostedReviewNext(project, facts.web),
   );
   return (
-    <Button
-      small
-      icon={Cloud}
-      className="end"
-      title={title}
-      busy={state === "running"}
-      disabled={state === "checking"}
-      onClick={state === "sign-in" ? () => goTo("/settings#settings-account") : onAsk}
-    >
-      {label}
-    </Button>
+    <>
+      {state === "ready" && <span className="hint end">{CHARGED_TEXT}</span>}
+      <Button
+        small
+        icon={Cloud}
+        className={state === "ready" ? undefined : "end"}
+        title={title}
+        busy={state === "running"}
+        disabled={state === "checking"}
+        onClick={state === "sign-in" ? () => goTo("/settings#settings-account") : onAsk}
+      >
+        {label}
+      </Button>
+    </>
   );
 }
