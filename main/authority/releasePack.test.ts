@@ -18,6 +18,12 @@ it.each<[what: string, PackOptions, status: string, message: string]>([
     "",
   ],
   ["one with ./", { archive: "tar --format=pax -cf pack.tar ./root" }, "verified", ""],
+  [
+    "one with times and a comment",
+    { archive: "tar --format=pax --pax-option=comment:=x,LIBARCHIVE.xattr.a:=b -cf pack.tar root" },
+    "verified",
+    "",
+  ],
   ["a file nobody listed", { after: "echo more > root/more.txt" }, "verified", ""],
   [
     "a changed file",
@@ -111,6 +117,22 @@ it.each<[what: string, PackOptions, status: string, message: string]>([
     },
     "broken",
     "invalid entry path: root/",
+  ],
+  [
+    "a member with another real size",
+    { archive: "tar --format=pax --pax-option=SCHILY.realsize:=17 -cf pack.tar root" },
+    "broken",
+    "an extended header may change a member's content",
+  ],
+  [
+    "a header of another version",
+    // These two characters have the same checksum as the right ones.
+    {
+      archive:
+        "tar --format=ustar -cf pack.tar root; LC_ALL=C sed -i 's,ustar\\x0000,ustar\\x001/,' pack.tar",
+    },
+    "broken",
+    "a header has an unknown form",
   ],
   [
     "an older sparse file",

@@ -44,8 +44,13 @@ export async function readTar(
           // Some programs use the first such header, others the last.
           if (records) throw new Error("a member has two extended headers");
           records = readRecords(content);
+          refuseUnknownKeys(records);
         }
-        if (header.type === "g") refuseSharedNames(readRecords(content));
+        if (header.type === "g") {
+          const shared = readRecords(content);
+          refuseUnknownKeys(shared);
+          refuseSharedNames(shared);
+        }
         continue;
       }
       const member = memberOf(header, records ?? new Map(), longNames);
@@ -163,7 +168,7 @@ function readHeader(block: Buffer): Header {
   const prefix = block.subarray(345, 500);
   const name = textOf(block.subarray(0, 100));
   const size = numberIn(block.subarray(124, 136));
-  if (magic.startsWith("ustar\0")) {
+  if (magic === "ustar\u000000") {
     return { path: isZero(prefix) ? name : `${textOf(prefix)}/${name}`, size, type };
   }
   const isOlder = magic === "ustar  \0" || magic === "\0".repeat(8);
@@ -203,6 +208,16 @@ function readRecords(content: Buffer): ExtendedRecords {
   return records;
 }
 
+/** What belongs to a file besides its content. */
+const HARMLESS_KEYS =
+  /^(?:path|linkpath|[acm]time|[ug]id|[ug]name|comment|charset|hdrcharset|RHT\.security\.selinux|(?:SCHILY|LIBARCHIVE)\.(?:xattr\..*|acl\..*|dev|ino|nlink|fflags|devmajor|devminor|creationtime|symlinktype))$/s;
+
+/** With other keys, such as `SCHILY.realsize`, some programs unpack other content. */
+function refuseUnknownKeys(records: ExtendedRecords): void {
+  const unknown = [...records.keys()].find((key) => !HARMLESS_KEYS.test(key) && !isContentKey(key));
+  if (unknown !== undefined) throw new Error("an extended header may change a member's content");
+}
+
 /** Programs disagree on how long such a header is valid. */
 function refuseSharedNames(records: ExtendedRecords): void {
   if (records.has("path") || rewritesContent(records)) {
@@ -212,7 +227,11 @@ function refuseSharedNames(records: ExtendedRecords): void {
 
 /** Whether the unpacked content differs, because gaps are filled in or another size applies. */
 function rewritesContent(records: ExtendedRecords): boolean {
-  return [...records.keys()].some((key) => key === "size" || key.startsWith("GNU.sparse."));
+  return [...records.keys()].some(isContentKey);
+}
+
+function isContentKey(key: string): boolean {
+  return key === "size" || key.startsWith("GNU.sparse.");
 }
 
 function memberOf(
