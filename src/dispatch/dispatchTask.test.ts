@@ -6,6 +6,7 @@ import { newProjectRecord } from "../project/newProject.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { attemptStart } from "./attemptStart.js";
 import { dispatchTask } from "./dispatchTask.js";
+import { WORDS_MAX_CHARS } from "./launchWords.js";
 import { startBridge } from "./testing/startBridge.js";
 
 test("sends a project's decisions and notes with each of its tasks", async () => {
@@ -36,4 +37,29 @@ test("sends a project's decisions and notes with each of its tasks", async () =>
   const { calls } = bridge.dispatchPacket.mock;
   expect(calls).toMatchObject([[whole], [whole], [{ taskId: "TASK-0051" }]]);
   expect(calls[2]?.[0]).not.toHaveProperty("note");
+});
+
+test("says in the thread that the operator's texts were too long, once for each message", async () => {
+  const { boardFolderPath } = await makeActBoard();
+  const { create, appendChat, get } = projectsStore.getState();
+  const { id } = create({ ask: "Sort", workflow: "build", taskId: TASK, boardFolderPath });
+  const body = "x".repeat(WORDS_MAX_CHARS);
+  appendChat(id, { id: "m-2", role: "operator", label: "You", body });
+  const bridge = startBridge({ readOpsSnapshot });
+  for (let start = 1; start <= 2; start += 1) {
+    const question = {
+      steps: ["handOver"],
+      boardFolderPath,
+      taskId: TASK,
+      agent: "codex",
+    } as const;
+    await attemptStart(bridge, question, (permit) =>
+      dispatchTask(bridge, permit, { taskId: TASK, filePath: "/p" }),
+    );
+  }
+  expect(get(id)?.chat.map(({ pill }) => pill?.text)).toEqual([
+    undefined,
+    undefined,
+    "Not sent whole",
+  ]);
 });

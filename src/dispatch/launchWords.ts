@@ -18,18 +18,15 @@ export const QUICK_ASKS: readonly string[] = [
   "What should I do next?",
 ];
 
-/** Messages with a pill only record a button that the operator pressed. */
-export function isForAgents({ role, pill, body }: ChatMessage): boolean {
-  return role === "operator" && !pill && !QUICK_ASKS.includes(body);
-}
-
-/** What the operator wrote after his first message, oldest first. */
-function addedWords({ chat }: Pick<Project, "chat">): string[] {
+/**
+ * What the operator wrote after his first message, oldest first. Messages with a pill only record a
+ * button that he pressed.
+ */
+export function addedMessages({ chat }: Pick<Project, "chat">): ChatMessage[] {
   return chat
-    .filter(isForAgents)
+    .filter(({ role, pill }) => role === "operator" && !pill)
     .slice(1)
-    .map(({ body }) => body.trim())
-    .filter((body) => body !== "");
+    .filter(({ body }) => body.trim() !== "" && !QUICK_ASKS.includes(body));
 }
 
 const ADDED = "Added by the operator since, oldest first:";
@@ -89,7 +86,8 @@ export interface SentWords {
 }
 
 export function wordsToSend(project: Project): SentWords {
-  const messages = [operatorAsk(project).trim(), ...addedWords(project)].filter(Boolean);
+  const said = [operatorAsk(project), ...addedMessages(project).map(({ body }) => body)];
+  const messages = said.filter((text) => text.trim() !== "");
   const attached = project.source?.context;
   const texts = attached ? [...messages, attached] : messages;
   const share = WORDS_MAX_CHARS / texts.length;

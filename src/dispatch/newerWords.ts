@@ -5,7 +5,7 @@ import { boardClient, useBoard } from "../board/useBoard.js";
 import { latestDispatchFor, normalizePathKey } from "../lanes/laneRecords.js";
 import { projectOfTask } from "../lanes/projectTasks.js";
 import { type ProjectsStore, projectsStore, useProjects } from "../project/projectsStore.js";
-import { isForAgents } from "./launchWords.js";
+import { addedMessages } from "./launchWords.js";
 
 interface SentTask {
   boardFolderPath: string;
@@ -44,7 +44,7 @@ function lacks(
   const times = [
     project?.boardMovedAt,
     ...decisionTimes(project?.canon),
-    ...(project?.chat.filter(isForAgents).map(({ at }) => at) ?? []),
+    ...(project ? addedMessages(project).map(({ at }) => at) : []),
   ];
   return times.some((at) => at !== undefined && at > sent.at);
 }

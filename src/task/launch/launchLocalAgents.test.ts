@@ -1,0 +1,45 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { parsePacket } from "../../board/packetParser.js";
+import { boardClient } from "../../board/useBoard.js";
+import { freshOps, startBridge } from "../../dispatch/testing/startBridge.js";
+import { saveDefaultRepoPath } from "../../lib/workSettings.js";
+import { projectsStore } from "../../project/projectsStore.js";
+import { launchLocalAgents } from "./launchLocalAgents.js";
+
+afterEach(() => vi.unstubAllGlobals());
+
+const PACKET = `# TASK-0001 - Sort
+
+State: IN_PROGRESS
+
+## Scope
+
+- Don't do: add a dependency
+
+## Acceptance Criteria
+
+- [x] The list is sorted
+`;
+
+test("repeats what the last task required and ruled out when the agents are launched again", async () => {
+  saveDefaultRepoPath("/shop");
+  const packet = parsePacket(PACKET, "TASK-0001-a.md", "/board/queue/TASK-0001-a.md");
+  if (!packet) throw new Error("The packet wasn't read.");
+  boardClient.setState({
+    folderPath: "/board",
+    opsSnapshot: freshOps({ taskDispatchCounts: { "TASK-0001": 1 } }),
+    packetsById: new Map([[packet.id, packet]]),
+    refresh: async () => {},
+  });
+  const createTask = vi.fn(async () => Promise.reject(new Error("Enough.")));
+  const loadContinuityCanon = async () => null;
+  vi.stubGlobal("tavrin", { ...startBridge(), createTask, loadContinuityCanon });
+  const { id } = projectsStore.getState().create({
+    ...{ ask: "Sort", workflow: "build", agents: ["codex"] },
+    ...{ taskId: "TASK-0001", boardFolderPath: "/board" },
+  });
+  await launchLocalAgents(id);
+  expect(createTask.mock.calls).toMatchObject([
+    [{ acceptance: ["The list is sorted"], dontDo: ["add a dependency"] }],
+  ]);
+});
