@@ -10,6 +10,7 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { boardClient } from "../board/useBoard.js";
 import { projectOfNote, projectOfTask } from "../lanes/projectTasks.js";
 import { getTavrinBridge } from "../lib/bridge.js";
+import { clockTime } from "../lib/times.js";
 import { validateContinuityCanon } from "../project/canonChanges.js";
 import { missionIdOf } from "../project/missionEvents.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
@@ -119,7 +120,8 @@ async function messagesIn(
   return (mission?.transmissions ?? [])
     .filter(({ text }) => !text.startsWith("Task source "))
     .map(({ id, text: body, dispatchedAt: at }) => {
-      return { id: `m-${id}`, role: "operator", label: "You", at, body };
+      const label = `You · ${clockTime(new Date(at))}`;
+      return { id: `m-${id}`, role: "operator", label, at, body };
     });
 }
 
