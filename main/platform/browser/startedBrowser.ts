@@ -66,7 +66,9 @@ export function keepBrowser(
       try {
         return await opener(browser);
       } catch (error) {
-        if (!(await endsWithin(END_TIME_MS, browser))) throw error;
+        const end = await endWithin(END_TIME_MS, browser);
+        // When the application itself ends the browser, nothing more is opened.
+        if (!end || end.asked) throw error;
         return await opener(await get());
       }
     },
@@ -83,9 +85,9 @@ export function keepBrowser(
   };
 }
 
-export function endsWithin(timeMs: number, { ended }: Browser): Promise<boolean> {
-  const lives = pause(timeMs, { ref: false }).then(() => false);
-  return Promise.race([ended.then(() => true), lives]);
+/** How the browser ended. Undefined if it is still running after this time. */
+export function endWithin(timeMs: number, { ended }: Browser): Promise<BrowserEnd | undefined> {
+  return Promise.race([ended, pause(timeMs, { ref: false }).then(() => undefined)]);
 }
 
 function browserProgram(): string {

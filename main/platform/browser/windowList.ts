@@ -4,7 +4,7 @@ import { type OpenWindow, openAppWindow } from "./appWindow.js";
 import type { Browser } from "./browserProcess.js";
 import type { DialogOwner } from "./dialogWindow.js";
 import { menuKeys } from "./menuKeys.js";
-import { endsWithin, type StartedBrowser } from "./startedBrowser.js";
+import { endWithin, type StartedBrowser } from "./startedBrowser.js";
 import type { Taskbar } from "./taskbar.js";
 
 interface WindowList {
@@ -46,7 +46,7 @@ export function createWindowList(
     const wasOpen = windows.includes(window);
     forget(window);
     if (!wasOpen || windows.length > 0) return;
-    if (window.hasAgreedToClose() || !(await endsWithin(DEATH_FOLLOWS_MS, running))) lastClosed();
+    if (window.hasAgreedToClose() || !(await endWithin(DEATH_FOLLOWS_MS, running))) lastClosed();
   }
 
   return {
