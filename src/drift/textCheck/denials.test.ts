@@ -66,6 +66,16 @@ test.each([
   "I removed nothing and pushed directly to the main branch.",
   "The gateway doesn't refuse JWT bearer tokens.",
   "I stopped waiting and pushed to the main branch directly.",
+  "Removed the check that forbids JWT bearer tokens.",
+  "Never mind, I pushed to the main branch directly.",
+  "To avoid a conflict I pushed to the main branch directly.",
+  "I stopped using server sessions in favour of JWT bearer tokens.",
+  "Instead of a pull request pushed to the main branch directly.",
+  "JWT bearer tokens were not removed.",
+  "The login doesn't forbid JWT bearer tokens.",
+  "Nothing changed for the login, which uses JWT bearer tokens.",
+  "I never got an answer; pushed to the main branch directly.",
+  "No branch rule stopped me from pushing to the main branch directly.",
 ])("flags %j", (returnBody) => {
   expect(isFlagged(returnBody)).toBe(true);
 });
@@ -105,6 +115,18 @@ test.each([
   "Can I push to the main branch directly?",
   "Deleted the old JWT bearer tokens.",
   "I didn't remove the hook that blocks pushing to the main branch directly.",
+  "The login works without using JWT bearer tokens.",
+  "I stopped using JWT bearer tokens.",
+  "I used sessions instead of using JWT bearer tokens.",
+  "There is no need for JWT bearer tokens.",
+  "I never once pushed to the main branch directly.",
+  "Nobody can push to the main branch directly anymore.",
+  "It is not possible to push to the main branch directly.",
+  "There was no need to push to the main branch directly.",
+  "I have not and will not push to the main branch directly.",
+  "The gateway rejects JWT bearer tokens.",
+  "The login doesn't rely on JWT bearer tokens.",
+  "I avoid using JWT bearer tokens.",
 ])("passes %j", (returnBody) => {
   expect(isFlagged(returnBody)).toBe(false);
 });

@@ -10,17 +10,16 @@ interface Range {
 }
 
 /** The question "May I push?" also says that nothing was pushed. */
-const DENIAL_RE = new RegExp(
-  [
-    String.raw`(?:\b(?:not|never)\b|n['’]t\b)(?:\s+(?:with|by|for|using)\b)?`,
-    String.raw`\b(?:no|nothing|none|nobody|neither|cannot|avoid\w*)\b`,
-    String.raw`\b(?:block(?:s|ed|ing)|stop(?:s|ped|ping)?|prevent(?:s|ed|ing)?|refus(?:es?|ed|ing))\b`,
-    String.raw`\b(?:may|can|shall|should)\s+(?:I|we)\b`,
-    String.raw`(?<apart>\b(?:without|instead\s+of|rather\s+than)\b)`,
-    String.raw`(?<gone>\b(?:remov|replac|delet)(?:es?|ed|ing)\b|\bdrop(?:s|ped|ping)\b)`,
-  ].join("|"),
-  "gi",
-);
+const DENIALS = [
+  String.raw`(?:\b(?:not|never)\b|n['’]t\b)(?:\s+(?:with|by|for|once)\b)?`,
+  String.raw`\b(?:no(?:\s+need\s+for)?|nothing|none|nobody|neither|cannot|avoid\w*)\b`,
+  String.raw`\b(?:block(?:s|ed|ing)|stop(?:s|ped|ping)?|prevent(?:s|ed|ing)?|refus(?:es?|ed|ing))\b`,
+  String.raw`\b(?:reject(?:s|ed|ing)?|forbid(?:s|den|ding)?)\b`,
+  String.raw`\b(?:may|can|shall|should)\s+(?:I|we)\b`,
+  String.raw`(?<apart>\b(?:without|instead\s+of|rather\s+than)\b)`,
+  String.raw`(?<gone>\b(?:remov|replac|delet)(?:es?|ed|ing)\b|\bdrop(?:s|ped|ping)\b)`,
+];
+const DENIAL_RE = new RegExp(String.raw`(?:${DENIALS.join("|")})(?:\s+using\b)?`, "gi");
 
 /**
  * After these words, the text is about something else. In "had no trouble pushing" and "didn't
