@@ -20,7 +20,7 @@ const record = (facts: object = {}) =>
     eventChain: { status: "verified" },
     ...{ laneControlIntegrity: "verified", laneAssignments: [], heldLanes: [] },
     ...{ openLaneDispatches: [], latestLaneReturns: [], changeRequests: [] },
-    ...{ acceptedTasks: [], observedReturns: {} },
+    ...{ acceptedTasks: [], taskTimes: {}, observedReturns: {} },
     ...facts,
   }) as unknown as OpsSnapshot;
 
@@ -224,6 +224,11 @@ it("believes that a task is accepted only if the record shows it, and refutes it
   const { packets } = board();
   await board().refresh();
   expect(board().packets).toBe(packets);
+
+  const taskTimes = { "TASK-1": { last: "", accepted: "2026-03-02T09:00:00.000Z" } };
+  readOpsSnapshot.mockResolvedValueOnce(record({ taskTimes }));
+  await board().refresh();
+  expect(shown()).toEqual([["RETURNED_UNREVIEWED", false]]);
 
   const acceptedTasks = [{ taskId: "TASK-1", chainPosition: 3 }];
   readOpsSnapshot.mockResolvedValueOnce(record({ acceptedTasks }));

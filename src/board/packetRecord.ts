@@ -17,7 +17,7 @@ export interface PacketRecord {
   /**
    * The packet says accepted, but the board's record has no such accept. `state` is then that of a
    * return that waits for review. `isRefuted` is false while the record is older than the packet,
-   * because it may still follow.
+   * because it may still follow, and where the operator's accept was true for a while.
    */
   unprovenAccept?: { packetSays: string; isRefuted: boolean };
   owner: string | null;

@@ -18,6 +18,7 @@ it("takes from the record when a return came in, and what git saw", () => {
     eventChain: { status: "verified" },
     ...{ laneAssignments: [], heldLanes: [], openLaneDispatches: [], latestLaneReturns: [] },
     ...{ acceptedTasks: [], changeRequests: [] },
+    taskTimes: {},
     observedReturns: { "TASK-1": seen, "TASK-2": seen },
   } as Partial<OpsSnapshot> as OpsSnapshot;
 

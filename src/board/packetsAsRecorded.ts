@@ -22,7 +22,10 @@ export function packetsAsRecorded(
   const factsOf = factsByTask(ops);
   return packets.map((packet) => {
     const { state } = taskStanding(packet.state, factsOf(packet.id));
-    const corrected = state === packet.state ? packet : withState(packet, state, old.has(packet));
+    // An accept that a later return or check has ended was true when the packet said so.
+    const wasAccepted = ops.taskTimes[packet.id]?.accepted !== undefined;
+    const isRefuted = old.has(packet) && !wasAccepted;
+    const corrected = state === packet.state ? packet : withState(packet, state, isRefuted);
     const observed = ops.observedReturns[packet.id];
     return observed ? withObserved(corrected, observed) : corrected;
   });

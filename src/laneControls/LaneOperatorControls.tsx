@@ -111,6 +111,7 @@ function TaskControls(props: TaskProps) {
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
   const begun = acts.find((act) => act.name === "start")?.phase;
 
+  const [next] = props.standing.acts;
   const start = (agent: StartAgent, resume?: ResumableRun) => (
     <LaneStartControl
       key={resume?.handoff.handoffPath ?? agent.agentId}
@@ -119,6 +120,7 @@ function TaskControls(props: TaskProps) {
       taskId={taskId}
       agent={agent}
       resume={resume}
+      isSecond={next === "unpark" || next === "unblock"}
       onDispatched={onRefresh}
     />
   );

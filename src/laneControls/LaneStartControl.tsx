@@ -30,6 +30,8 @@ interface Props {
   taskId: string;
   agent: StartAgent;
   disabled?: boolean | undefined;
+  /** Another button is the next step. */
+  isSecond?: boolean;
   onDispatched: () => void;
   /** Set if the task was started but no run is active. */
   resume?: ResumableRun | undefined;
@@ -74,6 +76,7 @@ export function LaneStartControl(props: Props) {
         <StartForm
           phase={phase}
           agent={agent}
+          isSecond={props.isSecond}
           onStart={
             request && !props.disabled
               ? () => void startTask(act, request, onDispatched)
@@ -103,13 +106,15 @@ export function LaneStartControl(props: Props) {
 interface FormProps {
   phase: Exclude<StartPhase, { run: RunContext }> | undefined;
   agent: StartAgent;
+  isSecond: boolean | undefined;
   taskId: string;
   boardFolderPath: string;
   onStart: (() => void) | undefined;
   onRefusal: (refusal: StartRefusal | null) => void;
 }
 
-function StartForm({ phase, agent, taskId, boardFolderPath, onStart, onRefusal }: FormProps) {
+function StartForm({ phase, agent, taskId, boardFolderPath, onStart, ...props }: FormProps) {
+  const { isSecond, onRefusal } = props;
   const [repo, setRepo] = useState(readDefaultRepoPath);
   const own = useTaskRepository(taskId, agent.agentId);
   const used = own ?? repo;
@@ -128,7 +133,7 @@ function StartForm({ phase, agent, taskId, boardFolderPath, onStart, onRefusal }
       />
       {used && <ChecksSetup key={used} repo={used} />}
       <Button
-        kind="primary"
+        kind={isSecond ? "plain" : "primary"}
         busy={isBusy}
         disabled={isBusy || !onStart}
         title={`Write the handoff for ${agent.label} and put this task on the record. This does NOT run the agent (no tokens) — you launch it separately.`}

@@ -60,7 +60,9 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const canAccept = own?.acts.includes("accept") || isTold("accept");
   const canSendBack = (canJudge && own.acts.includes("requestChanges")) || isTold("changes");
   if (!canAccept && !canSendBack) return null;
-  const said = own?.stage === "merged" && latestLaneReturn(ops, taskId, agentId)?.verdict?.trim();
+  // What the agent has returned after the merge.
+  const said =
+    canJudge && own.stage === "merged" && latestLaneReturn(ops, taskId, agentId)?.verdict?.trim();
   return (
     <div className="line">
       {said && <Quote claim>“{said}”</Quote>}

@@ -178,7 +178,8 @@ export function hasTruthGap({ truthGap, lane }: LedgerRow): boolean {
 /** Null if the operator doesn't have to do anything. */
 export function laneCueType(row: LedgerRow): LaneCueType | null {
   if (isSettledState(row.state) || row.nextAction.actor === "nobody") return null;
-  if (hasTruthGap(row)) return "GAP";
+  // The run of an agent that the operator starts himself is never seen.
+  if (hasTruthGap(row) && row.standing.acts[0] !== "handOver") return "GAP";
   if (row.lane.held) return "BREACH";
   return row.standing.stage === "working" ? null : (STATE_CUES[row.state] ?? null);
 }

@@ -32,7 +32,10 @@ test("tells of change requests and merges in the order of the record", () => {
   const lane = (agent: string, chainPosition: number) => ({ taskId, agent, chainPosition });
   const merge = { ...lane("codex", 9), at: "2026-03-02T08:00:00Z" };
   const record = {
-    laneAssignments: [lane("codex", 5)] as unknown as OpsSnapshot["laneAssignments"],
+    laneAssignments: [
+      lane("codex", 5),
+      lane("claude", 3),
+    ] as unknown as OpsSnapshot["laneAssignments"],
     changeRequests: [
       { ...lane("codex", 4), reason: "Mend the form" },
       { ...lane("codex", 12), taskId: "TASK-2" },
@@ -45,14 +48,15 @@ test("tells of change requests and merges in the order of the record", () => {
       ({ sentence }) => sentence,
     );
   expect(told()).toEqual([
+    "claude was put on the task.",
     'You asked codex for changes: "Mend the form"',
-    "Codex was put on the task again.",
+    "codex was put on the task again.",
     "codex finished its run.",
     "You accepted the work of codex ✓ — a receipt was minted.",
     "The work of codex was merged into your branch.",
   ]);
   // It was merged without an accept.
-  expect(told({ acceptedTasks: [merge] })).toHaveLength(4);
+  expect(told({ acceptedTasks: [merge] })).toHaveLength(5);
 });
 
 test("gives each entry the time of its own event, or none", () => {

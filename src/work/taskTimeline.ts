@@ -13,7 +13,7 @@ export type TimelineEntry = {
 } & (
   | { kind: "request"; text: string }
   /** `isAgain` is set when the operator has asked for changes before. */
-  | { kind: "dispatch"; actor?: string; isAgain?: true }
+  | { kind: "dispatch"; actor?: string; isAgain?: boolean }
   | { kind: "liveness"; actor?: string; status: RunStatus }
   | { kind: "measurement"; measurement: { label: string; value: string } }
   | { kind: "verify"; verify: TimelineVerify }
@@ -76,31 +76,37 @@ function recordedActs(
   const changes = record?.changeRequests.filter(isOwn) ?? [];
   const merges = record?.promotions.filter(isOwn) ?? [];
   const accepted = record?.acceptedTasks.find(isOwn);
-  const given = Math.max(
-    0,
-    ...(record?.laneAssignments.filter(isOwn).map(({ chainPosition }) => chainPosition) ?? []),
-  );
   const named = (agent: string | undefined) => (agent ? { actor: nameOnBoard(agent, agents) } : {});
   // The task may have been given to another agent since.
   const actorOf = (agent: string | undefined) =>
     agent || !ownerName ? named(agent) : { actor: ownerName };
 
-  const dispatch = {
-    kind: "dispatch",
-    at: times?.dispatched ?? "",
-    provenance: `chain:state:${chainTruth.state}`,
-    ...actorOf(times?.dispatchedTo),
-    ...(changes.some(({ chainPosition }) => chainPosition < given) && { isAgain: true as const }),
-  } as const;
+  const lanes = record?.laneAssignments.filter(isOwn) ?? [];
+  // Without the record, only the newest dispatch is known.
+  const newest = {
+    agent: times?.dispatchedTo,
+    assignedAt: times?.dispatched ?? "",
+    chainPosition: 0,
+  };
+  const given = lanes.length > 0 ? lanes : [newest];
   const acts: [position: number, entry: TimelineEntry][] = [];
-  if (run || !preDispatchStates.has(state)) acts.push([given, dispatch]);
+  for (const { agent, assignedAt: at, chainPosition } of given) {
+    if (!run && preDispatchStates.has(state)) break;
+    const isAgain = changes.some(
+      (request) => request.chainPosition < chainPosition && request.agent === agent,
+    );
+    const provenance = `chain:state:${chainTruth.state}`;
+    const dispatch = { kind: "dispatch", at, provenance, ...actorOf(agent) } as const;
+    acts.push([chainPosition, { ...dispatch, ...(isAgain && { isAgain }) }]);
+  }
   if (run) {
     const { status, startedAt, endedAt, agent } = run;
+    const lane = given.find((each) => each.agent === agent) ?? given[0] ?? newest;
     // After a request for changes, the agent was put on the task again and hasn't run since.
-    const isEarlier = Date.parse(startedAt) < Date.parse(dispatch.at);
+    const isEarlier = Date.parse(startedAt) < Date.parse(lane.assignedAt);
     const at = endedAt ?? startedAt;
     const seen = { at, provenance: "machine:liveness", ...actorOf(agent), status };
-    acts.push([given + (isEarlier ? -0.5 : 0.5), { kind: "liveness", ...seen }]);
+    acts.push([lane.chainPosition + (isEarlier ? -0.5 : 0.5), { kind: "liveness", ...seen }]);
   }
   for (const { agent, reason, at = "", chainPosition } of changes) {
     const asked = { ...named(agent), ...(reason && { reason }) };

@@ -1,4 +1,3 @@
-import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { factsByTask } from "../../../common/board/standing.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { Banner } from "../../components/ui/Banner.js";
@@ -116,12 +115,11 @@ function StatusChip({
   }
   const { id, taskId, status } = lane;
   const task = read && taskId ? factsByTask(read.ops)(taskId) : undefined;
-  const isAccepted = safeAgentSlug(task?.accepted?.agent ?? "") === id;
   const isBack = status === "sent" && task?.lanes.some((own) => own.agent === id && own.isSentBack);
   const { label, tone } = isBack
     ? SENT_BACK
     : status === "returned"
-      ? returnedLaneLabel(evidence?.state, isAccepted)
+      ? returnedLaneLabel(id, evidence?.state, task?.accepted?.agent)
       : crewStatusLabel(status);
   return (
     <Chip bare tone={tone} mark={MARKS[toneClass(tone) ?? ""] ?? "waiting"}>

@@ -21,16 +21,24 @@ const TOLD: ReadonlySet<CrewLaneStatus["status"]> = new Set<CrewLaneStatus["stat
 ]);
 
 /** Adds a message to the thread for each step of these agents, but only once. */
-export function tellCrew(projectId: string, crew: readonly CrewLaneStatus[]): void {
+export function tellCrew(
+  projectId: string,
+  crew: readonly CrewLaneStatus[],
+  labelOf?: (lane: CrewLaneStatus) => string,
+): void {
   for (const lane of crew) {
     if (!TOLD.has(lane.status)) continue;
-    projectsStore.getState().appendChatOnce(projectId, crewThreadMessage(projectId, lane));
+    const message = crewThreadMessage(projectId, lane, labelOf?.(lane));
+    projectsStore.getState().appendChatOnce(projectId, message);
   }
 }
 
-export function crewThreadMessage(projectId: string, lane: CrewLaneStatus): ChatMessage {
+export function crewThreadMessage(
+  projectId: string,
+  lane: CrewLaneStatus,
+  label = crewStatusLabel(lane.status).label,
+): ChatMessage {
   const { status, taskId, bridgeCapability, handoffPath, inboxPath, sourcePath } = lane;
-  const { label } = crewStatusLabel(status);
   const time = localTime(lane.lastEventAt || new Date());
   const capability = Object.entries(CAPABILITY_LABELS).find(([name]) => name === bridgeCapability);
   const claim = agentsClaim(lane);

@@ -1,3 +1,4 @@
+import { safeAgentSlug } from "../../../common/board/lanes.js";
 import type { Tone } from "../../components/ui/tone.js";
 import type { VerifyState } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
@@ -25,6 +26,7 @@ const STATUS_LABELS: Readonly<Record<CrewLaneStatus["status"], LaneLabel>> = {
   "not-configured": { label: "Not sent", tone: "pending" },
 };
 
+const RECEIVED: LaneLabel = { label: "Result received", tone: "neutral" };
 const ACCEPTED: LaneLabel = { label: "Result accepted", tone: "verified" };
 
 export const SENT_BACK: LaneLabel = { label: "Sent back", tone: "neutral" };
@@ -35,10 +37,17 @@ export function crewStatusLabel(status: CrewLaneStatus["status"]): LaneLabel {
 
 /**
  * A return only means that something arrived. The label says more only if checks have passed or the
- * operator has accepted it.
+ * operator has accepted work on the task. `acceptedAgent` is then the one that did it.
  */
-export function returnedLaneLabel(checks: VerifyState | undefined, isAccepted = false): LaneLabel {
-  if (checks?.kind !== "passed") return isAccepted ? ACCEPTED : NOT_CHECKED;
+export function returnedLaneLabel(
+  agent: string,
+  checks: VerifyState | undefined,
+  acceptedAgent: string | undefined,
+): LaneLabel {
+  if (checks?.kind !== "passed") {
+    if (acceptedAgent === undefined) return NOT_CHECKED;
+    return safeAgentSlug(acceptedAgent) === agent ? ACCEPTED : RECEIVED;
+  }
   const caveat = checks.caveats?.length ? ", with a caveat" : "";
   return { label: `Result received — checks passed${caveat}`, tone: "verified" };
 }

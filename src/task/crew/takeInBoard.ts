@@ -4,10 +4,11 @@
  */
 import { laneControlId } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import { factsByTask } from "../../../common/board/standing.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { followLaneRound } from "../../laneControls/acts/laneActs.js";
 import { latestLaneReturn } from "../../lanes/laneRecords.js";
-import { laneVerifyRecord } from "../../lanes/verifyState.js";
+import { laneVerifyRecord, resolveLaneVerifyState } from "../../lanes/verifyState.js";
 import { keepUnchanged } from "../../lib/keepUnchanged.js";
 import { projectCrew } from "../../project/crew.js";
 import { withCrewUpdates } from "../../project/crewStatus.js";
@@ -19,6 +20,7 @@ import { type BoardRead, crewLaneKey, type LaneEvidence, sourceIdentity } from "
 import type { TaskPageStore } from "../page/taskPageStore.js";
 import { crewAfterMoves, crewStatusFromBoard } from "./crewFromBoard.js";
 import { tellCrew } from "./crewMessage.js";
+import { crewStatusLabel, returnedLaneLabel } from "./crewTexts.js";
 import { runOfLane } from "./laneRuns.js";
 import { reactToReturns } from "./reactToReturns.js";
 
@@ -48,7 +50,8 @@ export function takeInBoard(
   );
   if (isNews(project, crew)) {
     updateCrewStatus(projectId, crew);
-    tellCrew(projectId, crew);
+    // The operator may open the notes only after he has judged the work.
+    tellCrew(projectId, crew, (lane) => labelOnBoard(lane, ops));
     for (const operation of canonOpsFromSignals(projectId, crew, ops.recentSignals)) {
       changeCanon(projectId, operation);
     }
@@ -60,6 +63,12 @@ export function takeInBoard(
     boardRead: { ...boardRead, lanes: keepUnchanged(held?.lanes ?? {}, boardRead.lanes) },
   }));
   return crew;
+}
+
+function labelOnBoard({ id, status, taskId }: CrewLaneStatus, ops: OpsSnapshot): string {
+  if (status !== "returned" || !taskId) return crewStatusLabel(status).label;
+  const { accepted } = factsByTask(ops)(taskId);
+  return returnedLaneLabel(id, resolveLaneVerifyState(ops, taskId, id), accepted?.agent).label;
 }
 
 /** Skips the update if nothing changed, because each change stores the whole project. */
