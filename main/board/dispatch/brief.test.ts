@@ -103,14 +103,14 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
     "## Task",
     "## Instruction",
     "## Operator Note",
-    "## What the Operator Wrote (in full, oldest first)",
-    "## What the Operator Attached",
     "## Steering Notes (recorded operator acts — required this dispatch)",
     "## Reground Notes (automatic drift correction — required this dispatch)",
     "## Requested Changes (Revision)",
     "## Continuity Canon (re-ground before acting)",
     "## Wendrel Bundle",
     "## Workspace (Zozaz Ezidod sandbox)",
+    "## What the Operator Wrote (in full, oldest first)",
+    "## What the Operator Attached",
     "## Return Contract",
   ]);
 });

@@ -63,13 +63,14 @@ export function buildDispatchMarkdown(input: BriefInput): string {
     ...headerLines(input),
     ...taskLines(input),
     ...instructionLines(input),
-    ...wordsLines(input),
     ...steeringLines(input),
     ...regroundLines(input),
     ...revisionLines(input),
     ...buildCanonSection(input.continuityCanon),
     ...buildBundleSection(input.wendrelBundle),
     ...workspaceLines(input),
+    // Last, because these can be long, and the tool server shortens its answers at the end.
+    ...wordsLines(input),
     ...returnContractLines(input),
   ];
   return `${lines.join("\n")}\n`;
