@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import { makeFolder } from "../platform/testing/folders.js";
-import { probeAgentAuth, probeSignIn } from "./agentAuthProbe.js";
+import { environmentOfAgent, probeAgentAuth, probeSignIn } from "./agentAuthProbe.js";
 import { makeProgram } from "./testing/standIn.js";
 
 /** Holds the programs, the settings folder of each, and the project of a run. */
@@ -116,3 +116,21 @@ test("a Codex configuration of blank lines is read at once", async () => {
   await put("codex/config.toml", "\n".repeat(200_000));
   expect((await probeSignIn("codex")).state).toBe("needs_login");
 });
+
+test.each<[string, keyof (typeof ANSWERS)["claude"], string, string | undefined]>([
+  ["an account that is signed in", "in", '{"oauthAccount": {}}', undefined],
+  ["an account that was signed out", "out", '{"oauthAccount": {}}', "key"],
+  ["an account of which it says nothing", "other", '{"oauthAccount": {}}', undefined],
+  ["no account", "in", '{"oauthAccount": null}', "key"],
+  ["unreadable settings", "in", "{", "key"],
+])(
+  "with %s, Claude Code gets the API key only if it needs it",
+  async (_, answer, settings, key) => {
+    const script = `test -z "$ANTHROPIC_API_KEY" || exit 3\n${ANSWERS.claude[answer]}`;
+    await makeProgram(join(machine, "bin", "claude"), script);
+    await put("claude/.claude.json", settings);
+    vi.stubEnv("ANTHROPIC_API_KEY", "key");
+    expect((await environmentOfAgent("claude")).ANTHROPIC_API_KEY).toBe(key);
+    expect((await environmentOfAgent("codex")).ANTHROPIC_API_KEY).toBe("key");
+  },
+);

@@ -3,11 +3,12 @@ import path from "node:path";
 import { agentPrograms, KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agentPrograms.js";
 import type { AgentAuthState } from "../../common/agents/agents.js";
 import { isJsonObject, membersOf, parseJson } from "../../common/lib/json.js";
+import { withoutFolderSearch } from "../platform/commandLaunch.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { runProgram } from "../platform/processes.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { processOfAgent } from "./agentProcess.js";
-import { settingsFolderOf } from "./settingsFolders.js";
+import { claudeStateFile, settingsFolderOf } from "./settingsFolders.js";
 
 /**
  * Whether the agent programs are signed in. The programs themselves are asked, because their ways
@@ -20,6 +21,8 @@ interface ProbeOptions {
   projectDir?: string | null;
   /** Also asks programs that take seconds to answer. */
   patient?: boolean;
+  /** Default: that of this process. */
+  environment?: NodeJS.ProcessEnv;
 }
 
 type Answer = Omit<AgentAuthState, "id">;
@@ -82,16 +85,16 @@ const ANSWER_WITHIN_MS = 10_000;
 async function ask(
   agent: KnownAgent,
   question: readonly string[],
-  { projectDir }: ProbeOptions,
+  { projectDir, environment = process.env }: ProbeOptions,
 ): Promise<{ code: number; stdout: string; stderr: string } | undefined> {
-  const { program, args, environment, ...options } = processOfAgent({
-    program: agent,
-    args: question,
-  });
+  const { program, args, ...options } = processOfAgent({ program: agent, args: question });
   const { end, stdout, stderr } = await runProgram(program, args, {
     ...options,
     // Otherwise Claude Code reports each question to its makers.
-    environment: { ...environment, CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1" },
+    environment: {
+      ...withoutFolderSearch(environment),
+      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
+    },
     ...(projectDir && { folder: projectDir }),
     timeLimitMs: ANSWER_WITHIN_MS,
   });
@@ -116,14 +119,36 @@ async function probeClaude(options: ProbeOptions): Promise<Answer> {
     "ANTHROPIC_AUTH_TOKEN",
   );
   if (key) return key;
-  // An older version would take the other words for a task, but refuses this option.
-  const answer = await ask("claude", ["auth", "status", "--json"], options);
-  const { loggedIn } = membersOf(parseJson(answer?.stdout ?? ""));
+  const loggedIn = await askClaude(options);
   if (loggedIn === true) return saysSignedIn("claude");
   if (loggedIn !== false) return saysNothing("claude");
   return (await setsVariables(options))
     ? unknown("This project sets variables for Claude Code, which may sign it in.")
     : saysSignedOut("claude");
+}
+
+/** Undefined if it doesn't say whether it is signed in. */
+async function askClaude(options: ProbeOptions): Promise<unknown> {
+  // An older version would take the other words for a task, but refuses this option.
+  const answer = await ask("claude", ["auth", "status", "--json"], options);
+  return membersOf(parseJson(answer?.stdout ?? "")).loggedIn;
+}
+
+/**
+ * The environment for an agent's program. Claude Code would use and charge an API key in place of
+ * the account that is signed in, so it doesn't get the key then.
+ */
+export async function environmentOfAgent(program: string): Promise<NodeJS.ProcessEnv> {
+  const { ANTHROPIC_API_KEY: key, ...environment } = process.env;
+  const hasAccount = program === "claude" && key && (await namesClaudeAccount());
+  // Its settings go on naming an account that was signed out, and then the key is all there is.
+  const isNeeded = !hasAccount || (await askClaude({ environment })) === false;
+  return withoutFolderSearch(isNeeded ? process.env : environment);
+}
+
+async function namesClaudeAccount(): Promise<boolean> {
+  const settings = await textOf(claudeStateFile()).catch(() => "");
+  return isJsonObject(membersOf(parseJson(settings)).oauthAccount);
 }
 
 /** Claude Code uses the variables in a project's settings, but doesn't count them in its answer. */

@@ -19,7 +19,7 @@ test("the recorded launch is what Windows' process table shows", () => {
 
 test.runIf(process.platform !== "win32")("a program gets its arguments as they stand", async () => {
   const args = ["-e", "console.log(process.cwd(), process.argv[1])", "two words; $HOME"];
-  const { child, launch } = spawnAgent({ cmd: process.execPath, args }, "/", "run-1");
+  const { child, launch } = spawnAgent({ cmd: process.execPath, args }, "/", "run-1", {});
   let output = "";
   for await (const text of child.stdout.setEncoding("utf8")) output += text;
   expect(output).toBe("/ two words; $HOME\n");

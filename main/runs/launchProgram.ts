@@ -17,11 +17,9 @@ export function spawnAgent(
   { cmd, args: given }: HeadlessCommand,
   cwd: string,
   runId: string,
+  environment: NodeJS.ProcessEnv,
 ): { child: StartedProgram; launch: RecordedLaunch } {
-  const { program, args, verbatimArguments, environment } = processOfAgent({
-    program: cmd,
-    args: given,
-  });
+  const { program, args, verbatimArguments } = processOfAgent({ program: cmd, args: given });
   const child = startWithOutput(program, args, {
     folder: cwd,
     environment: { ...environment, [START_LABEL]: runId },

@@ -2,6 +2,7 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { AgentEntry } from "../../common/agents/agents.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
+import { environmentOfAgent } from "../agents/agentAuthProbe.js";
 import { agentNameOnBoard, findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import {
   assertRunDispatchMatches,
@@ -150,6 +151,7 @@ async function admitRun(start: PreparedStart): Promise<RunEventPayload> {
   let slot: RunSlotTicket | undefined;
   let governorWait: string | null = null;
   let staged: StagedCommand;
+  let environment: NodeJS.ProcessEnv;
   try {
     slot = await acquireRunSlot({
       signal: cancel.signal,
@@ -165,6 +167,7 @@ async function admitRun(start: PreparedStart): Promise<RunEventPayload> {
     governorWait = null;
     showQueued(record, "Preparing agent process");
     staged = await stageCommand(start, allowed);
+    environment = await environmentOfAgent(staged.command.cmd);
     await checkBrakeAgain(start.brake, input, slot.waited);
     await assertStillAllowed(input);
     // Don't await anything from here until the run is registered. Otherwise a stop or quit could
@@ -174,7 +177,7 @@ async function admitRun(start: PreparedStart): Promise<RunEventPayload> {
     slot?.release();
     return await endUnstarted(start, cancel.signal.aborted, error, governorWait);
   }
-  return await launchRun(start, slot, staged);
+  return await launchRun(start, slot, staged, environment);
 }
 
 function showQueued(record: RunRecord, waitMessage: string): void {
@@ -213,11 +216,12 @@ async function launchRun(
   { cwd, brake, record, input, packetAtStart }: PreparedStart,
   slot: RunSlotTicket,
   { command, packetPath: stagedPacketPath }: StagedCommand,
+  environment: NodeJS.ProcessEnv,
 ): Promise<RunEventPayload> {
   const log = new RunLog(record.logPath, runLogHeader(record, cwd, command));
   let spawned: ReturnType<typeof spawnAgent>;
   try {
-    spawned = spawnAgent(command, cwd, record.runId);
+    spawned = spawnAgent(command, cwd, record.runId, environment);
   } catch (error) {
     leaveQueue(record);
     await log.close(supervisorNote(`[spawn failed] ${error}`));
