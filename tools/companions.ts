@@ -1,7 +1,8 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { build, type InlineConfig } from "vite";
-import { fixedAnswer, hookAnswer } from "../common/guard/guardAnswers.js";
+import { fixedAnswer, hookAnswer, withoutAsking } from "../common/guard/guardAnswers.js";
+import { START_LABEL } from "../main/platform/processTable.js";
 import { writeFileAtomic } from "../main/platform/wholeFiles.js";
 
 interface Companion {
@@ -85,6 +86,9 @@ ${script === GUARD ? ASK_IF_IT_FAILS : ""}exec "$node" "$script" "$@"
 `;
 }
 
+const failure = fixedAnswer("guard.error", FAILED);
+const UNRECORDED = "only the guard's program writes it.";
+
 /**
  * Claude Code runs a command when its hook ends with any status but 0 and 2. Status 2 wouldn't do
  * either: a guard that can't start would block every command in every project.
@@ -93,7 +97,8 @@ const ASK_IF_IT_FAILS = `if [ "$1" = pretooluse ]; then
   answer=$("$node" "$script" "$@")
   status=$?
   case $status in 0 | 2) ;; *)
-    answer=${quoted(hookAnswer(fixedAnswer("guard.error", FAILED), "only the guard's program writes it."))}
+    answer=${quoted(hookAnswer(failure, UNRECORDED))}
+    [ -z "$${START_LABEL}" ] || answer=${quoted(hookAnswer(withoutAsking(failure), UNRECORDED))}
     status=0 ;;
   esac
   [ -z "$answer" ] || printf '%s\\n' "$answer"

@@ -13,6 +13,14 @@ export type GuardStop = Exclude<GuardCheckVerdict, { decision: "allowed" }> & {
   unasked?: boolean;
 };
 
+/**
+ * The answer in a supervised run. Claude Code refuses what nobody can be asked about, so the guard
+ * says so itself.
+ */
+export function withoutAsking(stop: GuardStop): GuardStop {
+  return stop.decision === "ask" ? { ...stop, unasked: true, decision: "deny" } : stop;
+}
+
 /** What the guard prints for Claude Code. `unrecorded` says why the board's record lacks it. */
 export function hookAnswer(
   { decision, unasked, title, why, rule, also }: GuardStop,

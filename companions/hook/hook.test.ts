@@ -13,6 +13,7 @@ import {
   saveGuardRuleSettings,
 } from "../../main/guard/guardRuleSettings.js";
 import { runProgram } from "../../main/platform/processes.js";
+import { START_LABEL } from "../../main/platform/processTable.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
 import { openBoardFolder } from "../../main/record/boardPathSafety.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
@@ -382,10 +383,15 @@ test("a guard that can't start asks, and no setting of a project keeps it from s
 
   const alone = join(home, "corvane-hook");
   await copyFile(builtProgram("corvane-hook"), alone);
-  const answer = await askHook(railGuardCommand(alone, board) ?? "", {}, environment());
-  expect(answer).toMatchObject({
+  const command = railGuardCommand(alone, board) ?? "";
+  expect(await askHook(command, {}, environment())).toMatchObject({
     permissionDecision: "ask",
     permissionDecisionReason: expect.stringContaining("guard.error"),
+  });
+  const supervised = { ...environment(), [START_LABEL]: "r-1" };
+  expect(await askHook(command, {}, supervised)).toMatchObject({
+    permissionDecision: "deny",
+    permissionDecisionReason: expect.stringContaining("since nobody can be asked"),
   });
   // The console tests the guard like this, and has to see the failure.
   const dryRun = await runProgram(alone, ["guard", "--check", "ls", "--board", board]);

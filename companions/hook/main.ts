@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
-import { fixedAnswer, hookAnswer } from "../../common/guard/guardAnswers.js";
+import { fixedAnswer, hookAnswer, withoutAsking } from "../../common/guard/guardAnswers.js";
 import { GUARD_SETTINGS_FILE } from "../../common/guard/guardRuleControls.js";
 import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -43,9 +43,7 @@ async function pretooluse(): Promise<string> {
   }
   if (verdict.decision === "allowed") return "";
   const { isSupervisedRun, recordDecision } = await import("./guardRecord.js");
-  // Claude Code refuses what nobody can be asked about, so the guard says so itself.
-  const unasked = verdict.decision === "ask" && isSupervisedRun();
-  const stop = unasked ? { ...verdict, unasked, decision: "deny" as const } : verdict;
+  const stop = isSupervisedRun() ? withoutAsking(verdict) : verdict;
   return hookAnswer(stop, await recordDecision(board, stop, call));
 }
 
