@@ -108,7 +108,10 @@ test("asks about three dispatches one after the other, and writes nothing for a 
     ...{ verb: "ask-first", createdAt: "2026-03-02" },
   };
   const rules = JSON.stringify({ version: 1, rules: [rule] });
-  const app = await startOnBoard({ "corvane.autonomyBoundaries.v1": rules });
+  const app = await startOnBoard({
+    "corvane.autonomyBoundaries.v1": rules,
+    "corvane.sandboxRepoPath": repository.top,
+  });
   const { page } = app;
   const agent = { name: "Security Reviewer" };
   await app.ask("saveAgentProfile", { boardFolderPath: board, agent });
