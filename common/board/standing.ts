@@ -70,6 +70,8 @@ export interface LaneStanding {
   returned: StateRead | undefined;
   /** The operator asked for changes, and the agent hasn't returned its work since. */
   isSentBack: boolean;
+  /** Git refused the agent's own commit, so that only the operator can make it. */
+  isCommitRefused: boolean;
 }
 
 export interface TaskStanding {
@@ -209,12 +211,15 @@ function byTask<Entry extends { taskId: string }>(
 
 /** What only this computer knows, and nobody may need. */
 export interface Observed {
-  /** The runs of this task. */
-  runs?: readonly Pick<RunRecord, "agent" | "status" | "startedAt" | "dispatchId">[];
+  /** The runs of this task, the newest first. */
+  runs?: readonly Pick<
+    RunRecord,
+    "agent" | "status" | "startedAt" | "dispatchId" | "commitRefused"
+  >[];
   /** The agent that has lately reported that it is working. */
   reporting?: string | undefined;
   /** The next step with an agent's return. By default, its checks. */
-  returnStep?: (agent: string) => ReturnAct;
+  returnStep?: (agent: string, isCommitRefused: boolean) => ReturnAct;
 }
 
 /** `written` is the State in the packet. */
@@ -305,8 +310,11 @@ function laneStanding(lane: LaneFacts, task: Task, observed: Observed): LaneStan
   const stage = observedStage(runs, recorded, observed, lane);
   const state = stateOf(recorded, task);
   const { agent, laneId, returned, isSentBack } = lane;
-  const acts = task.facts.isVerified ? actsOf(lane, stage, state, observed) : [];
-  return { agent, laneId, stage, state, acts, returned, isSentBack };
+  const newest = runs.find((run) => followsInstructions(run, lane));
+  const isCommitRefused = newest?.commitRefused === true;
+  const next = observed.returnStep?.(agent, isCommitRefused);
+  const acts = task.facts.isVerified ? actsOf(lane, stage, state, next) : [];
+  return { agent, laneId, stage, state, acts, returned, isSentBack, isCommitRefused };
 }
 
 /** The stage with what happens on this computer. `runs` are those of one lane. */
@@ -361,7 +369,7 @@ function actsOf(
   lane: LaneFacts,
   stage: Stage,
   state: StateRead,
-  { returnStep }: Observed,
+  next: ReturnAct | undefined,
 ): StandingAct[] {
   if (state === "CLOSED") return [];
   if (state === "BLOCKED") return ["unblock"];
@@ -380,7 +388,6 @@ function actsOf(
     case "returned": {
       const checks: StandingAct[] = lane.hasCopy ? ["checks"] : [];
       const possible: StandingAct[] = [...checks, "accept", ...sendBack];
-      const next = returnStep?.(lane.agent);
       return possible.sort((a, b) => Number(b === next) - Number(a === next));
     }
     case "ended":

@@ -1,4 +1,5 @@
-import { appendFile } from "node:fs/promises";
+import { appendFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { type ComponentProps, useCallback, useEffect, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -15,6 +16,7 @@ import { inspectRepository as inspectFolder } from "../../main/repository/reposi
 import { runningCheckIn } from "../../main/verify/verifyWorkspace.js";
 import { startBridge } from "../dispatch/testing/startBridge.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
+import { runRecord } from "../runs/testing/runRecord.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 
 vi.setConfig({ testTimeout: 30_000 });
@@ -93,6 +95,19 @@ async function returnedTask(command?: string[]): Promise<Work> {
   });
   return work;
 }
+
+test("checked work that isn't committed goes back to its agent, unless only the operator can commit it", async () => {
+  const work = await returnedTask();
+  await writeFile(join(work.request.workspacePath, "left.txt"), "Not committed.\n");
+  await verifyReturnedPacket(work.request);
+  const ops = await readOpsSnapshot(work.request.boardFolderPath);
+  const nextStep = (commitRefused: boolean) => {
+    const startedAt = new Date().toISOString();
+    const run = runRecord("r-1", { taskId: TASK, agent: "claude", startedAt, commitRefused });
+    return standingOnBoard({ ops, taskId: TASK, state: "REVIEW_READY", runs: [run] }).acts[0];
+  };
+  expect([nextStep(false), nextStep(true)]).toEqual(["requestChanges", "checks"]);
+});
 
 test("work that failed its checks is accepted only with a reason, and the receipt stays", async () => {
   const work = await returnedTask(["sh", "-c", "echo A row is missing; exit 1"]);

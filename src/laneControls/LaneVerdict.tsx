@@ -4,14 +4,13 @@ import { Quote } from "../components/ui/Quote.js";
 import { isReviewDue } from "../lanes/gauntletArming.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
+import { uncommittedStep } from "../lanes/returnStep.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import { laneVerifyRecord } from "../lanes/verifyState.js";
-import { useBoardRuns } from "../runs/useRuns.js";
 import { COMMIT_REQUEST } from "./acts/askForChanges.js";
 import { type LaneActName, useCurrentRefusals, useLaneActsOfTask } from "./acts/laneActs.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
-import { mustCommit } from "./UncommittedReturn.js";
 
 export type ReviewVerdict = "accepted" | "accepted_with_override" | "changes_requested";
 
@@ -50,9 +49,8 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
     ...{ ops, boardFolderPath, taskId },
     agentId: isReturned ? agentId : null,
   });
-  const runs = useBoardRuns();
-  const isUncommitted = isReturned && mustCommit(diff.value, runs, { ops, taskId, agentId });
-  const nextStep = isUncommitted ? "requestChanges" : own?.acts[0];
+  const isUncommitted = isReturned && diff.value?.uncommitted === true;
+  const nextStep = isUncommitted ? uncommittedStep(own.isCommitRefused) : own?.acts[0];
   const tell = (verdict: ReviewVerdict) => {
     props.onRefresh();
     props.onReviewed?.(verdict);
@@ -79,7 +77,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
         <LaneRequestChangesControl
           {...lane}
           isNext={own?.stage === "returned" && nextStep === "requestChanges"}
-          suggestion={isUncommitted ? COMMIT_REQUEST : undefined}
+          suggestion={isUncommitted && !own.isCommitRefused ? COMMIT_REQUEST : undefined}
           onRequested={() => tell("changes_requested")}
         />
       )}

@@ -3,11 +3,21 @@ import type { ReturnAct } from "../../common/board/standing.js";
 import { latestVerifyOnPin, resolveLaneVerifyState, type VerifyState } from "./verifyState.js";
 
 /** The operator's next step with an agent's return. */
-export function returnStep(ops: OpsSnapshot | null, taskId: string, agent: string): ReturnAct {
+export function returnStep(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  agent: string,
+  isCommitRefused: boolean,
+): ReturnAct {
   const step = STEPS[resolveLaneVerifyState(ops, taskId, agent).kind];
   // Work that isn't committed can't be merged, so no check of it counts.
   const isCommitted = latestVerifyOnPin(ops, taskId, agent)?.workspaceClean !== false;
-  return step === "accept" && !isCommitted ? "requestChanges" : step;
+  return step === "accept" && !isCommitted ? uncommittedStep(isCommitRefused) : step;
+}
+
+/** The agent commits its work itself, unless git refuses that. Then only the operator can. */
+export function uncommittedStep(isCommitRefused: boolean): ReturnAct {
+  return isCommitRefused ? "checks" : "requestChanges";
 }
 
 /** If running the checks again can't change the result, the operator has to decide. */

@@ -20,6 +20,6 @@ export function standingOnBoard(question: StandingQuestion): TaskStanding {
   const taskId = normalizeTaskId(question.taskId);
   return taskStanding(state, factsByTask(ops)(taskId), {
     runs: runs?.filter((run) => run.taskId === taskId) ?? [],
-    returnStep: (agent) => returnStep(ops, taskId, agent),
+    returnStep: (...lane) => returnStep(ops, taskId, ...lane),
   });
 }

@@ -3,7 +3,7 @@ import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { type KeyedRead, useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { latestLaneReturn } from "./laneRecords.js";
-import { trustedDispatchPin } from "./verifyState.js";
+import { latestVerifyOnPin, trustedDispatchPin } from "./verifyState.js";
 
 export interface ReturnedLane {
   ops: OpsSnapshot | null;
@@ -19,8 +19,8 @@ export interface LaneDiffRead extends KeyedRead<LaneDiff> {
 }
 
 /**
- * The changes that git finds in the lane's isolated copy. They are read again after each dispatch
- * and return.
+ * The changes that git finds in the lane's isolated copy. They are read again after each dispatch,
+ * return and check.
  */
 export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   const { ops, boardFolderPath, taskId, agentId } = lane;
@@ -28,14 +28,22 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   const workspacePath = pin?.ok ? pin.workspacePath : null;
   const bridge = getTavrinBridge();
   const dispatchId = pin?.ok ? pin.dispatchId : null;
-  const key =
+  const work =
     workspacePath && boardFolderPath && bridge
       ? JSON.stringify([boardFolderPath, taskId, workspacePath, dispatchId, returnIdOf(lane)])
       : null;
-  const read = useKeyedBridgeRead(key, async () => {
-    if (!workspacePath || !boardFolderPath || !bridge) throw new Error("There is no copy to read.");
-    return await bridge.laneDiff({ workspacePath, boardFolderPath, taskId });
-  });
+  // Before a check, the operator may have committed what the agent couldn't.
+  const checkedAt = agentId ? latestVerifyOnPin(ops, taskId, agentId)?.chainPosition : undefined;
+  const read = useKeyedBridgeRead(
+    work && `${checkedAt} ${work}`,
+    async () => {
+      if (!workspacePath || !boardFolderPath || !bridge) {
+        throw new Error("There is no copy to read.");
+      }
+      return await bridge.laneDiff({ workspacePath, boardFolderPath, taskId });
+    },
+    { identity: () => work },
+  );
   return { ...read, hasCopy: workspacePath !== null };
 }
 

@@ -20,7 +20,7 @@ import { isMergeConflict } from "../laneControls/acts/promotion.js";
 import { resumableRun } from "../laneControls/acts/resumeRun.js";
 import { LandAccepted } from "../laneControls/LandLane.js";
 import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperatorControls.js";
-import { mustCommit, UncommittedReturn } from "../laneControls/UncommittedReturn.js";
+import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
@@ -82,9 +82,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const hasCopy = agentId !== null && trustedDispatchPin(ops, taskId, agentId).ok;
   const lane = { ops, boardFolderPath, taskId, agentId };
   const diff = useLaneDiff(onScreen ? lane : { ...lane, agentId: null });
-  const isUncommitted =
-    onScreen?.stage === "returned" &&
-    mustCommit(diff.value, runs, { ops, taskId, agentId: onScreen.agent });
+  const isUncommitted = onScreen?.stage === "returned" && diff.value?.uncommitted === true;
+  const { isCommitRefused = false } = onScreen ?? {};
 
   const guidance = whereItStands(
     standingFactsOf(
@@ -92,6 +91,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       {
         verify: ops && onScreen ? resolveLaneVerifyState(ops, taskId, onScreen.agent) : undefined,
         isUncommitted,
+        isCommitRefused,
         heldBecause: row.lane.held
           ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
           : undefined,
@@ -141,8 +141,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       }
       actions={
         <div ref={actions} className="stack">
-          {onScreen?.stage === "returned" && diff.value?.uncommitted && (
-            <UncommittedReturn ops={ops} taskId={taskId} agentId={onScreen.agent} />
+          {isUncommitted && (
+            <UncommittedReturn {...{ ops, taskId, isCommitRefused }} agentId={onScreen.agent} />
           )}
           <LaneOperatorControls
             layout={(isReviewed && stage !== "ended") || isAccepted ? "review" : "stack"}
@@ -151,7 +151,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             taskId={taskId}
             packetPath={packetPath}
             standing={standing}
-            isUncommitted={isUncommitted}
+            isUncommitted={isUncommitted && !isCommitRefused}
             reviewedAgent={agentId}
             verifyDisabled={isAtWork(row.run)}
             startAgent={canStart ? assigneeToAgent(starter, ops?.agents ?? []) : undefined}

@@ -70,7 +70,7 @@ test("describes what happened, and leaves out unverified entries", () => {
 
 const lane = (changes: Partial<LaneStanding> = {}): LaneStanding => ({
   ...{ agent: "codex", laneId: "codex::TASK-1", stage: "given", state: "IN_PROGRESS" },
-  ...{ acts: ["run"], returned: undefined, isSentBack: false },
+  ...{ acts: ["run"], returned: undefined, isSentBack: false, isCommitRefused: false },
   ...changes,
 });
 
@@ -166,6 +166,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "An agent says this is done — but some of its changes aren’t committed, so they can’t be merged.",
     "Request changes",
     "requestChanges",
+  ],
+  [
+    "a return that only the operator can commit",
+    told("returned", { acts: ["checks"] }, { isUncommitted: true, isCommitRefused: true }),
+    "An agent says this is done — but some of its changes aren’t committed, so they can’t be merged.",
+    "Commit its changes yourself",
+    "checks",
   ],
   [
     "a run that brought nothing",

@@ -5,6 +5,7 @@ import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import { agentReportLine, reportAge } from "../lanes/ledger/agentReport.js";
 import type { AgentReport, LedgerRow, ObservedRun } from "../lanes/ledger/ledgerRow.js";
 import { visibleAgentReport } from "../lanes/ledger/whoseMove.js";
+import { uncommittedStep } from "../lanes/returnStep.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { runFailureReason } from "../runs/runOutcome.js";
 import { neverStarted } from "../runs/runStatus.js";
@@ -37,6 +38,8 @@ interface LaneDetails {
   verify?: VerifyState | undefined;
   /** The return under review holds changes that aren't committed. */
   isUncommitted?: boolean | undefined;
+  /** Git refused the agent's own commit, so the operator has to make it. */
+  isCommitRefused?: boolean | undefined;
   /** Why the operator put a lane on hold. */
   heldBecause?: string | undefined;
   /** Git can't merge the accepted work, because both sides changed the same lines. */
@@ -231,13 +234,18 @@ const ACCEPTED_AND_FAILED: Guidance = {
   actionLabel: acceptedLabel,
 };
 
-function returned({ verify, isUncommitted, standing }: StandingFacts): Guidance {
-  const next = isUncommitted ? "requestChanges" : standing.acts[0];
+function returned(facts: StandingFacts): Guidance {
+  const { verify, isUncommitted, isCommitRefused = false, standing } = facts;
+  const next = isUncommitted ? uncommittedStep(isCommitRefused) : standing.acts[0];
   const isPassed = verify?.kind === "passed" && next === "accept";
   return {
     stands: `An agent says this is done${isUncommitted ? UNCOMMITTED : whatChecksSay(verify)}.`,
     why: 'An agent’s "done" is a claim. Ostrand won’t call it Accepted ✓ until there’s evidence and you’ve checked it — that’s the whole guarantee.',
-    steps: isPassed ? PASSED_STEPS : (RETURN_STEPS[next ?? "checks"] ?? []),
+    steps: isPassed
+      ? PASSED_STEPS
+      : isUncommitted && isCommitRefused
+        ? COMMIT_STEPS
+        : (RETURN_STEPS[next ?? "checks"] ?? []),
     action: "review",
     actionLabel: "Review what changed",
     ...(next && { button: next }),
@@ -256,6 +264,8 @@ const RETURN_STEPS: Readonly<Partial<Record<StandingAct, readonly Step[]>>> = {
   ),
   start: stepsFrom("Put an agent on it", "It works, then returns for review", ACCEPT_IT),
 };
+
+const COMMIT_STEPS = stepsFrom("Commit its changes yourself", "Run the checks", ACCEPT_IT);
 
 const PASSED_STEPS: readonly Step[] = [
   { label: "Checks passed", state: "done" },

@@ -117,7 +117,8 @@ function factsOf(
   const { id, state } = packet;
   const recorded = inputs.factsOf?.(id) ?? NOTHING_RECORDED;
   const runs = inputs.runsByTask?.get(id) ?? [];
-  const returnStep = (agent: string) => inputs.returnStepOf?.(id, agent) ?? "checks";
+  const returnStep = (agent: string, isCommitRefused: boolean) =>
+    inputs.returnStepOf?.(id, agent, isCommitRefused) ?? "checks";
   const standing = taskStanding(state, recorded, { runs, returnStep });
   const facts: TaskFacts = {
     packet,

@@ -53,7 +53,7 @@ export interface LedgerInputs {
   /** What the record says about each task. */
   factsOf?: (taskId: string) => StandingFacts;
   /** The next step with an agent's return. */
-  returnStepOf?: (taskId: string, agent: string) => ReturnAct;
+  returnStepOf?: (taskId: string, agent: string, isCommitRefused: boolean) => ReturnAct;
   /**
    * The runs of each task on this board, a live one or else the newest first. Absent until they were
    * read.

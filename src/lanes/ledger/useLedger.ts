@@ -49,7 +49,7 @@ function ledgerFacts(ops: OpsSnapshot | null, packets: readonly PacketRecord[]):
     needsOperatorTaskIds: reassignedTaskIds(ops),
     overrideAcceptedTaskIds: overrideAcceptedTaskIds(ops),
     factsOf: factsByTask(ops),
-    returnStepOf: (taskId, agent) => returnStep(ops, taskId, agent),
+    returnStepOf: (...lane) => returnStep(ops, ...lane),
     agentReportChains: taskAssignmentSummaries(ops, packets),
     agents: ops?.agents,
     taskTimes: ops?.taskTimes,

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { laneOf } from "../../../common/board/standing.js";
 import { nameOnOpenBoard } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Chip } from "../../components/ui/Chip.js";
@@ -6,10 +7,12 @@ import { Choice } from "../../components/ui/Choice.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
 import { LaneChanges, MergeNotes } from "../../laneControls/LaneChanges.js";
 import { UncommittedReturn } from "../../laneControls/UncommittedReturn.js";
+import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { useLaneDiff } from "../../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../../lanes/verifyState.js";
 import { isWebShell } from "../../lib/bridge.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
+import { useBoardRuns } from "../../runs/useRuns.js";
 
 /**
  * Shows what each agent of the project really changed in its isolated copy, before anything is
@@ -30,6 +33,8 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
     taskId: lane?.taskId ?? "",
     agentId: lane?.agentId ?? null,
   });
+  const state = useBoard((board) => board.packetsById.get(lane?.taskId ?? "")?.state ?? "UNKNOWN");
+  const runs = useBoardRuns();
 
   if (isWebShell()) {
     return (
@@ -48,6 +53,8 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
       </EmptyState>
     );
   }
+  const { agentId, taskId } = lane;
+  const standing = laneOf(standingOnBoard({ ops, taskId, state, runs }), agentId);
   return (
     <div className="stack">
       <Choice
@@ -70,7 +77,10 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
         <>
           {value.uncommitted &&
             (lane.status === "returned" ? (
-              <UncommittedReturn ops={ops} taskId={lane.taskId} agentId={lane.agentId} />
+              <UncommittedReturn
+                {...{ ops, taskId, agentId }}
+                isCommitRefused={standing?.isCommitRefused}
+              />
             ) : (
               <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>
             ))}

@@ -69,8 +69,12 @@ test.each([
 test("asks for no more checks once the work was accepted", () => {
   const lane = { agent: "codex", laneId: "codex::TASK-1", stage: "accepted" } as const;
   const lanes = [
-    { ...lane, state: "AUDITED", acts: [], returned: undefined, isSentBack: false },
-  ] as const;
+    {
+      ...lane,
+      ...({ state: "AUDITED", acts: [], returned: undefined } as const),
+      ...{ isSentBack: false, isCommitRefused: false },
+    },
+  ];
   const taken = { taskId: "TASK-1", standing: { stage: "accepted", lanes } } as const;
   expect(missionStatus({ ...facts({ crewStatus: both }, ["codex"]), taken })).toMatchObject({
     headline: "The work on TASK-1 was accepted",
