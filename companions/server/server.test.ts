@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, rename } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
@@ -52,6 +52,17 @@ test("an agent reads its task and returns it, beside what git saw", async () => 
   });
   const away = await callTools(serverEntry("/gone"), folder);
   expect((await away.call("corvane_get_task")).text).toContain("/gone doesn't exist");
+});
+
+test("an agent reads and returns a task whose file was renamed", async () => {
+  const { board, call, dispatch_id, request } = await startWork();
+  const renamed = request.filePath.replace("mend", "mend-the-map");
+  await rename(request.filePath, renamed);
+  expect((await call("corvane_get_task", { dispatch_id })).text).toContain("See docs/report.md");
+  const { text } = await call("corvane_submit_return", { dispatch_id, verdict: "It is mended." });
+  expect(text).toContain("The operator reviews it now");
+  expect(await readFile(renamed, "utf8")).toContain("State: RETURNED");
+  expect((await readOpsSnapshot(board)).signalIngest.signalsAppended).toBe(0);
 });
 
 test("very long file names in a return don't make the packet unreadable", async () => {
