@@ -1,4 +1,12 @@
-import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -89,6 +97,24 @@ test("the agent's own block in the packet stays as written, and isn't repeated",
   expect(text).toContain("scope=src/");
   expect(signalBlocks(text)).toHaveLength(1);
 });
+
+test.each([
+  ["printed", "log-fallback", 1],
+  ["appended under the earlier name", "agent-direct", 0],
+])(
+  "a return that is %s reaches a packet that was renamed during the run",
+  async (how, lane, blocks) => {
+    const renamed = join(folder, "queue", "TASK-0007-sort-it.md");
+    mkdirSync(join(folder, "queue"));
+    renameSync(packet, renamed);
+    output += fenced(...GOOD);
+    if (how !== "printed") appendFileSync(packet, fenced(...GOOD));
+    expect(await ingest()).toBe(lane);
+    const text = readFileSync(renamed, "utf8");
+    expect(text).toContain("State: RETURNED\n");
+    expect(signalBlocks(text)).toHaveLength(blocks);
+  },
+);
 
 test("a note of the operator isn't a return, and doesn't hide the printed one", async () => {
   appendFileSync(packet, "\nPlease hurry.\n");
