@@ -109,6 +109,12 @@ test("lets two agents work on one task in separate copies, and merges their work
   const { packets } = await app.ask("scanBoardFolder", board);
   expect(packets.map(({ filename }) => filename.slice(0, taskId.length))).toEqual([taskId]);
 
+  const thread = page.getByLabel("Messages");
+  await thread.getByRole("button", { name: "Relaunch agents" }).waitFor();
+  await thread.getByText("This makes a second task.").waitFor();
+  await thread.getByRole("button", { name: "Request changes" }).click();
+  await page.locator(".task-panel button:focus").filter({ hasText: "Request changes" }).waitFor();
+
   const codex = lane(page, "codex");
   const press = (name: string) => codex.getByRole("button", { name, exact: true }).click();
   await press("Run checks");

@@ -186,6 +186,8 @@ export interface AcceptedTask {
    * packet that says accepted, and proves nothing otherwise.
    */
   byChecks?: true;
+  /** The operator merged the work without accepting it. */
+  byMerge?: true;
   /** The operator's branch has all of the work, or the work left no branch to merge. */
   isMerged?: true;
 }

@@ -89,7 +89,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
     standingFactsOf(
       { ...row, standing: { ...standing, acts: onScreen?.acts ?? standing.acts } },
       {
-        verify: ops && onScreen ? resolveLaneVerifyState(ops, taskId, onScreen.agent) : undefined,
+        verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
+        isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
         isUncommitted,
         isCommitRefused,
         heldBecause: row.lane.held

@@ -150,6 +150,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "settle",
   ],
   [
+    "work that was merged without an accept",
+    told("merged", { acts: [] }, { isOnlyMerged: true }),
+    "You merged this into your branch, without accepting it first.",
+    "",
+    "",
+  ],
+  [
     "a return with failed checks",
     told(
       "returned",

@@ -56,7 +56,7 @@ test("tells of change requests and merges in the order of the record", () => {
     "The work of codex was merged into your branch.",
   ]);
   // It was merged without an accept.
-  expect(told({ acceptedTasks: [merge] })).toHaveLength(5);
+  expect(told({ acceptedTasks: [{ ...merge, byMerge: true }] })).toHaveLength(5);
 });
 
 test("gives each entry the time of its own event, or none", () => {

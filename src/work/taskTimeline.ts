@@ -121,11 +121,7 @@ function recordedActs(
       { kind: "merge", at, provenance: "chain:promotion", ...named(agent) },
     ]);
   }
-  // Work can be merged without an accept.
-  const isOnlyMerged = merges.some(
-    ({ chainPosition }) => chainPosition === accepted?.chainPosition,
-  );
-  if (acceptedStates.has(state) && !isOnlyMerged) {
+  if (acceptedStates.has(state) && !accepted?.byMerge) {
     const accept = {
       kind: "accept",
       at: times?.accepted ?? "",

@@ -40,6 +40,8 @@ interface LaneDetails {
   isUncommitted?: boolean | undefined;
   /** Git refused the agent's own commit, so the operator has to make it. */
   isCommitRefused?: boolean | undefined;
+  /** The operator merged the work without accepting it. */
+  isOnlyMerged?: boolean | undefined;
   /** Why the operator put a lane on hold. */
   heldBecause?: string | undefined;
   /** Git can't merge the accepted work, because both sides changed the same lines. */
@@ -97,7 +99,7 @@ const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
       facts.verify?.kind === "failed" ? ACCEPTED_AND_FAILED : acceptedGuidance(facts),
       facts,
     ),
-  merged: acceptedGuidance,
+  merged: (facts) => (facts.isOnlyMerged ? ONLY_MERGED : acceptedGuidance(facts)),
   notChosen: acceptedGuidance,
   returned,
   ended,
@@ -232,6 +234,13 @@ const ACCEPTED_AND_FAILED: Guidance = {
   ],
   action: "none",
   actionLabel: acceptedLabel,
+};
+
+const ONLY_MERGED: Guidance = {
+  stands: "You merged this into your branch, without accepting it first.",
+  steps: [{ label: "Merged", state: "done" }],
+  action: "none",
+  actionLabel: "Merged",
 };
 
 function returned(facts: StandingFacts): Guidance {

@@ -72,3 +72,9 @@ test.each<[string, boolean, object[]]>([
 ])("a task that was %s counts as accepted: %s", (_case, counts, later) => {
   expect(acceptedTasksOf(chainOf(dispatch, ...later)).has(TASK)).toBe(counts);
 });
+
+test("work that was merged alone is told from work that was accepted before", () => {
+  const taken = (...later: object[]) => acceptedTasksOf(chainOf(dispatch, ...later)).get(TASK);
+  expect(taken(returned, promotion)).toMatchObject({ isMerged: true, byMerge: true });
+  expect(taken(returned, accept, promotion)?.byMerge).toBeUndefined();
+});

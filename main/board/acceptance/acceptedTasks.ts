@@ -53,8 +53,10 @@ export const acceptedTasksOf = rememberedWithWalk(
           break;
         case "promotion": {
           const agent = textOrAbsent(record.agent) ?? "";
-          if (!work || work.byChecks) take(agent);
+          const isTaken = work && !work.byChecks;
+          if (!isTaken) take(agent);
           const landed = taken.get(taskId);
+          if (landed && !isTaken) landed.byMerge = true;
           landed?.awaited.delete(safeAgentSlug(agent));
           if (landed && isWorkOf(landed, agent)) landed.isMerged = true;
           break;

@@ -70,6 +70,11 @@ const Messages = memo(function Messages(props: MessagesProps) {
       askForChanges({ boardFolderPath: folderPath, taskId, lane: judgedLane });
     }
     page.setState({ isPanelOpen: true });
+    requestAnimationFrame(() =>
+      document
+        .querySelector<HTMLElement>(".task-panel [data-testid=lane-changes] :is(textarea, button)")
+        ?.focus(),
+    );
   }, [page, projectId, judgedLane]);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
