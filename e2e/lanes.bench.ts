@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll } from "vitest";
-import { benchLimit } from "../tools/benchLimits.js";
+import { benchLimit, leastOfTurns } from "../tools/benchLimits.js";
 import type { Machine } from "./machine.js";
 import { openBoardWith } from "./workshop.js";
 
@@ -40,6 +40,9 @@ async function openBoardPage(tasks: number): Promise<Page> {
 benchLimit("opening a task on a board of 2,000 against one of 20", 2, async () => {
   const small = await openBoardPage(20);
   const large = await openBoardPage(2000);
-  const smallMs = await openingMs(small);
-  return (await openingMs(large)) / smallMs;
+  const [smallMs = 1, largeMs = 0] = await leastOfTurns(
+    () => openingMs(small),
+    () => openingMs(large),
+  );
+  return largeMs / smallMs;
 });

@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { afterAll } from "vitest";
-import { benchLimit } from "../tools/benchLimits.js";
+import { benchLimit, leastOfTurns } from "../tools/benchLimits.js";
 import type { Machine } from "./machine.js";
 import { openBoardWith } from "./workshop.js";
 
@@ -41,9 +41,16 @@ benchLimit(
   async () => {
     const empty = await openSheet(0);
     const large = await openSheet(PACKETS);
-    const emptyMs = await keyToLetterMs(empty.page);
-    // Makes the app read the board again while the operator is typing.
-    await writeFile(large.packet, `${large.text}Changed.\n`);
-    return (await keyToLetterMs(large.page)) / emptyMs;
+    let changes = 0;
+    const [emptyMs = 1, largeMs = 0] = await leastOfTurns(
+      () => keyToLetterMs(empty.page),
+      async () => {
+        // Makes the app read the board again while the operator is typing.
+        changes += 1;
+        await writeFile(large.packet, `${large.text}Change ${changes}.\n`);
+        return await keyToLetterMs(large.page);
+      },
+    );
+    return largeMs / emptyMs;
   },
 );

@@ -43,6 +43,17 @@ export async function undisturbedMs(...acts: (() => Promise<unknown>)[]): Promis
   return times.map((figures) => atShare(figures, 1 / 8));
 }
 
+/** For measurements that time themselves: the least that each gives in three turns. */
+export async function leastOfTurns(...measures: (() => Promise<number>)[]): Promise<number[]> {
+  const least = measures.map(() => Number.POSITIVE_INFINITY);
+  for (let turn = 0; turn < 3; turn += 1) {
+    for (const [index, measure] of measures.entries()) {
+      least[index] = Math.min(least[index] ?? 0, await measure());
+    }
+  }
+  return least;
+}
+
 export function median(figures: number[]): number {
   return atShare(figures, 1 / 2);
 }
