@@ -109,7 +109,7 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
     "## Continuity Canon (re-ground before acting)",
     "## Wendrel Bundle",
     "## Workspace (Zozaz Ezidod sandbox)",
-    "## What the Operator Wrote (in full, oldest first)",
+    "## What the Operator Wrote (word for word, oldest first)",
     "## What the Operator Attached",
     "## Return Contract",
   ]);

@@ -131,7 +131,7 @@ function wordsLines({ messages = [], attached }: BriefInput): string[] {
   return [
     ...(messages.length > 0
       ? [
-          "## What the Operator Wrote (in full, oldest first)",
+          "## What the Operator Wrote (word for word, oldest first)",
           "",
           ...messages.flatMap((text) => [...fencedLines(text), ""]),
         ]
