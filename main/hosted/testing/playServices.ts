@@ -13,7 +13,11 @@ const service = await startAccountService(8790);
 playRoadmaps(playHosted(service));
 playTeams(service);
 const { origin } = service;
+// The page for browsers has an address of its own, which must be allowed to read the answers.
+service.pageOrigin = "http://localhost:5174";
 console.log(
   `Start the application with:   CORVANE_API_BASE=${origin} CORVANE_OUTSIDE_BASE=${origin} OSTRAND_MIXPANEL_TOKEN=try npm start`,
 );
+console.log(`Serve the page for browsers with: CORVANE_API_BASE=${origin} npm run web`);
+console.log(`Any e-mail address signs in there, with the password "${service.password}".`);
 console.log(`Confirm a sign-in by opening: ${origin}${OWN_CONFIRMATION}`);
