@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { act, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DAY_OPS_GROUND, NIGHT_OPS_GROUND } from "../../common/lib/theme.js";
 
@@ -49,6 +50,14 @@ test("follows the system only for the choice 'system'", async () => {
   saveThemeChoice("light");
   systemChanged[0]?.();
   expect([root.dataset.theme, localStorage.getItem("corvane-theme")]).toEqual(["light", "light"]);
+});
+
+test("shows a new choice wherever the theme is offered", async () => {
+  const { useThemePreference } = await import("./theme.js");
+  const settings = renderHook(useThemePreference).result;
+  const accountMenu = renderHook(useThemePreference).result;
+  act(() => settings.current[1]("dark"));
+  expect(accountMenu.current[0]).toBe("dark");
 });
 
 test("gives the window the page's background colour", () => {

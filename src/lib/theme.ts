@@ -1,13 +1,27 @@
-import { useEffect, useState } from "react";
+import { useStore } from "zustand";
+import { createStore } from "zustand/vanilla";
 import { THEME_PREFERENCES, type ThemeName, type ThemePreference } from "../../common/lib/theme.js";
-import { leaveForFirstPaint, readStored, writeStored } from "./storedValues.js";
+import {
+  leaveForFirstPaint,
+  readStored,
+  whenStoredValuesOpen,
+  writeStored,
+} from "./storedValues.js";
 
 /** `public/theme-guard.js` reads the same key before the first paint. */
 const STORAGE_KEY = "corvane-theme";
 const DEFAULT_THEME: ThemePreference = "system";
 const DARK_QUERY = "(prefers-color-scheme: dark)";
 
-const listeners = new Set<(theme: ThemeName) => void>();
+interface Theme {
+  choice: ThemePreference;
+  /** The one that is on screen. */
+  resolved: ThemeName;
+}
+
+/** The same for all components, whichever of them changes it. */
+const theme = createStore<Theme>()(() => ({ choice: DEFAULT_THEME, resolved: "light" }));
+whenStoredValuesOpen(() => take(readThemeChoice()));
 let initialized = false;
 
 /**
@@ -21,7 +35,7 @@ export function initTheme(): void {
   applyTheme(choice);
   mirrorForNextStart(choice);
   darkQuery()?.addEventListener("change", () => {
-    if (readThemeChoice() === "system") applyTheme("system");
+    if (theme.getState().choice === "system") applyTheme("system");
   });
 }
 
@@ -34,7 +48,7 @@ export function saveThemeChoice(choice: ThemePreference): void {
 
 export function readThemeChoice(): ThemePreference {
   const stored = readStored(STORAGE_KEY);
-  return THEME_PREFERENCES.find((theme) => theme === stored) ?? DEFAULT_THEME;
+  return THEME_PREFERENCES.find((each) => each === stored) ?? DEFAULT_THEME;
 }
 
 export function resolveTheme(choice: ThemePreference): ThemeName {
@@ -43,31 +57,24 @@ export function resolveTheme(choice: ThemePreference): ThemeName {
 }
 
 export function useThemePreference(): [ThemePreference, (choice: ThemePreference) => void] {
-  const [choice, setChoice] = useState(readThemeChoice);
-  return [
-    choice,
-    (next) => {
-      saveThemeChoice(next);
-      setChoice(next);
-    },
-  ];
+  return [useStore(theme, ({ choice }) => choice), saveThemeChoice];
 }
 
 /** The theme that is on screen now. */
 export function useResolvedTheme(): ThemeName {
-  const [theme, setTheme] = useState(() => resolveTheme(readThemeChoice()));
-  useEffect(() => {
-    listeners.add(setTheme);
-    return () => void listeners.delete(setTheme);
-  }, []);
-  return theme;
+  return useStore(theme, ({ resolved }) => resolved);
+}
+
+function take(choice: ThemePreference): ThemeName {
+  const resolved = resolveTheme(choice);
+  theme.setState({ choice, resolved });
+  return resolved;
 }
 
 function applyTheme(choice: ThemePreference): void {
-  const resolved = resolveTheme(choice);
+  const resolved = take(choice);
   document.documentElement.classList.toggle("dark", resolved === "dark");
   document.documentElement.dataset.theme = resolved;
-  for (const listener of listeners) listener(resolved);
 }
 
 /**
@@ -80,5 +87,5 @@ function mirrorForNextStart(choice: ThemePreference): void {
 }
 
 function darkQuery(): MediaQueryList | undefined {
-  return window.matchMedia?.(DARK_QUERY);
+  return globalThis.window?.matchMedia?.(DARK_QUERY);
 }
