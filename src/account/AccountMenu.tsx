@@ -7,6 +7,7 @@ import {
   Moon,
   Settings,
   Sun,
+  Trash2,
   Users,
 } from "lucide-react";
 import { DropdownMenu } from "radix-ui";
@@ -33,6 +34,8 @@ interface Props {
   onHelp?: (() => void) | undefined;
   onCommunity?: (() => void) | undefined;
   onSignOut?: (() => void) | undefined;
+  /** Only in a browser, and only without a session. */
+  onRemoveWork?: (() => void) | undefined;
 }
 
 const THEMES: readonly [ThemePreference, LucideIcon, title: string][] = [
@@ -77,8 +80,9 @@ export function AccountMenu(props: Props) {
       {item(Settings, "Settings", props.onSettings)}
       {links.length > 0 && <DropdownMenu.Separator />}
       {links}
-      {props.onSignOut && <DropdownMenu.Separator />}
+      {(props.onSignOut || props.onRemoveWork) && <DropdownMenu.Separator />}
       {item(LogOut, "Sign out", props.onSignOut)}
+      {item(Trash2, "Remove this work", props.onRemoveWork)}
     </Menu>
   );
 }

@@ -6,16 +6,21 @@ import { forgetDrafts } from "../lib/drafts.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import { forgetWorkSettings } from "../lib/workSettings.js";
 import { clearStoredProjects, endStoringProjects } from "../project/browserProjects.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { pageAccount } from "./accountLane.js";
 
-/** Stores who is signed in to the web workspace. On the desktop, nothing of this is stored. */
+/**
+ * Stores who is signed in to the web workspace, and whose work the browser holds: nobody's yet, or
+ * that of one account. On the desktop, nothing of this is stored.
+ */
 
 const TOKEN_KEY = "corvane.webJwt";
-const EMAIL_KEY = "corvane.webEmail";
+/** The owner's address. Empty if his account has none. */
+const OWNER_KEY = "corvane.webEmail";
 /** Earlier versions stored a second token there, which is removed. */
 const REFRESH_KEY = "corvane.webRefresh";
 const LOCAL_MODE_KEY = "corvane.web.localMode.v1";
-/** Written and removed immediately, which tells other tabs that the browser's data was deleted. */
+/** Changes whenever the browser's work is removed, which also tells the other tabs. */
 const CLEARED_KEY = "corvane.web.cleared";
 
 /** Used when the browser refuses to store anything. The session then lasts as long as the page. */
@@ -32,8 +37,11 @@ function write(key: string, value: string | null): void {
 
 interface WebSession {
   isSignedIn: boolean;
-  /** The account to which the stored work belongs, even after the sign-in has expired. */
-  email: string | null;
+  /**
+   * The address of the account to which the stored work belongs, even after the sign-in has expired.
+   * Empty if the account has none, and null while the work is nobody's.
+   */
+  owner: string | null;
   /** The operator works without an account. */
   isLocalMode: boolean;
 }
@@ -52,14 +60,20 @@ export function hasWebSession(): boolean {
   return readWebJwt() !== null;
 }
 
-export function storedWebEmail(): string | null {
-  return read(EMAIL_KEY)?.trim() || null;
+function readOwner(): string | null {
+  // Earlier versions stored nothing for an account without an address.
+  return read(OWNER_KEY)?.trim() ?? (hasWebSession() ? "" : null);
+}
+
+/** As long as this is the same, the browser's work has the same owner. */
+export function workGeneration(): string | null {
+  return read(CLEARED_KEY);
 }
 
 function readSession(): WebSession {
   return {
     isSignedIn: hasWebSession(),
-    email: storedWebEmail(),
+    owner: readOwner(),
     isLocalMode: read(LOCAL_MODE_KEY) === "1",
   };
 }
@@ -70,27 +84,38 @@ function sessionChanged(): void {
 }
 
 /**
- * The stored work belongs to one email address. If somebody signs in with another one, the work is
- * removed and the page reloaded.
+ * How many tasks are removed if this account signs in. Ask before that, because the browser has
+ * their only copy.
  */
+export function tasksRemovedFor(email: string): number {
+  return isOwnWork(email) ? 0 : projectsStore.getState().list().length;
+}
+
+/**
+ * Work that is nobody's goes to the first account that signs in. Accounts without an address can't
+ * be told apart, so each of them counts as another one.
+ */
+function isOwnWork(email: string): boolean {
+  const owner = readOwner();
+  if (owner === null) return true;
+  return owner !== "" && owner.toLowerCase() === email.trim().toLowerCase();
+}
+
+/** Removes the stored work if it belongs to another account, and then reloads the page. */
 export function storeWebSession(token: string, email: string): void {
-  const owner = storedWebEmail();
-  const isOther = owner !== null && !isSameEmail(owner, email);
+  const isOther = !isOwnWork(email);
   if (isOther) clearWebSession();
   write(TOKEN_KEY, token.trim());
-  if (email.trim()) write(EMAIL_KEY, email.trim());
+  write(OWNER_KEY, email.trim());
   write(LOCAL_MODE_KEY, null);
   if (isOther) startAnew();
   else sessionChanged();
 }
 
-function isSameEmail(one: string, other: string): boolean {
-  return one.trim().toLowerCase() === other.trim().toLowerCase();
-}
-
 /** Ends the session and removes everything that the browser has stored. */
-export function signOutOfBrowser(): void {
+export function removeWork(): void {
   clearWebSession();
+  write(LOCAL_MODE_KEY, null);
   startAnew();
 }
 
@@ -102,21 +127,20 @@ function startAnew(): void {
 }
 
 function clearWebSession(): void {
-  for (const key of [TOKEN_KEY, REFRESH_KEY, EMAIL_KEY, BOARD_FOLDER_STORAGE_KEY]) {
+  // First, so that no tab stores the late answer to a question of the former owner.
+  write(CLEARED_KEY, `${Date.now()}-${Math.random()}`);
+  for (const key of [TOKEN_KEY, REFRESH_KEY, OWNER_KEY, BOARD_FOLDER_STORAGE_KEY]) {
     write(key, null);
   }
   forgetWorkSettings();
   clearDiagnosticEvents();
   clearStoredProjects();
   clearBoundaryRules();
-  writeStored(CLEARED_KEY, "1");
-  writeStored(CLEARED_KEY, null);
 }
 
-/**
- * Called when the service no longer accepts the token. The work and the owner's address are kept.
- */
+/** Called when the service no longer accepts the token. The work stays, and so does its owner. */
 function dropWebToken(): void {
+  write(OWNER_KEY, readOwner());
   write(TOKEN_KEY, null);
   sessionChanged();
 }
@@ -135,15 +159,16 @@ export function signalWebAuthExpired(token: string): void {
 
 /** Reacts when the service refuses the sign-in, and when other tabs change it. */
 export function watchWebSession(): () => void {
+  const generation = workGeneration();
   const followTab = ({ key }: StorageEvent) => {
     // A missing key means that the whole storage was cleared.
     if (key === null || key === CLEARED_KEY) startAnew();
-    else if (key === TOKEN_KEY || key === EMAIL_KEY || key === LOCAL_MODE_KEY) sessionChanged();
+    else if (key === TOKEN_KEY || key === OWNER_KEY || key === LOCAL_MODE_KEY) sessionChanged();
   };
   /** The browser's "Back" may restore an old state of the page that has missed all events since. */
   const comeBack = ({ persisted }: PageTransitionEvent) => {
     if (!persisted) return;
-    if (storedWebEmail() === session.getState().email) sessionChanged();
+    if (workGeneration() === generation) sessionChanged();
     else startAnew();
   };
   window.addEventListener(EXPIRED_EVENT, dropWebToken);

@@ -11,7 +11,12 @@ import { handleFleetSynthesize } from "../../../common/hosted/fleetSynth.js";
 import { handleVerifyContextProof } from "../../../common/hosted/verifyContextProof.js";
 import { isNonBlankText, textsIn } from "../../../common/lib/json.js";
 import { EVIDENCE_SERVICE_ADDRESS } from "../../../common/product.js";
-import { hasWebSession, readWebJwt, signalWebAuthExpired } from "../../account/webSession.js";
+import {
+  hasWebSession,
+  readWebJwt,
+  signalWebAuthExpired,
+  workGeneration,
+} from "../../account/webSession.js";
 import type { HostedBridge } from "../../lib/bridge.js";
 import { webApiBase } from "../webBuild.js";
 
@@ -60,12 +65,13 @@ export function createWebClient(fetch = globalThis.fetch): HostedBridge {
     call: (dependencies: HostedDependencies) => Promise<Answer>,
   ): Promise<Answer> {
     const token = readWebJwt();
+    const generation = workGeneration();
     const answer = await call({
       apiBase: webApiBase,
       fetch: ownFetch,
       getToken: async () => token,
-      // If the token has changed, somebody else may have signed in, and must not get this answer.
-      getSessionGeneration: () => (readWebJwt() === token ? 0 : 1),
+      // Nobody but the owner of the work may get this answer. He may have signed in again since.
+      getSessionGeneration: () => (workGeneration() === generation ? 0 : 1),
       mayRepeat: true,
     });
     if (token && answer.error === "auth_expired") signalWebAuthExpired(token);

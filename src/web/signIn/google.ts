@@ -1,4 +1,5 @@
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { membersOf, parseJson, trimmedText } from "../../../common/lib/json.js";
 import { GOOGLE_SIGN_IN_SCRIPT } from "../../../common/product.js";
 import { googleClientId } from "../webBuild.js";
 import { exchangeSignIn, failed, type WebSignInResult } from "./signInRequests.js";
@@ -81,8 +82,22 @@ export async function renderGoogleButton(
 }
 
 function exchangeGoogleCredential(credential: string): Promise<WebSignInResult> {
-  return exchangeSignIn("Google", "/v1/auth/google/exchange", {
-    name: "id_token",
-    value: credential,
-  });
+  return exchangeSignIn(
+    "Google",
+    "/v1/auth/google/exchange",
+    { name: "id_token", value: credential },
+    addressIn(credential),
+  );
+}
+
+/** The address that a credential names, in the second part of its text. Empty if there is none. */
+function addressIn(credential: string): string {
+  try {
+    const [, claims = ""] = credential.split(".");
+    const text = atob(claims.replaceAll("-", "+").replaceAll("_", "/"));
+    const bytes = Uint8Array.from(text, (character) => character.charCodeAt(0));
+    return trimmedText(membersOf(parseJson(new TextDecoder().decode(bytes))).email) ?? "";
+  } catch {
+    return "";
+  }
 }

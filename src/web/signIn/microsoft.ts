@@ -66,8 +66,15 @@ export async function signInWithMicrosoft(onAbandoned: () => void): Promise<WebS
 /** The first entry that matches the library's error code is used. */
 const POPUP_FAILURES: readonly [code: RegExp, result: WebSignInResult][] = [
   [
-    /interaction_in_progress_cancelled|timed_out|user_cancelled|popup_window/,
+    /interaction_in_progress_cancelled|timed_out|user_cancelled|access_denied/,
     failed("cancelled", "Microsoft sign-in was cancelled."),
+  ],
+  [
+    /popup_window|empty_window/,
+    failed(
+      "config",
+      "Your browser blocked the sign-in window. Allow pop-ups for this page, then try again.",
+    ),
   ],
   [
     /block_nested_popups|interaction_in_progress/,

@@ -5,11 +5,21 @@ import {
 } from "../../../common/account/accountFetch.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { type JsonObject, membersOf, trimmedText } from "../../../common/lib/json.js";
-import { hasWebSession, storeWebSession } from "../../account/webSession.js";
+import { hasWebSession, storeWebSession, tasksRemovedFor } from "../../account/webSession.js";
 import { webApiBase } from "../webBuild.js";
 
 export type WebSignInResult =
-  { ok: true; email: string } | { ok: false; error: WebSignInError; message: string };
+  { ok: true; email: string } | { ok: false; error: WebSignInError; message: string } | OtherOwner;
+
+/** The browser holds tasks of another account. Nobody is signed in until the operator agrees. */
+export interface OtherOwner {
+  ok: false;
+  error: "other_owner";
+  /** May be empty. */
+  email: string;
+  /** Removes the tasks and signs in. */
+  replaceWork(): void;
+}
 
 type WebSignInError =
   | "validation"
@@ -86,7 +96,11 @@ function enter(
   // The operator signed in another way, or in another tab, while this request was running.
   if (hasWebSession()) return failed("cancelled", "Somebody else has signed in meanwhile.");
   const email = trimmedText(membersOf(data.user).email) ?? trimmedText(data.email) ?? known.trim();
-  storeWebSession(token, email);
+  const signIn = () => storeWebSession(token, email);
+  if (tasksRemovedFor(email) > 0) {
+    return { ok: false, error: "other_owner", email, replaceWork: signIn };
+  }
+  signIn();
   return { ok: true, email };
 }
 
