@@ -59,12 +59,9 @@ export function reviewRefusedMessage(
   };
 }
 
-/** If the page was loaded after the request was sent, its answer can no longer arrive. */
-export function withLostAnswer(
-  message: ChatMessage,
-  loadedAt = performance.timeOrigin,
-): ChatMessage {
-  if (!message.awaitsAnswer || Date.parse(message.at ?? "") > loadedAt) return message;
+/** Says so if the answer to a message can no longer arrive, because no page waits for it. */
+export function withLostAnswer(message: ChatMessage, isAwaited: boolean): ChatMessage {
+  if (!message.awaitsAnswer || isAwaited) return message;
   return {
     ...message,
     pill: { variant: "alert", text: "No answer" },

@@ -86,10 +86,8 @@ test("shows a running review in the thread, and replaces it with the answer", as
   expect(last()?.artifact?.rest).toContain("the first 200,000 characters");
 
   const sent = reviewSentMessage(projectId, new Date());
-  const at = "2026-03-02T10:00:00.000Z";
-  const shownAfter = (start: string) => withLostAnswer({ ...sent, at }, Date.parse(start)).body;
-  expect(shownAfter("2026-03-02T09:00:00.000Z")).toBe(sent.body);
-  expect(shownAfter("2026-03-02T11:00:00.000Z")).toMatch(/^No answer arrived; it may have been/);
+  expect(withLostAnswer(sent, true)).toBe(sent);
+  expect(withLostAnswer(sent, false).body).toMatch(/^No answer arrived; it may have been/);
 });
 
 test("sends nothing to the service if a rule forbids it, and says so in the thread", async () => {

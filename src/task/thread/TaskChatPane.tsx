@@ -1,10 +1,12 @@
 import { memo, useCallback, useLayoutEffect, useRef } from "react";
 import { boardClient } from "../../board/useBoard.js";
 import { askForChanges } from "../../laneControls/acts/askForChanges.js";
+import { isWebShell } from "../../lib/bridge.js";
 import type { Artifact } from "../../project/artifact.js";
 import type { ChatMessage } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { latestTaskOf } from "../../project/tasksOfProject.js";
+import { newestAwaited } from "../hostedReview/runningReview.js";
 import { launchControl, type MissionFacts } from "../page/missionStatus.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
 import { ThreadMessage } from "./ThreadMessage.js";
@@ -20,13 +22,14 @@ interface Props {
 
 /** Shows a project's conversation, with a field to add to it. */
 export function TaskChatPane({ facts, onAsk }: Props) {
-  const { project, judgedLanes } = facts;
+  const { project, judgedLanes, isReviewing } = facts;
   const launch = launchControl(facts);
   return (
     <section className="thread" aria-label="Task thread">
       <Messages
         projectId={project.id}
         chat={project.chat}
+        reviewId={isReviewing ? newestAwaited(project.chat)?.id : undefined}
         launchClosed={launch.closed}
         relaunchNote={launch.note}
         canSendBack={judgedLanes.length > 0}
@@ -41,6 +44,8 @@ export function TaskChatPane({ facts, onAsk }: Props) {
 interface MessagesProps {
   projectId: string;
   chat: readonly ChatMessage[];
+  /** The message that waits for the running review. */
+  reviewId: string | undefined;
   launchClosed: string | undefined;
   relaunchNote: string | undefined;
   canSendBack: boolean;
@@ -48,7 +53,7 @@ interface MessagesProps {
 }
 
 const Messages = memo(function Messages(props: MessagesProps) {
-  const { projectId, chat, launchClosed, relaunchNote, canSendBack, judgedLane } = props;
+  const { projectId, chat, reviewId, launchClosed, relaunchNote, canSendBack, judgedLane } = props;
   const list = useFollowedEnd(chat.length);
   const page = useTaskPageStore();
   const openArtifact = useCallback(
@@ -84,6 +89,7 @@ const Messages = memo(function Messages(props: MessagesProps) {
           <ThreadMessage
             key={message.id}
             message={message}
+            isAwaited={message.id === reviewId || isAwaitedHere(message)}
             onOpenArtifact={openArtifact}
             onChip={onChip}
             launchClosed={message.chips ? launchClosed : undefined}
@@ -95,6 +101,11 @@ const Messages = memo(function Messages(props: MessagesProps) {
     </section>
   );
 });
+
+/** The desktop has one page, so it waits for every answer that was asked for since it loaded. */
+function isAwaitedHere({ at = "" }: ChatMessage): boolean {
+  return !isWebShell() && Date.parse(at) > performance.timeOrigin;
+}
 
 const NEAR_END = 96;
 

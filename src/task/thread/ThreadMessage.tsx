@@ -16,6 +16,8 @@ import { LAUNCH_CHIP } from "./threadInput.js";
 
 interface Props {
   message: ChatMessage;
+  /** Its answer can still arrive. */
+  isAwaited: boolean;
   onOpenArtifact: (artifact: Artifact) => void;
   onChip: (chip: string) => void;
   /** Why no agents can be started now. Undefined if they can. */
@@ -29,7 +31,7 @@ interface Props {
 /** One message of the thread. Memoized so that it re-renders only when its own data changes. */
 export const ThreadMessage = memo(function ThreadMessage(props: Props) {
   const { onOpenArtifact, onChip, launchClosed, relaunchNote } = props;
-  const message = withLostAnswer(props.message);
+  const message = withLostAnswer(props.message, props.isAwaited);
   const notice = sourceChangeNotice(message);
   if (notice) {
     return (
