@@ -1,4 +1,3 @@
-import { agentPrograms, KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
 import { shortcutText } from "../lib/shortcutText.js";
 import type { Workflow } from "../project/projectRecord.js";
 
@@ -6,7 +5,9 @@ import type { Workflow } from "../project/projectRecord.js";
 
 export const composerTexts = {
   title: "Point Ostrand at the work.",
-  subtitle: `Describe what you’re building, auditing, or proving and attach the code. Ostrand sets it up as a task you hand to any model — ${KNOWN_AGENTS.map((id) => agentPrograms[id].shortName).join(", ")}. Starting it opens the governed run and starts the chain-recorded proof.`,
+  subtitle: "Describe what you’re building, auditing, or proving and attach the code.",
+  kept: "Ostrand keeps it in this browser, with a first plan.",
+  agents: "Agents work from the desktop app.",
   primaryLabel: "Open task",
   primaryRunningLabel: "Opening…",
   launchHint: `${shortcutText("Enter").replace("+", " + ")} to open the task`,

@@ -3,85 +3,114 @@ import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Choice } from "../components/ui/Choice.js";
 import { Composer } from "../components/ui/Composer.js";
+import { hasHostedService } from "../lib/bridge.js";
+import { type DraftForm, readDraft, useDraft, writeDraft } from "../lib/drafts.js";
 import { useGoTo } from "../lib/goTo.js";
 import { hostedPrivacyNote } from "../lib/hostedPrivacyNote.js";
-import { canStore } from "../lib/storedValues.js";
-import { projectsStore } from "../project/projectsStore.js";
+import { canStore, NOTHING_KEPT_TEXT } from "../lib/storedValues.js";
+import { projectsStore, useProjects } from "../project/projectsStore.js";
+import { folderRead } from "../task/attach/folderReading.js";
 import { SourceContextAttach } from "../task/attach/SourceContextAttach.js";
-import { attachedSource, emptyIntake } from "../task/attachedSource.js";
+import { attachedDraft, attachedSource } from "../task/attachedSource.js";
 import { composerTexts, composerWorkflows } from "../task/composer.js";
+import { UnsavedWork } from "../task/UnsavedWork.js";
+import { SavedTasks } from "./SavedTasks.js";
 import "./missionComposer.css";
 
-type ComposerWorkflow = (typeof composerWorkflows)[number]["id"];
+interface NewWork {
+  idea: string;
+  workflow: (typeof composerWorkflows)[number]["id"];
+}
+
+const newWork: DraftForm<NewWork> = { name: "new-work", empty: { idea: "", workflow: "build" } };
+/** There is one text at a time that no task belongs to yet. */
+const PLACE = "new";
 
 /** Where work begins in a browser: the operator describes a task and starts it. */
 export function MissionComposer() {
   const goTo = useGoTo();
-  const [idea, setIdea] = useState("");
-  const [workflow, setWorkflow] = useState<ComposerWorkflow>("build");
-  const [intake, setIntake] = useState(emptyIntake);
+  const [{ idea, workflow }, setWork] = useDraft(newWork, PLACE);
   const [canKeep] = useState(canStore);
+  const isUnsaved = useProjects(({ unsaved }) => unsaved !== null);
+  const [isOpening, setOpening] = useState(false);
   const hasOpened = useRef(false);
 
-  function open(): void {
-    const ask = idea.trim();
-    if (!ask || hasOpened.current) return;
+  async function open(): Promise<void> {
+    if (!idea.trim() || hasOpened.current) return;
     hasOpened.current = true;
-    const source = attachedSource(intake);
-    const { create, appendChat } = projectsStore.getState();
-    const { id } = create({ workflow, title: ask, ask, ...(source && { source }) });
-    appendChat(id, {
-      id: `m-${id}-local-dispatch`,
-      role: "system",
-      label: "Ostrand",
-      body: "Saved in this browser. To have an agent do it, write the task in the desktop app: work saved here doesn't appear there.",
-      pill: { variant: "done", text: "Mission ready" },
-    });
-    goTo(`/project/${id}?tab=preview`);
+    setOpening(true);
+    const isAttached = (await folderRead(PLACE)) ?? true;
+    setOpening(false);
+    hasOpened.current = isAttached;
+    if (isAttached) goTo(`/project/${openTask()}?tab=preview`);
   }
 
   return (
     <div className="mission-composer">
       <header>
         <h1>{composerTexts.title}</h1>
-        <p className="muted">{composerTexts.subtitle}</p>
+        <p className="muted">
+          {composerTexts.subtitle} {canKeep && composerTexts.kept} {composerTexts.agents}
+        </p>
       </header>
-      {!canKeep && (
-        <Banner tone="pending">
-          This browser doesn’t let Ostrand save anything. What you write here is gone when you close
-          the page.
-        </Banner>
-      )}
+      {canKeep ? <UnsavedWork /> : <Banner tone="pending">{NOTHING_KEPT_TEXT}</Banner>}
       <div className="stack">
         <Composer
           label="The work"
           rows={5}
           placeholder="e.g. A dashboard for a small team to track AI governance: per-tenant spend, blocked prompt-injection counts, and a verifiable audit trail."
           value={idea}
-          onChange={setIdea}
+          onChange={(text) => setWork({ idea: text, workflow })}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
             event.preventDefault();
-            open();
+            void open();
           }}
           footer={
             <>
-              <SourceContextAttach intake={intake} onChange={setIntake} web />
+              <SourceContextAttach place={PLACE} web />
               <Choice
                 label="Workflow"
                 value={workflow}
                 options={composerWorkflows.map(({ id, label }) => ({ value: id, name: label }))}
-                onChange={setWorkflow}
+                onChange={(chosen) => setWork({ idea, workflow: chosen })}
               />
-              <Button kind="primary" className="end" disabled={!idea.trim()} onClick={open}>
-                {composerTexts.primaryLabel}
+              <Button
+                kind="primary"
+                className="end"
+                busy={isOpening}
+                disabled={!idea.trim()}
+                onClick={() => void open()}
+              >
+                {isOpening ? composerTexts.primaryRunningLabel : composerTexts.primaryLabel}
               </Button>
             </>
           }
         />
         <p className="hint">{composerTexts.launchHint}</p>
       </div>
-      <p className="hint">{hostedPrivacyNote}</p>
+      <SavedTasks isSaved={canKeep && !isUnsaved} />
+      {hasHostedService() && <p className="hint">{hostedPrivacyNote}</p>}
     </div>
   );
+}
+
+/** Makes a task of what the operator wrote and attached, and returns its project's id. */
+function openTask(): string {
+  const { idea, workflow } = readDraft(newWork, PLACE);
+  const ask = idea.trim();
+  const source = attachedSource(readDraft(attachedDraft, PLACE));
+  const { create, appendChat } = projectsStore.getState();
+  const { id } = create({ workflow, title: ask, ask, ...(source && { source }) });
+  const isSaved = projectsStore.getState().unsaved === null;
+  appendChat(id, {
+    id: `m-${id}-local-dispatch`,
+    role: "system",
+    label: "Ostrand",
+    body: `${isSaved ? "Saved in this browser. " : ""}To have an agent do it, write the task in the desktop app: work in this browser doesn't appear there.`,
+    pill: { variant: "done", text: "Mission ready" },
+  });
+  writeDraft(newWork, PLACE, newWork.empty);
+  writeDraft(attachedDraft, PLACE, attachedDraft.empty);
+  return id;
 }

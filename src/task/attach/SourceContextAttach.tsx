@@ -15,8 +15,8 @@ import { type AttachTab, uploadsOf, useSourceAttach } from "./useSourceAttach.js
 import "./sourceContextAttach.css";
 
 interface Props {
-  intake: SourceIntake;
-  onChange: (intake: SourceIntake) => void;
+  /** Names the text. What is attached to it is kept until it is sent, see `attachedDraft`. */
+  place: string;
   /** In a browser, no path is available. The page reads a sample of the folder's files instead. */
   web: boolean;
   disabled?: boolean;
@@ -24,17 +24,19 @@ interface Props {
 
 type Attach = ReturnType<typeof useSourceAttach>;
 
-interface FaceProps extends Props {
+interface FaceProps extends Omit<Props, "place"> {
+  intake: SourceIntake;
   attach: Attach;
 }
 
 /** Lets the operator attach sources to a text he is writing. */
-export function SourceContextAttach(props: Props) {
-  const attach = useSourceAttach(props.intake, props.onChange, props.web);
-  const Face = attach.isOpen ? AttachPanel : props.intake.folder ? FolderCard : AttachedItems;
+export function SourceContextAttach({ place, ...props }: Props) {
+  const attach = useSourceAttach(place, props.web);
+  const { intake } = attach;
+  const Face = attach.isOpen ? AttachPanel : intake.folder ? FolderCard : AttachedItems;
   return (
     <div className={classNames("source-attach", attach.isOpen && "open")}>
-      <Face {...props} attach={attach} />
+      <Face {...props} intake={intake} attach={attach} />
       {attach.searchedFolder && (
         <p className="line muted" role="status">
           <Spinner />

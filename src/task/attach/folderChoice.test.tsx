@@ -1,20 +1,22 @@
 import { fireEvent, render, screen } from "@testing-library/react";
-import { useState } from "react";
-import { expect, test } from "vitest";
-import { emptyIntake, sourceFromIntake } from "../attachedSource.js";
+import { afterEach, expect, test } from "vitest";
+import { forgetDrafts, useDraft } from "../../lib/drafts.js";
+import { attachedDraft, sourceFromIntake } from "../attachedSource.js";
 import { SourceContextAttach } from "./SourceContextAttach.js";
 
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
 
 function Work() {
-  const [intake, setIntake] = useState(emptyIntake);
+  const [intake] = useDraft(attachedDraft, "a");
   return (
     <>
-      <SourceContextAttach intake={intake} onChange={setIntake} web />
+      <SourceContextAttach place="a" web />
       <output>{sourceFromIntake(intake)?.target}</output>
     </>
   );
 }
+
+afterEach(forgetDrafts);
 
 /** Lets the operator choose a folder. The test decides when reading it ends. */
 async function chooseSlowFolder() {

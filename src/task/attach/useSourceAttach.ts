@@ -1,9 +1,11 @@
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
+import { readDraft, useDraft, writeDraft } from "../../lib/drafts.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import { emptyIntake, looksLikeRepoUrl, type SourceIntake } from "../attachedSource.js";
+import { attachedDraft, looksLikeRepoUrl, type SourceIntake } from "../attachedSource.js";
 import { withoutFilesUnder } from "../sourceSampler.js";
 import { bridgePickSourceTarget, directoryPickerOrNull } from "./folderPickers.js";
+import { dropFolderReading, readFolderFor, useFolderReading } from "./folderReading.js";
 import { type FolderSample, sampleFolder } from "./folderSample.js";
 import { ATTACHED_FILES_MAX, readUploads, type Uploads } from "./uploads.js";
 
@@ -11,36 +13,17 @@ export type AttachTab = "link" | "upload" | "paste" | "folder";
 
 const TRUNCATED = "large files were truncated for context";
 
-/** The operator's actions on the sources attached to a text. */
-export function useSourceAttach(
-  intake: SourceIntake,
-  onChange: (intake: SourceIntake) => void,
-  isWeb: boolean,
-) {
+/** The operator's actions on the sources attached to a text, which `place` names. */
+export function useSourceAttach(place: string, isWeb: boolean) {
+  const [intake] = useDraft(attachedDraft, place);
   const [isOpen, setOpen] = useState(false);
   const [tab, setTab] = useState<AttachTab>("link");
   const [notice, setNotice] = useState("");
-  const [searchedFolder, setSearchedFolder] = useState<string | null>(null);
+  const searchedFolder = useFolderReading(place);
   // Reading takes time, and the operator may attach something else meanwhile.
-  const latest = useRef(intake);
-  latest.current = intake;
-  const folderRequest = useRef(0);
-  useEffect(
-    () => () => {
-      folderRequest.current += 1;
-    },
-    [],
-  );
-
-  const change = (part: Partial<SourceIntake>) => {
-    latest.current = withoutEmptyFields({ ...latest.current, ...part });
-    onChange(latest.current);
-  };
-  const dropFolderRequest = () => {
-    setSearchedFolder(null);
-    folderRequest.current += 1;
-    return folderRequest.current;
-  };
+  const latest = () => readDraft(attachedDraft, place);
+  const change = (part: Partial<SourceIntake>) =>
+    writeDraft(attachedDraft, place, withoutEmptyFields({ ...latest(), ...part }));
 
   const pickOnDesktop = async (pick: NonNullable<ReturnType<typeof bridgePickSourceTarget>>) => {
     const folder = await pick({ kind: "folder" });
@@ -58,33 +41,29 @@ export function useSourceAttach(
       return;
     }
     const folder = await pick({ mode: "read" });
-    const request = dropFolderRequest();
-    setSearchedFolder(folder.name);
     // The folder is added before its files have been read, because the operator may start the work
     // or attach something else meanwhile.
-    change({ folder: folder.name, files: uploadsOf(latest.current) });
+    change({ folder: folder.name, files: uploadsOf(latest()) });
     setOpen(false);
-    try {
-      const sample = await sampleFolder(
-        folder,
-        uploadsOf(latest.current).map(({ name }) => name),
-        () => request === folderRequest.current,
-      );
-      if (request !== folderRequest.current) return;
-      const files = [...uploadsOf(latest.current), ...sample.files].slice(0, ATTACHED_FILES_MAX);
-      change({ files });
-      setNotice(sampleNotice(sample));
-    } catch (error) {
-      if (request !== folderRequest.current) return;
-      change({ folder: undefined });
-      setOpen(true);
-      throw error;
-    } finally {
-      if (request === folderRequest.current) setSearchedFolder(null);
-    }
+    await readFolderFor(place, folder.name, async (isWanted) => {
+      try {
+        const known = uploadsOf(latest()).map(({ name }) => name);
+        const sample = await sampleFolder(folder, known, isWanted);
+        if (!isWanted()) return;
+        const files = [...uploadsOf(latest()), ...sample.files].slice(0, ATTACHED_FILES_MAX);
+        change({ files });
+        setNotice(sampleNotice(sample));
+      } catch (error) {
+        if (!isWanted()) return;
+        change({ folder: undefined });
+        setOpen(true);
+        throw error;
+      }
+    });
   };
 
   return {
+    intake,
     isOpen,
     tab,
     notice,
@@ -103,10 +82,10 @@ export function useSourceAttach(
     },
     async upload(chosen: readonly File[]) {
       setNotice("");
-      const uploads = await readUploads(chosen, latest.current.files);
-      const names = new Set(latest.current.files.map(({ name }) => name));
+      const uploads = await readUploads(chosen, latest().files);
+      const names = new Set(latest().files.map(({ name }) => name));
       const added = uploads.files.filter(({ name }) => !names.has(name));
-      change({ files: [...latest.current.files, ...added].slice(0, ATTACHED_FILES_MAX) });
+      change({ files: [...latest().files, ...added].slice(0, ATTACHED_FILES_MAX) });
       setNotice(uploadNotice(uploads));
     },
     async chooseFolder() {
@@ -120,16 +99,15 @@ export function useSourceAttach(
       }
     },
     removeFolder() {
-      dropFolderRequest();
-      change({ folder: undefined, files: uploadsOf(latest.current) });
+      dropFolderReading(place);
+      change({ folder: undefined, files: uploadsOf(latest()) });
     },
-    removeSamples: () => change({ files: uploadsOf(latest.current) }),
+    removeSamples: () => change({ files: uploadsOf(latest()) }),
     removeFile: (name: string) =>
-      change({ files: latest.current.files.filter((file) => file.name !== name) }),
+      change({ files: latest().files.filter((file) => file.name !== name) }),
     clear() {
-      dropFolderRequest();
-      latest.current = emptyIntake();
-      onChange(latest.current);
+      dropFolderReading(place);
+      writeDraft(attachedDraft, place, attachedDraft.empty);
       setNotice("");
     },
   };

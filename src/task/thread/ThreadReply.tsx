@@ -4,18 +4,16 @@ import { CHARGED_TEXT } from "../../account/credits.js";
 import { Button } from "../../components/ui/Button.js";
 import { Composer } from "../../components/ui/Composer.js";
 import { QUICK_ASKS } from "../../dispatch/launchWords.js";
-import { type DraftForm, useDraft } from "../../lib/drafts.js";
+import { useDraft } from "../../lib/drafts.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { SourceContextAttach } from "../attach/SourceContextAttach.js";
-import { attachedDraft, hasIntake } from "../attachedSource.js";
-import type { MissionFacts } from "../page/missionStatus.js";
+import { isOnlyWritten, type MissionFacts } from "../page/missionStatus.js";
 import { isHostedReviewNext } from "../page/taskStatus.js";
 import { hostedReviewButton } from "./messageWords.js";
+import { messageDraft, sendThreadDraft } from "./threadDraft.js";
 import { submitThreadMessage } from "./threadInput.js";
 
 const INPUT_ID = "task-thread-input";
-
-const MESSAGE: DraftForm<string> = { name: "working-notes", empty: "" };
 
 export function focusThreadInput(): void {
   document.getElementById(INPUT_ID)?.focus();
@@ -34,20 +32,11 @@ interface Props {
 export function ThreadReply({ facts, onAsk }: Props) {
   const projectId = facts.project.id;
   const { isReviewing } = facts;
-  const [text, setText] = useDraft(MESSAGE, projectId);
-  const [intake, setIntake] = useDraft(attachedDraft, projectId);
-
-  function send(): void {
-    const words = text.trim();
-    if (words === "" && !hasIntake(intake)) return;
-    void submitThreadMessage(projectId, words, hasIntake(intake) ? intake : undefined);
-    setText("");
-    setIntake(attachedDraft.empty);
-  }
+  const [text, setText] = useDraft(messageDraft, projectId);
   function pressKey(event: KeyboardEvent): void {
     if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    send();
+    void sendThreadDraft(projectId);
   }
   return (
     <div className="reply">
@@ -70,18 +59,17 @@ export function ThreadReply({ facts, onAsk }: Props) {
         id={INPUT_ID}
         label="Message"
         rows={3}
-        placeholder="Message Ostrand, steer the workflow, or ask for a review..."
+        placeholder={
+          isOnlyWritten(facts)
+            ? "Add to this task..."
+            : "Message Ostrand, steer the workflow, or ask for a review..."
+        }
         value={text}
         onChange={setText}
         onKeyDown={pressKey}
         footer={
           <>
-            <SourceContextAttach
-              intake={intake}
-              onChange={setIntake}
-              web={facts.web}
-              disabled={isReviewing}
-            />
+            <SourceContextAttach place={projectId} web={facts.web} disabled={isReviewing} />
             {onAsk && <AskButton facts={facts} onAsk={onAsk} />}
           </>
         }

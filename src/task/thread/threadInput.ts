@@ -1,5 +1,5 @@
 /** Adds the operator's messages and actions to a project's thread, and to its log on the board. */
-import { isWebShell } from "../../lib/bridge.js";
+import { hasHostedService, isWebShell } from "../../lib/bridge.js";
 import { notify } from "../../lib/notify.js";
 import { clockTime } from "../../lib/times.js";
 import type { ChatMessage, ProjectSource } from "../../project/projectRecord.js";
@@ -34,12 +34,15 @@ export async function submitThreadMessage(
   };
   if (text !== "") {
     appendChat(projectId, said);
-    appendChat(projectId, {
-      id: `m-${projectId}-cv-${Date.now()}`,
-      role: "system",
-      label: "Ostrand",
-      ...answerTo(before.isDogfood),
-    });
+    const answer = answerTo(before.isDogfood);
+    if (answer.body) {
+      appendChat(projectId, {
+        id: `m-${projectId}-cv-${Date.now()}`,
+        role: "system",
+        label: "Ostrand",
+        ...answer,
+      });
+    }
   }
   if (intake) attach(projectId, intake);
   if (text !== "" && !isWebShell()) {
@@ -47,10 +50,16 @@ export async function submitThreadMessage(
   }
 }
 
+/** The text is empty if there is nothing to say. */
 function answerTo(isSample: boolean): Pick<ChatMessage, "body" | "chips"> {
   if (isWebShell()) {
+    const isSaved = projectsStore.getState().unsaved === null;
+    const next =
+      "Next you can ask Ostrand for a brief, compare reviews in the right pane, or open the desktop app when you want local agent handoffs and returned findings.";
     return {
-      body: "Saved to this task. Next you can ask Ostrand for a brief, compare reviews in the right pane, or open the desktop app when you want local agent handoffs and returned findings.",
+      body: [isSaved && "Saved to this task.", hasHostedService() && next]
+        .filter(Boolean)
+        .join(" "),
     };
   }
   if (isSample) {
@@ -75,7 +84,7 @@ export async function recordThreadAction(projectId: string, chip: string): Promi
     notify.info(
       before.isDogfood
         ? "Sample project — actions here are illustrative and are not recorded to the proof chain."
-        : "Preview — actions run and record to the proof chain only after you sign in.",
+        : "Agents work from the desktop app.",
     );
     return;
   }
