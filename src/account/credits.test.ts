@@ -25,7 +25,7 @@ test.each([
 test("shows one balance on the whole page, and a new one after the account changes", async () => {
   const answers: ((answer: unknown) => void)[] = [];
   const fleetCredits = () => new Promise((resolve) => answers.push(resolve));
-  setWebBridge({ fleetCredits } as unknown as Parameters<typeof setWebBridge>[0]);
+  setWebBridge({ fleetCredits } as unknown as Parameters<typeof setWebBridge>[0], true);
   const balance = (available_usd: number) => ({ ok: true, wallet: { ...WALLET, available_usd } });
 
   const rail = renderHook(useCreditsWallet).result;

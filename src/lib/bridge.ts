@@ -1,4 +1,5 @@
 import type { TavrinBridge } from "../../common/bridge.js";
+import { DEFAULT_API_BASE, isSet } from "../../common/product.js";
 import { readStored } from "./storedValues.js";
 
 /** The desktop app's bridge to the main process. Undefined in a browser. */
@@ -20,10 +21,20 @@ export type HostedBridge = Pick<
 >;
 
 let webBridge: HostedBridge | undefined;
+let webHasService = false;
 
-/** In a browser there is no main process, so the page calls the hosted service itself. */
-export function setWebBridge(bridge: HostedBridge): void {
+/**
+ * In a browser there is no main process, so the page calls the hosted service itself. `hasService`
+ * says whether this build names one.
+ */
+export function setWebBridge(bridge: HostedBridge, hasService: boolean): void {
   webBridge = bridge;
+  webHasService = hasService;
+}
+
+/** Without a hosted service, nothing may offer a review, credits or a sign-in. */
+export function hasHostedService(): boolean {
+  return isWebShell() ? webHasService : isSet(DEFAULT_API_BASE);
 }
 
 export function getBridge(): HostedBridge | undefined {

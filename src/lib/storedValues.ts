@@ -138,10 +138,30 @@ export function writeStoredOrThrow(key: string, text: string | null): void {
   void save(key);
 }
 
-/** Whether the browser can store anything for this page. */
+/** Whether the browser stores anything for this page, even if there is no more room now. */
 export function canStore(): boolean {
   const key = "corvane.storageTry";
-  return writeStored(key, "1") && writeStored(key, null);
+  try {
+    writeStoredOrThrow(key, "1");
+    writeStoredOrThrow(key, null);
+    return true;
+  } catch (error) {
+    return isStorageFull(error);
+  }
+}
+
+/** Some browsers also report a storage as full that they don't let the page use at all. */
+export function isStorageFull(error: unknown): boolean {
+  const isFull = error instanceof DOMException && error.name === "QuotaExceededError";
+  return isFull && localStorage.length > 0;
+}
+
+export const NOTHING_KEPT_TEXT =
+  "This browser doesn’t let Ostrand save anything. What you write here is gone when you close the page.";
+
+/** A sentence about saved work, or the truth in a browser that saves nothing. */
+export function savedHereText(text: string): string {
+  return canStore() ? text : NOTHING_KEPT_TEXT;
 }
 
 /**

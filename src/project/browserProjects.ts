@@ -6,7 +6,7 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { PROJECTS_KEY } from "../../common/shell/pageValues.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
-import { readStored, writeStored, writeStoredOrThrow } from "../lib/storedValues.js";
+import { isStorageFull, readStored, writeStored, writeStoredOrThrow } from "../lib/storedValues.js";
 import type { ProjectsById } from "./projectRecord.js";
 import { restoreProject } from "./restoreProject.js";
 
@@ -25,6 +25,9 @@ let unreadableText: string | null = null;
 let knownText: string | null = null;
 /** The operator has signed out. Until this page reloads, it must not store anything more. */
 let isEnded = false;
+/** Why the browser didn't store the latest changes. */
+export type UnsavedReason = "full" | "refused";
+
 /** Projects whose newest change isn't stored yet. */
 const unstored = new Set<string>();
 
@@ -47,8 +50,8 @@ export function loadBrowserProjects(): ProjectsById {
 export function persistBrowserProjects(
   held: ProjectsById,
   before: ProjectsById,
-): { byId: ProjectsById; isUnsaved: boolean } {
-  if (isEnded) return { byId: held, isUnsaved: false };
+): { byId: ProjectsById; unsaved: UnsavedReason | null } {
+  if (isEnded) return { byId: held, unsaved: null };
   for (const [id, project] of Object.entries(held)) {
     if (project !== before[id]) unstored.add(id);
   }
@@ -63,12 +66,12 @@ export function persistBrowserProjects(
     writeStoredOrThrow(PROJECTS_KEY, text);
     knownText = text;
     unstored.clear();
-    return { byId, isUnsaved: false };
+    return { byId, unsaved: null };
   } catch (error) {
     console.warn(
       `[projectsStore] persist failed — recent changes may not survive a reload: ${errorMessageOf(error)}`,
     );
-    return { byId, isUnsaved: true };
+    return { byId, unsaved: isStorageFull(error) ? "full" : "refused" };
   }
 }
 

@@ -103,14 +103,14 @@ test.each(["{ torn", "[]", JSON.stringify({ a: { id: "a" } })])(
     const { projectsStore } = await import("./projectsStore.js");
     create({ ask: "first", workflow: "build" });
     expect(localStorage.getItem(KEY)).toBe(text);
-    expect(projectsStore.getState().isUnsaved).toBe(true);
+    expect(projectsStore.getState().unsaved).toBe("refused");
     expect(warnings.mock.calls.flat()).toEqual([
       "[projectsStore] persist failed — recent changes may not survive a reload: QuotaExceededError",
     ]);
     full.mockRestore();
     create({ ask: "second", workflow: "build" });
     expect(localStorage.getItem(UNREADABLE)).toBe(text);
-    expect(projectsStore.getState().isUnsaved).toBe(false);
+    expect(projectsStore.getState().unsaved).toBeNull();
     expect((await loadPage()).list()).toHaveLength(2);
   },
 );

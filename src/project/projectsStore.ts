@@ -3,7 +3,7 @@ import { createStore } from "zustand/vanilla";
 import type { CanonDecision, ContinuityCanon } from "../../common/board/canon.js";
 import { isWebShell } from "../lib/bridge.js";
 import { whenStoredValuesOpen } from "../lib/storedValues.js";
-import { watchOtherTabs } from "./browserProjects.js";
+import { type UnsavedReason, watchOtherTabs } from "./browserProjects.js";
 import {
   appendCanonDecisionRecord,
   appendCanonStateRecord,
@@ -34,8 +34,8 @@ import { loadStoredProjects, persistProjects } from "./storedProjects.js";
  */
 export interface ProjectsStore {
   byId: ProjectsById;
-  /** The browser couldn't store the latest changes. */
-  isUnsaved: boolean;
+  /** Why the browser didn't store the latest changes. Null if it did. */
+  unsaved: UnsavedReason | null;
   list(): ProjectRecord[];
   get(projectId: string): ProjectRecord | undefined;
   /** `changed` must return the same object if nothing changes. */
@@ -66,7 +66,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
   const replace = (project: ProjectRecord) =>
     set(({ byId }) => ({ byId: { ...byId, [project.id]: project } }));
   const change = (projectId: string, changed: (project: ProjectRecord) => ProjectRecord) => {
-    const project = get().byId[projectId];
+    const project = get().get(projectId);
     const next = project && changed(project);
     if (next && next !== project) replace(next);
   };
@@ -76,7 +76,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
     changed: (canon: ContinuityCanon) => ContinuityCanon,
     options: { create: boolean },
   ) => {
-    const project = get().byId[projectId];
+    const project = get().get(projectId);
     if (!project || (!project.canon && !options.create)) return;
     const canon = project.canon ?? emptyContinuityCanon(project.id);
     const next = changed(canon);
@@ -87,9 +87,10 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
 
   return {
     byId: {},
-    isUnsaved: false,
+    unsaved: null,
     list: () => Object.values(get().byId),
-    get: (projectId) => get().byId[projectId],
+    // The id may come from an address, where somebody can write "constructor".
+    get: (projectId) => (Object.hasOwn(get().byId, projectId) ? get().byId[projectId] : undefined),
     change,
     create(input) {
       const suffix = input.formerId?.replace(/^p-/, "") ?? creationSuffix();
@@ -103,7 +104,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
         chat: [...project.chat, dated(message)],
       })),
     appendChatOnce(projectId, message) {
-      const chat = get().byId[projectId]?.chat;
+      const chat = get().get(projectId)?.chat;
       if (!chat || chat.some(({ id }) => id === message.id)) return false;
       get().appendChat(projectId, message);
       return true;
@@ -159,7 +160,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
 
 let isAdopting = false;
 /** Uses projects that are already stored, without storing them again. */
-function adopt(stored: Partial<Pick<ProjectsStore, "byId" | "isUnsaved">>): void {
+function adopt(stored: Partial<Pick<ProjectsStore, "byId" | "unsaved">>): void {
   isAdopting = true;
   projectsStore.setState(stored);
   isAdopting = false;
@@ -180,6 +181,11 @@ whenStoredValuesOpen(() => adopt({ byId: loadStoredProjects() }));
 /** Re-renders the component only when the selected value changes. */
 export function useProjects<Selected>(select: (store: ProjectsStore) => Selected): Selected {
   return useStore(projectsStore, select);
+}
+
+/** Undefined if there is no project with this id. */
+export function useProject(projectId: string): ProjectRecord | undefined {
+  return useProjects(({ get }) => get(projectId));
 }
 
 function dated(message: ChatMessage): ChatMessage {

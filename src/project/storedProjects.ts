@@ -1,7 +1,11 @@
 import { PROJECTS_KEY } from "../../common/shell/pageValues.js";
 import { isWebShell } from "../lib/bridge.js";
 import { readStoredUnder, writeStored } from "../lib/storedValues.js";
-import { loadBrowserProjects, persistBrowserProjects } from "./browserProjects.js";
+import {
+  loadBrowserProjects,
+  persistBrowserProjects,
+  type UnsavedReason,
+} from "./browserProjects.js";
 import type { ProjectsById } from "./projectRecord.js";
 import { restoreProject } from "./restoreProject.js";
 
@@ -20,11 +24,11 @@ export function loadStoredProjects(): ProjectsById {
 export function persistProjects(
   held: ProjectsById,
   before: ProjectsById,
-): { byId: ProjectsById; isUnsaved: boolean } {
+): { byId: ProjectsById; unsaved: UnsavedReason | null } {
   if (isWebShell()) return persistBrowserProjects(held, before);
   for (const [id, project] of Object.entries(held)) {
     if (project === before[id] || project.isDogfood) continue;
     writeStored(`${PROJECTS_KEY}/${id}`, JSON.stringify(project));
   }
-  return { byId: held, isUnsaved: false };
+  return { byId: held, unsaved: null };
 }

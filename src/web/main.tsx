@@ -1,6 +1,7 @@
 import "../styles/page.js";
 import { createRoot } from "react-dom/client";
 import { HashRouter } from "react-router-dom";
+import { isSet } from "../../common/product.js";
 import { ErrorBoundary } from "../components/shell/ErrorBoundary.js";
 import { ToastHost } from "../components/shell/ToastHost.js";
 import { setWebBridge } from "../lib/bridge.js";
@@ -9,10 +10,11 @@ import { initTheme } from "../lib/theme.js";
 import { createWebClient } from "./client/webClient.js";
 import { WebAuthGate } from "./signIn/WebAuthGate.js";
 import { WebApp } from "./WebApp.js";
+import { webApiBase } from "./webBuild.js";
 
 installRuntimeDiagnostics();
 initTheme();
-setWebBridge(createWebClient());
+setWebBridge(createWebClient(), isSet(webApiBase));
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page document has no root element.");

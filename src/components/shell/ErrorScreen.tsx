@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { isWebShell } from "../../lib/bridge.js";
 import { Button } from "../ui/Button.js";
 import { Log } from "../ui/Log.js";
 import { errorScreenCopy as copy } from "./errorScreenCopy.js";
@@ -10,7 +11,7 @@ interface Props {
   body?: string;
 }
 
-export function ErrorScreen({ error, body = copy.body }: Props) {
+export function ErrorScreen({ error, body = isWebShell() ? copy.bodyWeb : copy.body }: Props) {
   const [bridge] = useState(() => (window.tavrin?.listAgentRuns ? window.tavrin : undefined));
   return (
     <main className="error-screen">

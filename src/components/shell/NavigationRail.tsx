@@ -8,7 +8,7 @@ import { isWebShell } from "../../lib/bridge.js";
 import { emptyStates } from "../../lib/emptyStates.js";
 import type { RecentTask } from "../../newTask/recentTasks.js";
 import { sourceKindLabels } from "../../project/projectSource.js";
-import { useProjects } from "../../project/projectsStore.js";
+import { useProject } from "../../project/projectsStore.js";
 import { Button } from "../ui/Button.js";
 import { Chip } from "../ui/Chip.js";
 import { Icon } from "../ui/Icon.js";
@@ -121,7 +121,7 @@ function RunMode({ collapsed }: { collapsed: boolean }) {
 /** What the open project is about. */
 function TaskSource({ pathname }: { pathname: string }) {
   const projectId = projectIdIn(pathname);
-  const project = useProjects(({ byId }) => (projectId ? byId[projectId] : undefined));
+  const project = useProject(projectId ?? "");
   if (!project) return null;
   const { source } = project;
   return (

@@ -1,11 +1,9 @@
-import { shortcutText } from "../../lib/shortcutText.js";
-
 export const commandPaletteTexts = {
   placeholder: "Search commands, tasks, and actions…",
   empty: "No commands found.",
   newTask: {
     label: "New task",
-    hint: `What should the agent do, which agent, which repository · ${shortcutText("N")}`,
+    hint: "What should the agent do, which agent, which repository",
     keywords: "new task create start agent",
   },
   /** `kind` is the task's workflow, or its id on the board. */

@@ -5,6 +5,7 @@ export const errorScreenCopy = {
   eyebrow: "Something went wrong",
   title: "Ostrand hit an error and can't show this screen.",
   body: "The details were saved on this computer, in Settings → Advanced → Runtime diagnostics. They were not sent anywhere.",
+  bodyWeb: "The details were not sent anywhere.",
   bodyWithoutValues:
     "Your settings and working notes couldn't be opened, and nothing is shown without them.",
   reload: "Reload",

@@ -5,6 +5,7 @@ import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { pageTitleFor } from "../../lib/pageTitles.js";
 import { type PaletteAction, useActionsOfPage } from "../../lib/paletteActions.js";
+import { shortcutText } from "../../lib/shortcutText.js";
 import { recentTaskList } from "../../newTask/recentTasks.js";
 import { useProjects } from "../../project/projectsStore.js";
 import { isOfBoard, tasksOfProject } from "../../project/tasksOfProject.js";
@@ -35,6 +36,8 @@ export function usePaletteItems(): PaletteItems {
   const commands = useMemo(() => {
     const newTask: PaletteAction = {
       ...texts.newTask,
+      // In a browser, the shortcut opens another window.
+      hint: isWebShell() ? texts.newTask.hint : `${texts.newTask.hint} · ${shortcutText("N")}`,
       id: "new-task",
       icon: Plus,
       run: () => openNewTask("palette"),

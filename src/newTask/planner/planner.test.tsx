@@ -134,7 +134,7 @@ beforeEach(() => {
   calls = [];
   const call = (request: object) => new Promise((answer) => calls.push({ request, answer }));
   const bridge = { fleetGenerate: call, fleetApproveGenerate: call };
-  setWebBridge(bridge as unknown as Parameters<typeof setWebBridge>[0]);
+  setWebBridge(bridge as unknown as Parameters<typeof setWebBridge>[0], true);
 });
 
 function Sheet() {

@@ -4,6 +4,7 @@ import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { TextInput } from "../../components/ui/TextInput.js";
+import { hasHostedService, isWebShell } from "../../lib/bridge.js";
 import { type DraftForm, useDraft } from "../../lib/drafts.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
@@ -26,12 +27,7 @@ export function RecordedDecisionsPanel({ project }: { project: ProjectRecord }) 
         Recorded decisions
         {isSample && <Chip tone="muted">Sample project data</Chip>}
       </h2>
-      <p className="hint">
-        Ostrand keeps this project's recorded decisions and checks agent results against them —
-        results you paste, results you ask Ostrand to review, and results that arrive from your
-        board folder. It's a text check: it can show that a result may go against a decision, not
-        confirm the work is right. You decide.
-      </p>
+      <p className="hint">Ostrand keeps this project's recorded decisions{checkedText()}</p>
       {!isSample && <RuleForm projectId={projectId} />}
       {!canon || isCanonEmpty(canon) ? (
         <p className="muted">
@@ -52,6 +48,19 @@ export function RecordedDecisionsPanel({ project }: { project: ProjectRecord }) 
       )}
     </section>
   );
+}
+
+const TEXT_CHECK =
+  "It's a text check: it can show that a result may go against a decision, not confirm the work is right. You decide.";
+
+/** Continues the sentence about the decisions with what is compared with them here. */
+function checkedText(): string {
+  if (!isWebShell()) {
+    return ` and checks agent results against them — results you paste, results you ask Ostrand to review, and results that arrive from your board folder. ${TEXT_CHECK}`;
+  }
+  return hasHostedService()
+    ? ` and checks the reviews you ask for against them. ${TEXT_CHECK}`
+    : ".";
 }
 
 const NEW_RULE: DraftForm<string> = { name: "new-rule", empty: "" };

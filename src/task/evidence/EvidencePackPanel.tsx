@@ -27,7 +27,18 @@ export function EvidencePackPanel({ project }: { project: ProjectRecord }) {
   const boardFolderPath = useBoard((board) => board.folderPath);
   const state = useEvidenceExport(project.id);
   const pack = state.kind === "saved" ? state.pack : undefined;
-  const chip = statusChip(state, bridge !== undefined, boardFolderPath !== null);
+  if (!bridge) {
+    return (
+      <div className="stack">
+        <h2 className="line">
+          Evidence Pack
+          <Chip className="end">Desktop app only</Chip>
+        </h2>
+        <p>Evidence pack export is available only inside the packaged desktop app.</p>
+      </div>
+    );
+  }
+  const chip = statusChip(state, boardFolderPath !== null);
   return (
     <div className="stack">
       <h2>Evidence Pack</h2>
@@ -46,8 +57,7 @@ export function EvidencePackPanel({ project }: { project: ProjectRecord }) {
           {chip.label}
         </Chip>
       </header>
-      {!bridge && <p>Evidence pack export is available only inside the packaged desktop app.</p>}
-      {bridge && !boardFolderPath && (
+      {!boardFolderPath && (
         <p>
           Connect a project folder first on the <PageLink to="/setup">folder-setup page</PageLink>.
           The pack reads its contents from <code>&lt;folder&gt;/missions/</code>.
@@ -56,13 +66,13 @@ export function EvidencePackPanel({ project }: { project: ProjectRecord }) {
       <p className="line">
         <Button
           busy={state.kind === "generating"}
-          disabled={!bridge || !boardFolderPath}
+          disabled={!boardFolderPath}
           title={chip.reason}
           onClick={() => boardFolderPath && void exportEvidence(project, boardFolderPath)}
         >
           {exportLabel(state)}
         </Button>
-        {bridge && pack && (
+        {pack && (
           <Button
             kind="quiet"
             onClick={() => {
@@ -98,8 +108,7 @@ interface StatusChip {
   reason?: string;
 }
 
-function statusChip(state: EvidenceExport, hasBridge: boolean, hasBoard: boolean): StatusChip {
-  if (!hasBridge) return { label: "⊘ IPC offline", reason: "This needs the desktop app." };
+function statusChip(state: EvidenceExport, hasBoard: boolean): StatusChip {
   if (!hasBoard) return { label: "◐ no folder", reason: "No board folder is connected." };
   if (state.kind === "generating") return { label: "⌛ generating…", tone: "live" };
   if (state.kind === "saved") return evidencePackSealText(state.pack);

@@ -12,6 +12,7 @@ import { LaunchRefusals } from "../launch/LaunchRefusals.js";
 import { focusThreadInput } from "../thread/ThreadReply.js";
 import { CrewChoice } from "./CrewChoice.js";
 import {
+  isOnlyWritten,
   launchControl,
   type MissionFacts,
   missionStatus,
@@ -59,7 +60,7 @@ export function MissionStatusCard({ facts, ...acts }: Props) {
       <p className="muted">{explanation}</p>
       <NextMove text={next} decisions={dispatchCanonFor(project)?.decisionCount ?? 0} />
       {isLocal(facts) && !hasLaunchedCrew(project) && <CrewChoice project={project} />}
-      {!project.isDogfood && (
+      {!project.isDogfood && !isOnlyWritten(facts) && (
         <ol title={`${done}/${steps.length} steps complete`}>
           {steps.map(({ label, count, isDone }) => (
             <li key={label} title={`${label} · ${count}`}>
@@ -70,7 +71,7 @@ export function MissionStatusCard({ facts, ...acts }: Props) {
           ))}
         </ol>
       )}
-      {facts.web && (
+      {facts.web && facts.hostedReview && (
         <p className="hint">
           The browser can run hosted reviews through Ostrand. The desktop app adds the local overlay
           for agent handoffs, installed app launches, return-folder watching, and returned-evidence

@@ -4,7 +4,7 @@ import { Chip } from "../../components/ui/Chip.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
-import type { MissionFacts } from "./missionStatus.js";
+import { isOnlyWritten, type MissionFacts } from "./missionStatus.js";
 import { openTab } from "./TaskPane.js";
 import { TaskTabStrip } from "./TaskTabStrip.js";
 import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
@@ -37,7 +37,7 @@ export function TaskHeader({ facts, onResume, onAsk }: Props) {
       </div>
       <TaskTabStrip active={tab} onChoose={(next) => openTab(page, next)} />
       <div className="acts">
-        {!isPanelOpen && !isDogfood && (
+        {!isPanelOpen && !isDogfood && !facts.web && (
           <Button
             kind="quiet"
             icon={RefreshCw}
@@ -54,7 +54,7 @@ export function TaskHeader({ facts, onResume, onAsk }: Props) {
           <Mark state={status.mark} />
           {status.label}
         </Button>
-        <PrimaryButton facts={facts} onAsk={onAsk} />
+        {!isOnlyWritten(facts) && <PrimaryButton facts={facts} onAsk={onAsk} />}
       </div>
     </header>
   );

@@ -1,7 +1,6 @@
 import { useCallback, useState } from "react";
 import { useParams } from "react-router-dom";
 import { useBoard } from "../../board/useBoard.js";
-import { Banner } from "../../components/ui/Banner.js";
 import { Button } from "../../components/ui/Button.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
 import { Page } from "../../components/ui/Page.js";
@@ -11,7 +10,7 @@ import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
-import { useProjects } from "../../project/projectsStore.js";
+import { useProject } from "../../project/projectsStore.js";
 import { isOfBoard, latestTaskOf } from "../../project/tasksOfProject.js";
 import { LaneWitness } from "../crew/LaneWitness.js";
 import { PasteReturnDialog } from "../crew/PasteReturnDialog.js";
@@ -20,7 +19,9 @@ import { useReturnCheck } from "../crew/useReturnCheck.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import { runHostedReview } from "../launch/runHostedReview.js";
 import { TaskChatPane } from "../thread/TaskChatPane.js";
+import { sendThreadDraft } from "../thread/threadDraft.js";
 import { TowerPanel } from "../tower/TowerPanel.js";
+import { UnsavedWork } from "../UnsavedWork.js";
 import { resumeTask } from "./resumeTask.js";
 import { TaskHeader } from "./TaskHeader.js";
 import { openTab, TaskPane } from "./TaskPane.js";
@@ -39,7 +40,7 @@ import "./taskPage.css";
 /** Shows everything about one project: its conversation, its agents and what they returned. */
 export function TaskPage() {
   const { projectId = "" } = useParams();
-  const project = useProjects(({ byId }) => byId[projectId]);
+  const project = useProject(projectId);
   const folderPath = useBoard((board) => board.folderPath);
   if (!project) {
     return (
@@ -96,7 +97,6 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
   const tab = useTaskPage((state) => state.tab);
   const [body, setBody] = useState<HTMLElement | null>(null);
   const returns = useReturnCheck(project.id);
-  const isUnsaved = useProjects((projects) => projects.isUnsaved);
   const facts = useMissionFacts(project);
   const boardFolderPath = useBoard((board) => board.folderPath);
   useActsWhileOpen(boardFolderPath ?? "", latestTaskOf(project) ?? "");
@@ -105,7 +105,10 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
     if (!project.isDogfood) void resumeTask(page, project, returns.check);
   };
   useResumeRequest(resume);
-  const review = useCallback(() => void runHostedReview(project.id, page), [project.id, page]);
+  // The review is about everything that the operator wrote, also if he hasn't sent it yet.
+  const review = useCallback(async () => {
+    if (await sendThreadDraft(project.id)) await runHostedReview(project.id, page);
+  }, [project.id, page]);
   const onAsk = facts.hostedReview && !project.isDogfood ? review : undefined;
   usePaletteActions(project, facts.isReviewing ? undefined : onAsk);
 
@@ -115,14 +118,7 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
       <TaskHeader facts={facts} onResume={resume} onAsk={onAsk} />
       <TowerPanel project={project} />
       <div ref={setBody} className="task-body">
-        {isUnsaved && (
-          <Banner tone="alarm" title="The latest changes aren’t saved." role="alert">
-            <p>
-              The storage of this page is full. What you write stays on the screen until the window
-              is closed.
-            </p>
-          </Banner>
-        )}
+        <UnsavedWork />
         <div className="columns">
           <TaskChatPane facts={facts} onAsk={onAsk} />
           <TaskPane project={project} />

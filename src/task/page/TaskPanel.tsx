@@ -7,7 +7,7 @@ import { CrewStatusPanel } from "../crew/CrewStatusPanel.js";
 import { RecordedDecisionsPanel } from "../decisions/RecordedDecisionsPanel.js";
 import { TaskSourceEditor } from "../source/TaskSourceEditor.js";
 import { type MissionActs, MissionStatusCard } from "./MissionStatusCard.js";
-import type { MissionFacts } from "./missionStatus.js";
+import { isOnlyWritten, type MissionFacts } from "./missionStatus.js";
 import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
 
 interface Props extends MissionActs {
@@ -34,8 +34,12 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
       <Cards>
         <TaskSourceEditor project={project} />
         <MissionStatusCard facts={facts} {...acts} />
-        <AutonomyBoundariesCard projectId={project.id} projectTitle={project.title} />
-        <CrewStatusPanel project={project} isAccepted={facts.taken !== null} />
+        {!isOnlyWritten(facts) && (
+          <>
+            <AutonomyBoundariesCard projectId={project.id} projectTitle={project.title} />
+            <CrewStatusPanel project={project} isAccepted={facts.taken !== null} />
+          </>
+        )}
         <RecordedDecisionsPanel project={project} />
       </Cards>
     </Drawer>

@@ -47,9 +47,15 @@ export interface MissionFacts {
   hostedReview: { isSignedIn: boolean | null } | null;
 }
 
+/** In a browser without a hosted service, nobody can work on a task or review it. */
+export function isOnlyWritten({ web, hostedReview }: Pick<MissionFacts, "web" | "hostedReview">) {
+  return web && hostedReview === null;
+}
+
 export function missionStatus(facts: MissionFacts): MissionStatus {
   const { project, isLaunching, isReviewing } = facts;
   if (project.isDogfood) return SAMPLE;
+  if (isOnlyWritten(facts)) return WRITTEN;
   if (isSourceMissing(facts) && !hasLaunchedCrew(project) && !isReviewing && !isLaunching) {
     return {
       headline: "Source required before agent launch",
@@ -71,6 +77,13 @@ const SAMPLE: MissionStatus = {
   explanation:
     "Illustrative sample — the status, records, and actions here are fixture data, not a live task.",
   next: "Open the Preview, Proof record, and Evidence tabs to see how a finished task reads. Real tasks run from the desktop app and produce hash-chained local records.",
+  tone: "neutral",
+};
+
+const WRITTEN: MissionStatus = {
+  headline: "Ready for an agent",
+  explanation: "Agents work from the desktop app.",
+  next: "To have an agent do it, write the task in the desktop app.",
   tone: "neutral",
 };
 

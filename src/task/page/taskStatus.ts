@@ -11,7 +11,7 @@ import {
   isCrewIdle,
 } from "../crew/crewSummary.js";
 import type { TaskTab } from "../taskTabs.js";
-import type { MissionFacts } from "./missionStatus.js";
+import { isOnlyWritten, type MissionFacts } from "./missionStatus.js";
 
 /** Texts for the page's header: the project's state and its main action. */
 
@@ -20,13 +20,12 @@ interface PanelStatus {
   mark: MarkState;
 }
 
-export function panelStatus({
-  project,
-  web,
-  isLaunching,
-  endedRuns,
-}: Pick<MissionFacts, "project" | "web" | "isLaunching" | "endedRuns">): PanelStatus {
+export function panelStatus(
+  facts: Pick<MissionFacts, "project" | "web" | "hostedReview" | "isLaunching" | "endedRuns">,
+): PanelStatus {
+  const { project, web, hostedReview, isLaunching, endedRuns } = facts;
   if (project.isDogfood) return { label: taskPanelCopy.sampleStatus, mark: "waiting" };
+  if (isOnlyWritten(facts)) return { label: "Ready for an agent", mark: "waiting" };
   if (hasAnyReturnedCrew(project)) {
     const { hasAllReturns, returned, selected } = crewStatusSummary(project);
     const label = hasAllReturns ? "All agents returned" : `${returned}/${selected} returned`;
@@ -40,7 +39,10 @@ export function panelStatus({
   if (needsSource(project) && !hasAttachedSource(project)) {
     return { label: "Source needed", mark: "caution" };
   }
-  return { label: web ? "Hosted review ready" : "Ready to launch", mark: "working" };
+  if (!web) return { label: "Ready to launch", mark: "working" };
+  return hostedReview?.isSignedIn
+    ? { label: "Hosted review ready", mark: "working" }
+    : { label: "Ready for review", mark: "waiting" };
 }
 
 /** In a browser no agents can be launched, so the next step is the hosted review. */

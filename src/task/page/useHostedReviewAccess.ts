@@ -1,6 +1,6 @@
-import { DEFAULT_API_BASE, isSet } from "../../../common/product.js";
 import { useSession } from "../../account/useSession.js";
-import { getBridge, isWebShell } from "../../lib/bridge.js";
+import { useWebSession } from "../../account/webSession.js";
+import { getBridge, hasHostedService, isWebShell } from "../../lib/bridge.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
 
 interface HostedReviewAccess {
@@ -10,10 +10,14 @@ interface HostedReviewAccess {
 
 /** Null if there is no hosted service for reviews. */
 export function useHostedReviewAccess(): HostedReviewAccess | null {
+  const web = isWebShell();
+  const { isSignedIn } = useWebSession();
   const session = useSession();
-  const isThere = isWebShell() || session?.signedIn === true || isSet(DEFAULT_API_BASE);
-  const { value, error } = useKeyedBridgeRead(isThere ? String(session?.signedIn) : null, () =>
-    Promise.resolve(getBridge()?.fleetIsAuthConfigured() ?? false),
+  const isThere = session?.signedIn === true || hasHostedService();
+  const { value, error } = useKeyedBridgeRead(
+    isThere && !web ? String(session?.signedIn) : null,
+    () => Promise.resolve(getBridge()?.fleetIsAuthConfigured() ?? false),
   );
-  return isThere ? { isSignedIn: error === null ? value : false } : null;
+  if (!isThere) return null;
+  return { isSignedIn: web ? isSignedIn : error === null ? value : false };
 }

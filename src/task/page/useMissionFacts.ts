@@ -7,6 +7,7 @@ import { useProjectWork } from "../../project/projectWork.js";
 import { latestTaskOf } from "../../project/tasksOfProject.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
 import { endedCrewRuns } from "../crew/laneRuns.js";
+import { useIsReviewing } from "../hostedReview/runningReview.js";
 import type { MissionFacts } from "./missionStatus.js";
 import { useBoardRead } from "./taskPageStore.js";
 import { useHostedReviewAccess } from "./useHostedReviewAccess.js";
@@ -33,7 +34,7 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
     judgedLanes: standing.lanes.filter(isJudgeable).map(({ laneId }) => laneId),
     endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
     isLaunching: useProjectWork(project.id, "launch"),
-    isReviewing: useProjectWork(project.id, "hostedReview"),
+    isReviewing: useIsReviewing(project),
     web: isWebShell(),
     hostedReview: useHostedReviewAccess(),
   };

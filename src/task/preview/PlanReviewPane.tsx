@@ -3,6 +3,7 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Quote } from "../../components/ui/Quote.js";
+import { isWebShell } from "../../lib/bridge.js";
 import { ownPlan } from "../../project/generatedRoadmap.js";
 import type { ProjectPlan, ProjectRecord, ProjectSource } from "../../project/projectRecord.js";
 import {
@@ -169,7 +170,7 @@ function SourcePart({
       <Chip tone={source ? "verified" : "pending"}>{source ? "attached" : "later"}</Chip>
       <p className="muted">
         {source
-          ? "The source target is saved with this project and can still be inspected from the source workbench."
+          ? `The source target ${isWebShell() ? "" : "is saved with this project and "}can still be inspected from the source workbench.`
           : "You can start from an idea first. Attach a repo, export, URL, automation, or folder when the crew needs real material."}
       </p>
       {source && <p className="measured as-written">{source.target}</p>}

@@ -2,6 +2,8 @@ import { useAgentNames } from "../../board/useAgentNames.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import type { Tone } from "../../components/ui/tone.js";
+import { isWebShell } from "../../lib/bridge.js";
+import { savedHereText } from "../../lib/storedValues.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { hasAnyReturnedCrew, hasLaunchedCrew } from "../crew/crewSummary.js";
@@ -27,8 +29,11 @@ export function SourceWorkbench({ project }: { project: ProjectRecord }) {
         <p className="hint">Source workbench</p>
         <h2>Point the agents at the real thing</h2>
         <p className="muted">
-          Ostrand history is saved in your board folder. This panel tracks the actual repo, app
-          export, automation flow, URL, or docs bundle the agents should inspect before they work.
+          {isWebShell()
+            ? savedHereText("This task is saved in this browser.")
+            : "Ostrand history is saved in your board folder."}{" "}
+          This panel tracks the actual repo, app export, automation flow, URL, or docs bundle the
+          agents should inspect before they work.
         </p>
       </section>
       <TaskState project={project} />
@@ -41,7 +46,7 @@ export function SourceWorkbench({ project }: { project: ProjectRecord }) {
         </header>
         {source ? (
           <>
-            <p className="muted">Saved with this project.</p>
+            {!isWebShell() && <p className="muted">Saved with this project.</p>}
             <SourceBench key={sourceIdentity(project)} source={source} look={look} />
           </>
         ) : (
@@ -111,6 +116,7 @@ function taskStateText(project: ProjectRecord): readonly [heading: string, text:
       "Ostrand recorded opened lanes. Codex can return through its CLI lane; Claude and Cursor may still need a visible paste or confirm inside their app before they return proof.",
     ];
   }
+  if (isWebShell()) return ["Ready for an agent", "Agents work from the desktop app."];
   return [
     taskPanelCopy.savedReady,
     "Ostrand has saved your request, source context, and selected crew. No local agent app has opened or returned work yet.",
