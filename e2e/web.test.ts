@@ -46,11 +46,13 @@ afterAll(async () => {
 });
 
 const CREDITS = "/v1/admin/credits";
+const REVIEW = "/v1/veldrum/synthesize";
 let balance: number;
 
 beforeEach(async () => {
   balance = 12.5;
   service.credits = () => meteredCredits(balance);
+  service.email = "ada@example.com";
   service.before.clear();
   service.requests.length = 0;
   context = await browser.newContext();
@@ -81,10 +83,14 @@ const press = (page: Page, name: string | RegExp) => page.getByRole("button", { 
 const recentTasks = (page: Page) => page.locator(".rail .recent .row").allTextContents();
 
 async function signIn(page: Page, email = "ada@example.com"): Promise<void> {
+  await tryToSignIn(page, email);
+  await page.locator("form").waitFor({ state: "detached" });
+}
+
+async function tryToSignIn(page: Page, email: string): Promise<void> {
   await page.getByLabel("Email").fill(email);
   await page.getByLabel("Password").fill(service.password);
   await page.locator("form").getByRole("button", { name: "Sign in" }).click();
-  await page.locator("form").waitFor({ state: "detached" });
 }
 
 async function writeTask(page: Page, text: string): Promise<void> {
@@ -99,7 +105,6 @@ test("keeps work without an account in the browser, and sends nothing", async ()
   const asked = new Set<string>();
   page.on("request", (request) => asked.add(new URL(request.url()).origin));
   await page.goto(withoutService);
-  await page.getByText("This build of Ostrand has no account service").waitFor();
   await press(page, "Start without an account");
 
   // The browser's private folder replaces one that the operator would choose.
@@ -124,10 +129,54 @@ test("keeps work without an account in the browser, and sends nothing", async ()
   await page.reload();
   await page.getByText("Sell tea").first().waitFor();
   expect(await page.locator(".rail .source").textContent()).toContain("shop");
+  await page.getByRole("textbox", { name: "Message" }).fill("And coffee");
+  await page.keyboard.press("Enter");
+  await press(page, "Ready for an agent");
+  await page.getByRole("heading", { name: "Task", exact: true }).waitFor();
+  // Nothing may lead to a service that this build doesn't have.
+  const offers = /sign[- ]?(in|out)\b|ask ostrand|hosted review|credits|cloud|start local agents/i;
+  expect(await page.locator("body").innerText()).toContain("Saved to this task.");
+  expect(await page.locator("body").innerText()).not.toMatch(offers);
+  await press(page, "Settings");
+  await page.getByText("This build of Ostrand has no hosted service.").waitFor();
+  expect(await page.locator("body").innerText()).not.toMatch(offers);
   await press(page, "Preview");
   await page.getByRole("menuitem", { name: "Settings" }).waitFor();
-  expect(await page.getByRole("menuitem", { name: "Sign out" }).count()).toBe(0);
+  expect(await page.getByRole("menu").innerText()).not.toMatch(offers);
   expect([...asked]).toEqual([withoutService]);
+});
+
+test("finds every task and a half-written idea again, also on a phone", async () => {
+  const page = await open(withoutService);
+  await press(page, "Start without an account");
+  await writeTask(page, "Task 1");
+  await page.evaluate(() => {
+    const [key = "", text = ""] =
+      Object.entries({ ...localStorage }).find(([, value]) => value.includes("Task 1")) ?? [];
+    const [first] = Object.values<object>(JSON.parse(text));
+    const all = Array.from({ length: 10 }, (_, index) => {
+      const id = `p-${index + 1}`;
+      return [id, { ...first, id, title: `Task ${index + 1}` }];
+    });
+    localStorage.setItem(key, JSON.stringify(Object.fromEntries(all)));
+  });
+  await page.reload();
+  await press(page, "New task");
+  const idea = page.getByRole("textbox", { name: "The work" });
+  await idea.fill("Half a sen");
+  await press(page, "Settings");
+  await page.goBack();
+  await page.setViewportSize({ width: 390, height: 844 });
+  await page.reload();
+  expect(await idea.inputValue()).toBe("Half a sen");
+  const titles = await page.locator(".saved-tasks .row strong").allTextContents();
+  expect(titles).toEqual(Array.from({ length: 10 }, (_, index) => `Task ${10 - index}`));
+  await press(page, /^Task 1 /);
+  const title = page.locator(".task-head h1", { hasText: "Task 1" });
+  expect((await title.boundingBox())?.width).toBeGreaterThan(30);
+  await press(page, "Ready for an agent");
+  const panel = page.getByRole("dialog", { name: "Task" });
+  await expect.poll(async () => (await panel.boundingBox())?.x).toBeGreaterThanOrEqual(64);
 });
 
 test("works without storage, and says that nothing is kept", async () => {
@@ -143,6 +192,15 @@ test("works without storage, and says that nothing is kept", async () => {
   await page.getByText("This browser doesn’t let Ostrand save anything.").waitFor();
   await writeTask(page, "For now");
   expect(await recentTasks(page)).toEqual(["For now"]);
+  await page.getByRole("textbox", { name: "Message" }).fill("More");
+  await page.keyboard.press("Enter");
+  await press(page, "Hosted review ready");
+  await page.getByRole("heading", { name: "Task", exact: true }).waitFor();
+  const texts = [await page.locator("main").innerText()];
+  await press(page, "Settings");
+  await page.getByText("Usage & billing").first().waitFor();
+  texts.push(await page.locator("main").innerText());
+  expect(texts.join("\n")).not.toMatch(/.*\bsaved\b.*/i);
 });
 
 test("covers the work when the session expires, and never shows it to another account", async () => {
@@ -160,7 +218,7 @@ test("covers the work when the session expires, and never shows it to another ac
   service.expireAccessTokens();
   credits.release();
 
-  await page.getByText("This browser holds the work of ada@example.com.").waitFor();
+  await page.getByText("This browser holds 1 task of ada@example.com.").waitFor();
   await palette.waitFor({ state: "detached" });
   await signIn(page, "Ada@Example.com");
   await page.keyboard.press("Escape");
@@ -176,7 +234,14 @@ test("covers the work when the session expires, and never shows it to another ac
   await page.getByRole("menu").waitFor();
   refreshed.release();
   await page.getByRole("menu").waitFor({ state: "detached" });
-  await signIn(page, "bob@example.com");
+  const question = page.getByRole("alertdialog", { name: "Remove 1 task of ada@example.com?" });
+  await tryToSignIn(page, "bob@example.com");
+  await question.getByText("You are signing in as bob@example.com.").waitFor();
+  await press(page, "Cancel");
+  await page.getByText("This browser holds 1 task of ada@example.com.").waitFor();
+  await tryToSignIn(page, "bob@example.com");
+  await question.waitFor();
+  await press(page, "Remove and sign in");
   await page.getByText("No tasks yet.").waitFor();
   const { "corvane.webJwt": token, ...others } = await page.evaluate(
     (): Record<string, string> => ({ ...localStorage }),
@@ -216,7 +281,7 @@ test("adds a review to the conversation, but not after signing out", async () =>
   await page.getByText("Hosted review ready").first().waitFor();
   await page.getByText("Sound.").first().waitFor();
 
-  const review = service.hold("/v1/veldrum/synthesize");
+  const review = service.hold(REVIEW);
   await ask.click();
   await review.arrived;
   await press(page, "ada");
@@ -226,6 +291,114 @@ test("adds a review to the conversation, but not after signing out", async () =>
   review.release();
   await page.waitForTimeout(500);
   expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("Sound.");
+});
+
+test("reviews all that was attached and typed, and pays once for two tabs", async () => {
+  const page = await open(withService);
+  await signIn(page);
+  await press(page, "New task");
+  await page.getByRole("textbox", { name: "The work" }).fill("Sell tea");
+  await press(page, /Attach/);
+  await press(page, "Paste");
+  await page.getByLabel("Paste context").fill("Prices are in cents.\npassword=hunter2hunter2");
+  await press(page, "Upload");
+  const file = { name: "shop.ts", mimeType: "video/mp2t", buffer: Buffer.from("sell(tea);") };
+  await page.locator("input[type=file]").setInputFiles(file);
+  await page.getByText("shop.ts").waitFor();
+  await press(page, "Open task");
+  await page.getByText("Mission ready").waitFor();
+  await page.reload();
+  await page.getByRole("textbox", { name: "Message" }).fill("Is the price right?");
+  const review = service.hold(REVIEW);
+  await page.locator(".reply").getByRole("button", { name: "Ask Ostrand" }).click();
+  await review.arrived;
+
+  const second = await context.newPage();
+  await second.goto(page.url());
+  await second.getByText("Under review").waitFor();
+  await second.getByRole("button", { name: "Thinking..." }).waitFor();
+  expect(await second.getByRole("button", { name: "Ask Ostrand" }).count()).toBe(0);
+  const lost = watchFor(second, "No answer");
+  review.release();
+  for (const tab of [page, second]) await tab.getByText("Sound.").first().waitFor();
+  expect(await lost()).toBe(false);
+
+  const asked = service.requests.filter(({ path }) => path === REVIEW);
+  expect(asked).toHaveLength(1);
+  expect(asked[0]?.text).toContain("Is the price right?");
+  expect(asked[0]?.text).toContain("Prices are in cents.");
+  expect(asked[0]?.text).toContain("sell(tea);");
+  expect(asked[0]?.text).not.toContain("hunter2");
+
+  // Nobody waits any more after the only tab that did was closed.
+  const unanswered = service.hold(REVIEW);
+  await page.locator(".reply").getByRole("button", { name: "Ask Ostrand" }).click();
+  await unanswered.arrived;
+  await second.getByText("Under review").waitFor();
+  await page.close();
+  await second.getByText("No answer arrived; it may have been charged.").waitFor();
+  unanswered.release();
+});
+
+/** The returned function says whether the text was shown meanwhile, even for a moment. */
+function watchFor(page: Page, text: string): () => Promise<boolean> {
+  const shown = page.waitForFunction((wanted) => document.body.textContent.includes(wanted), text);
+  const seen = shown.then(
+    () => true,
+    () => false,
+  );
+  return () => Promise.race([seen, page.waitForTimeout(300).then(() => false)]);
+}
+
+test("brings a paid answer to its owner, although his session ran out meanwhile", async () => {
+  const page = await open(withService);
+  await signIn(page);
+  await writeTask(page, "Sell tea");
+  let answer = () => {};
+  const body = { synthesized_response: "Sound.", request_id: "r-1" };
+  const asked = new Promise<void>((arrived) =>
+    service.before.set(REVIEW, () => {
+      arrived();
+      return new Promise((resolve) => {
+        answer = () => resolve({ status: 200, body });
+      });
+    }),
+  );
+  await page.locator(".reply").getByRole("button", { name: "Ask Ostrand" }).click();
+  await asked;
+  service.expireAccessTokens();
+  await press(page, "Settings");
+  await page.getByText("This browser holds 1 task of ada@example.com.").waitFor();
+  await signIn(page);
+  await page.locator(".rail .recent .row").click();
+  answer();
+  await page.getByText("Sound.").first().waitFor();
+});
+
+test("keeps the work of an account without an address until somebody removes it", async () => {
+  await playGoogle();
+  service.email = null;
+  const page = await open(withService);
+  await signInWithGoogle(page);
+  await writeTask(page, "Sell tea");
+  service.expireAccessTokens();
+  await press(page, "Settings");
+  await page.getByText("This browser holds 1 task of an account without an address.").waitFor();
+  // It can't be recognised, not even when it signs in again.
+  await signInWithGoogle(page);
+  await page.getByRole("alertdialog", { name: /^Remove 1 task of an account/ }).waitFor();
+  await press(page, "Cancel");
+  await press(page, "Start without an account");
+  expect(await recentTasks(page)).toEqual(["Sell tea"]);
+  await page.locator(".rail .foot button").click();
+  await page.getByRole("menuitem", { name: "Remove this work" }).click();
+  await press(page, "Remove this work");
+  await page.getByText("Sign in to Ostrand").waitFor();
+
+  // The credential names the address that the service's answer lacks.
+  googleAddress = "ada@example.com";
+  await signInWithGoogle(page);
+  await page.getByRole("button", { name: "ada", exact: true }).waitFor();
 });
 
 test("never sends the password to another server after a redirect", async () => {
@@ -244,9 +417,7 @@ test("never sends the password to another server after a redirect", async () => 
 
 test("signs in with Microsoft and Google, and shows no error for a closed popup", async () => {
   await playMicrosoft();
-  await context.route("https://accounts.google.com/gsi/client", (route) =>
-    route.fulfill({ contentType: "text/javascript", body: GOOGLE_BUTTON }),
-  );
+  await playGoogle();
   const page = await open(withService);
   await page.getByText("Other sign-in options").click();
 
@@ -277,8 +448,7 @@ test("signs in with Microsoft and Google, and shows no error for a closed popup"
 
   await press(page, "ada");
   await page.getByRole("menuitem", { name: "Sign out" }).click();
-  await page.getByText("Other sign-in options").click();
-  await press(page, "Continue with Google");
+  await signInWithGoogle(page);
   await page.getByRole("textbox", { name: "The work" }).waitFor();
   const sent = service.requests.filter(({ path }) => path.endsWith("/exchange"));
   expect(sent.map(({ body }) => body)).toEqual([
@@ -335,8 +505,25 @@ async function playMicrosoft(): Promise<void> {
   });
 }
 
+/** Named by the credentials that Google gives from the next load of the page on. */
+let googleAddress = "";
+
+async function playGoogle(): Promise<void> {
+  googleAddress = "";
+  await context.route("https://accounts.google.com/gsi/client", (route) => {
+    const claims = Buffer.from(JSON.stringify({ email: googleAddress })).toString("base64url");
+    const credential = googleAddress ? `e30.${claims}.x` : "google-credential";
+    return route.fulfill({ contentType: "text/javascript", body: googleButton(credential) });
+  });
+}
+
+async function signInWithGoogle(page: Page): Promise<void> {
+  await page.getByText("Other sign-in options").click();
+  await press(page, "Continue with Google");
+}
+
 /** Replaces Google's script. Its button signs in immediately. */
-const GOOGLE_BUTTON = `
+const googleButton = (credential: string) => `
   let options;
   window.google = { accounts: { id: {
     initialize: (given) => { options = given; },
@@ -344,7 +531,7 @@ const GOOGLE_BUTTON = `
       const button = document.createElement("button");
       button.type = "button";
       button.textContent = "Continue with Google";
-      button.onclick = () => options.callback({ credential: "google-credential" });
+      button.onclick = () => options.callback({ credential: "${credential}" });
       place.append(button);
     },
   } } };
@@ -395,6 +582,7 @@ test("shows nothing of a signed-out account when the browser restores a page", a
   await page.getByRole("textbox", { name: "The work" }).fill("Half a sen");
   await page.evaluate(() => {
     localStorage.setItem("corvane.webEmail", "bob@example.com");
+    localStorage.setItem("corvane.web.cleared", "later");
     dispatchEvent(new PageTransitionEvent("pageshow", { persisted: true }));
   });
   await page.getByRole("button", { name: "bob" }).waitFor();
