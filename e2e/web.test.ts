@@ -159,6 +159,7 @@ test("finds every task and a half-written idea again, also on a phone", async ()
       return [id, { ...first, id, title: `Task ${index + 1}` }];
     });
     localStorage.setItem(key, JSON.stringify(Object.fromEntries(all)));
+    location.hash = "#/build";
   });
   await page.reload();
   await press(page, "New task");
@@ -200,7 +201,7 @@ test("works without storage, and says that nothing is kept", async () => {
   await press(page, "Settings");
   await page.getByText("Usage & billing").first().waitFor();
   texts.push(await page.locator("main").innerText());
-  expect(texts.join("\n")).not.toMatch(/.*\bsaved\b.*/i);
+  expect(texts.join("\n").match(/.*\bsaved\b.*/gi)).toEqual(["The latest changes aren’t saved."]);
 });
 
 test("covers the work when the session expires, and never shows it to another account", async () => {

@@ -57,7 +57,7 @@ export function MissionStatusCard({ facts, ...acts }: Props) {
         </span>
       }
     >
-      <p className="muted">{explanation}</p>
+      {explanation && <p className="muted">{explanation}</p>}
       <NextMove text={next} decisions={dispatchCanonFor(project)?.decisionCount ?? 0} />
       {isLocal(facts) && !hasLaunchedCrew(project) && <CrewChoice project={project} />}
       {!project.isDogfood && !isOnlyWritten(facts) && (

@@ -19,6 +19,7 @@ const facts = (changes: Partial<ProjectRecord>, passed: readonly string[] = []) 
   judgedLanes: [],
   isLaunching: false,
   isReviewing: false,
+  isSaved: true,
   web: false,
   hostedReview: null,
 });

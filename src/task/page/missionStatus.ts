@@ -42,6 +42,8 @@ export interface MissionFacts {
   judgedLanes: readonly string[];
   isLaunching: boolean;
   isReviewing: boolean;
+  /** Only some browsers don't save anything. */
+  isSaved: boolean;
   web: boolean;
   /** Null if there is no hosted service. */
   hostedReview: { isSignedIn: boolean | null } | null;
@@ -202,9 +204,9 @@ function someReturned({ crew, selected, returned }: CrewSummary): MissionStatus 
   };
 }
 
-function readyStatus({ project, web, hostedReview }: MissionFacts): MissionStatus {
+function readyStatus({ project, web, hostedReview, isSaved }: MissionFacts): MissionStatus {
   const against = sourcePhrase(project);
-  const explanation = "Ostrand saved the request, source, and crew selection.";
+  const explanation = isSaved ? "Ostrand saved the request, source, and crew selection." : "";
   if (!hostedReview) {
     return {
       headline: "Ready to launch",
@@ -233,8 +235,7 @@ function readyStatus({ project, web, hostedReview }: MissionFacts): MissionStatu
   if (web) {
     return {
       headline: "Hosted review ready",
-      explanation:
-        "The brief and source are saved. Ask Ostrand runs through the platform provider lane; local Claude, Codex, Cursor, and Copilot lanes are optional desktop evidence lanes.",
+      explanation: `${isSaved ? "The brief and source are saved. " : ""}Ask Ostrand runs through the platform provider lane; local Claude, Codex, Cursor, and Copilot lanes are optional desktop evidence lanes.`,
       next: "Ask Ostrand now for a governed hosted review. Open the desktop app only when you want local handoffs, return scanning, and returned-evidence deep dives.",
       tone: "hud",
     };
@@ -272,7 +273,9 @@ interface MissionStep {
 }
 
 /** The steps from writing the task to checked work. */
-export function missionSteps(facts: Pick<MissionFacts, "project" | "lanes">): MissionStep[] {
+export function missionSteps(
+  facts: Pick<MissionFacts, "project" | "lanes" | "isSaved">,
+): MissionStep[] {
   const { selected, sent, opened, returned, hasAllReturns } = crewStatusSummary(facts.project);
   const verified = verifiedCount(facts);
   const step = (label: string, count: number, isDone = count > 0) => ({
@@ -281,7 +284,7 @@ export function missionSteps(facts: Pick<MissionFacts, "project" | "lanes">): Mi
     isDone,
   });
   return [
-    step("Brief saved", selected, true),
+    step(facts.isSaved ? "Brief saved" : "Brief written", selected, true),
     step("Handoff sent", sent),
     step("Agent lane opened", opened),
     step("Return received", returned),

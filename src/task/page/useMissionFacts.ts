@@ -3,6 +3,7 @@ import { isJudgeable } from "../../laneControls/LaneVerdict.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { isWebShell } from "../../lib/bridge.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
+import { useProjects } from "../../project/projectsStore.js";
 import { useProjectWork } from "../../project/projectWork.js";
 import { latestTaskOf } from "../../project/tasksOfProject.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
@@ -35,6 +36,7 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
     endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
     isLaunching: useProjectWork(project.id, "launch"),
     isReviewing: useIsReviewing(project),
+    isSaved: useProjects(({ unsaved }) => unsaved === null),
     web: isWebShell(),
     hostedReview: useHostedReviewAccess(),
   };
