@@ -29,7 +29,7 @@ import {
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
 import { withMerges } from "../acceptance/mergedWork.js";
-import { type RecordedPacket, renamedPackets } from "../packets/packetPlace.js";
+import { renamedPackets } from "../packets/packetPlace.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
@@ -106,22 +106,23 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     access: enrichAccessProfiles(access),
     signalIngest: report,
   };
-  return withPacketsAsNamedNow(snapshot, await renamedPackets(board, lanesIn(snapshot)));
+  return await withPresentPackets(board, snapshot);
 }
 
-function lanesIn({
-  laneAssignments,
-  heldLanes,
-  recentDispatches,
-  openLaneDispatches,
-}: OpsSnapshot): RecordedPacket[] {
-  return [...laneAssignments, ...heldLanes, ...recentDispatches, ...openLaneDispatches];
+/**
+ * The page finds a task's lanes by its file, and the record has only the file's earlier name.
+ * Dispatches keep that name, because it is the one that their agents were told.
+ */
+async function withPresentPackets(board: string, snapshot: OpsSnapshot): Promise<OpsSnapshot> {
+  const { laneAssignments, heldLanes, recentDispatches, openLaneDispatches } = snapshot;
+  const renamed = await renamedPackets(board, [...laneAssignments, ...heldLanes]);
+  if (renamed.size === 0) return snapshot;
+  return { ...withPacketsAsNamedNow(snapshot, renamed), recentDispatches, openLaneDispatches };
 }
 
-/** The page finds a task's lanes by its file, and the record has only the file's earlier name. */
 function withPacketsAsNamedNow<Part>(part: Part, renamed: ReadonlyMap<string, string>): Part;
 function withPacketsAsNamedNow(part: unknown, renamed: ReadonlyMap<string, string>): unknown {
-  if (renamed.size === 0 || typeof part !== "object" || part === null) return part;
+  if (typeof part !== "object" || part === null) return part;
   if (Array.isArray(part)) return part.map((item) => withPacketsAsNamedNow(item, renamed));
   return Object.fromEntries(
     Object.entries(part).map(([name, value]) => [

@@ -1,3 +1,4 @@
+import { rename } from "node:fs/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { pinOf } from "../../../main/board/lanes/testing/chain.js";
@@ -32,7 +33,7 @@ async function runAfter(change: (board: ActBoard, projectId: string) => unknown)
     at,
   });
   await new Promise((resolve) => setTimeout(resolve, 5));
-  const isRenamed = (await change(board, id)) === true;
+  const renamed = await change(board, id);
   const opsSnapshot = await readOpsSnapshot(boardFolderPath);
   boardClient.setState({ folderPath: boardFolderPath, opsSnapshot });
   const bridge = startBridge({ readOpsSnapshot });
@@ -60,7 +61,7 @@ async function runAfter(change: (board: ActBoard, projectId: string) => unknown)
     boardFolderPath,
     taskId: TASK,
     agent,
-    packetPath: isRenamed ? `${packetPath}x` : packetPath,
+    packetPath: typeof renamed === "string" ? renamed : packetPath,
   };
   await runLane(act, request, { handoff, canRun: true, repo: null });
   expect(act.phase()?.kind).toBe("running");
@@ -88,7 +89,15 @@ test.each<[what: string, change: Parameters<typeof runAfter>[0], words: object]>
     (_, id) => void appendCanonDecision(id, { decisionText: "No jQuery", alternatives: [] }),
     { continuityCanon: { decisionCount: 1 } },
   ],
-  ["a renamed task", () => true, {}],
+  [
+    "a renamed task",
+    async ({ filePath }) => {
+      const renamed = filePath.replace("mend", "mend-the-map");
+      await rename(filePath, renamed);
+      return renamed;
+    },
+    {},
+  ],
   [
     "a steer on work that was sent back",
     async ({ act, record }) => {

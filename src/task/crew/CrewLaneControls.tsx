@@ -40,7 +40,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
   const { ops, boardFolderPath } = read;
   const agentId = lane.id;
   const heldPacket = hold.kind === "held" ? hold.hold.packetPath : "";
-  const packetPath = evidence?.pin?.packetPath || heldPacket || packet?.filePath || "";
+  const packetPath = packet?.filePath || evidence?.pin?.packetPath || heldPacket || "";
   const workspacePath = evidence?.pin?.workspacePath ?? null;
   const target = laneTarget({ taskId, agentId, packetPath });
   const key = crewLaneKey(lane) ?? "";
