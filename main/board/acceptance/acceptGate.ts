@@ -207,10 +207,10 @@ function passingVerify(
   for (const [fault, reason] of VERIFY_REASONS) {
     if (VERIFY_FAULTS[fault](verify)) refuse(reason(verify));
   }
-  const authorOf = authorsOfReturns();
+  const authorsOf = authorsOfReturns();
   const lastReturn = chained
-    .map((record) => (record.taskId === taskId ? authorOf(record) : undefined))
-    .lastIndexOf(agent);
+    .map((record) => record.taskId === taskId && authorsOf(record).includes(agent))
+    .lastIndexOf(true);
   if (lastReturn > newest) {
     refuse(
       "the agent returned again after the last verification — the pass describes older work; re-run the checks",

@@ -51,37 +51,37 @@ const returnsByLane = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): ReadonlyMap<string, LatestLaneReturn[]> => {
     const returns = new Map<string, LatestLaneReturn[]>();
     const dispatched = new Map<string, string>();
-    const authorOf = authorsOfReturns();
+    const authorsOf = authorsOfReturns();
     records.forEach((record, index) => {
       const { type, taskId, id } = record;
       if (typeof taskId !== "string" || typeof id !== "string") return;
       if (type === "dispatch") {
         dispatched.set(laneControlId(taskId, dispatchLaneAgentId(record) ?? ""), id);
       }
-      const agent = authorOf(record);
-      if (agent === undefined) return;
-      const laneId = laneControlId(taskId, agent);
-      const withheld = withheldClaim(record);
-      const state = textOrAbsent(record.state);
-      const claimed = stateClaimedBy({ state, ...withheld }, dispatched.get(laneId));
-      const isWork = claimed !== undefined && !isProgressNote(claimed);
-      addTo(returns, laneId, {
-        taskId,
-        agent,
-        eventId: id,
-        chainPosition: index + 1,
-        chainHash: record.chainHash,
-        at: textOrAbsent(record.at),
-        state,
-        work: isWork
-          ? { chainPosition: index + 1, state: claimed }
-          : returns.get(laneId)?.at(-1)?.work,
-        verdict: returnWords(wordsOrAbsent(record.verdict)),
-        next: returnWords(agentsNextStep(wordsOrAbsent(record.next))),
-        report: textOrAbsent(record.report),
-        scopeNote: textOrAbsent(record.scopeNote),
-        ...withheld,
-      });
+      for (const agent of authorsOf(record)) {
+        const laneId = laneControlId(taskId, agent);
+        const withheld = withheldClaim(record);
+        const state = textOrAbsent(record.state);
+        const claimed = stateClaimedBy({ state, ...withheld }, dispatched.get(laneId));
+        const isWork = claimed !== undefined && !isProgressNote(claimed);
+        addTo(returns, laneId, {
+          taskId,
+          agent,
+          eventId: id,
+          chainPosition: index + 1,
+          chainHash: record.chainHash,
+          at: textOrAbsent(record.at),
+          state,
+          work: isWork
+            ? { chainPosition: index + 1, state: claimed }
+            : returns.get(laneId)?.at(-1)?.work,
+          verdict: returnWords(wordsOrAbsent(record.verdict)),
+          next: returnWords(agentsNextStep(wordsOrAbsent(record.next))),
+          report: textOrAbsent(record.report),
+          scopeNote: textOrAbsent(record.scopeNote),
+          ...withheld,
+        });
+      }
     });
     return returns;
   },

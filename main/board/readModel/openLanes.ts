@@ -94,14 +94,13 @@ function placesOf(records: readonly BoardEventRecord[]): Places {
     pinned: new Map(),
     verified: new Map(),
   };
-  const authorOf = authorsOfReturns();
+  const authorsOf = authorsOfReturns();
   records.forEach((record, index) => {
     const position = index + 1;
     const taskId = textOrAbsent(record.taskId);
     if (taskId === undefined) return;
     const laneOf = (agent: unknown) => laneControlId(taskId, textOrAbsent(agent) ?? "");
-    const author = authorOf(record);
-    if (author !== undefined) places.returned.set(laneOf(author), position);
+    for (const author of authorsOf(record)) places.returned.set(laneOf(author), position);
     switch (record.type) {
       case "dispatch": {
         const laneId = laneOf(dispatchLaneAgentId(record));

@@ -24,6 +24,7 @@ it("ends each run of a lane with that run's own return", () => {
     type: "agent_signal",
     taskId: TASK,
     agent,
+    declaredAgent: agent,
   });
   const records = chainOf(
     { ...dispatch, id: "d-1" },

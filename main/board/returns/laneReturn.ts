@@ -13,19 +13,30 @@ type Return = ActClaims & {
 };
 
 /**
- * For all records in their order: the slug of the agent whose return a record holds, or undefined for
- * any other record. Whatever the agent returns, its work may have changed, so this is what makes
- * earlier checks outdated. In a packet, the agent may give itself any name. The dispatch that it names
- * then tells its lane.
+ * For all records in their order: the slugs of the agents whose return a record may hold, empty for
+ * any other record. Whatever an agent returns, its work may have changed, so this is what makes
+ * earlier checks outdated. In a packet, the agent may give itself any name or none. The dispatch
+ * that it names then tells its lane, or else every agent that was sent the task may have written it.
  */
-export function authorsOfReturns(): (record: BoardEventRecord) => string | undefined {
+export function authorsOfReturns(): (record: BoardEventRecord) => readonly string[] {
   const dispatched = new Map<string, string>();
+  const sentTo = new Map<unknown, string[]>();
   return (record) => {
     const { type, taskId, id, dispatchId, agentAttribution = "declared" } = record;
-    if (type === "dispatch") dispatched.set(`${taskId} ${id}`, dispatchedAgent(record));
+    if (type === "dispatch") {
+      const agent = dispatchedAgent(record);
+      dispatched.set(`${taskId} ${id}`, agent);
+      const others = sentTo.get(taskId)?.filter((other) => other !== agent) ?? [];
+      sentTo.set(taskId, [...others, agent]);
+    }
     const author = authorOfReturn(record);
-    if (author === undefined || agentAttribution !== "declared") return author;
-    return dispatched.get(`${taskId} ${dispatchId}`) ?? author;
+    if (author === undefined) return [];
+    if (agentAttribution !== "declared") return [author];
+    const named = dispatched.get(`${taskId} ${dispatchId}`);
+    if (named !== undefined) return [named];
+    const agents = sentTo.get(taskId) ?? [];
+    const isNamed = Boolean(record.declaredAgent) || agents.includes(author);
+    return isNamed || agents.length === 0 ? [author] : agents;
   };
 }
 

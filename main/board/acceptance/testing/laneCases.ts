@@ -58,7 +58,11 @@ const returned = (agent: string, type = "agent_signal") => ({
   taskId: TASK,
   agent,
 });
-const withheld = { ...returned("codex"), id: "s-2", state: "NEEDS_OPERATOR" };
+const withheldOf = (agent: string) => ({
+  ...{ ...returned(agent), id: "s-2", declaredAgent: agent },
+  state: "NEEDS_OPERATOR",
+});
+const withheld = withheldOf("codex");
 const moved = reassignRecord(assignmentOf(TASK, "codex", "d-1"), {
   requestId: "request-1",
   priorState: "RETURNED",
@@ -106,12 +110,12 @@ export const VERIFIED_LANES: LaneCase[] = [
   },
   {
     what: "another agent's return",
-    records: [dispatch(), passed, returned("claude")],
+    records: [dispatch(), passed, { ...returned("claude"), declaredAgent: "claude" }],
     page: "passed",
   },
   {
     what: "another agent's withheld return",
-    records: [dispatch(), returned("codex"), passed, { ...withheld, agent: "claude" }],
+    records: [dispatch(), returned("codex"), passed, withheldOf("claude")],
     page: "passed",
   },
   {
@@ -248,6 +252,13 @@ export const REFUSED_LANES: LaneCase[] = [
     // The agent gives itself another name than its instructions do.
     what: "the agent returned again",
     records: [dispatch(), passed, { ...withheld, agent: "Codex CLI", dispatchId: "d-1" }],
+    page: "stale",
+  },
+  {
+    // Its block names neither the agent nor the dispatch.
+    what: "the agent returned again",
+    records: [dispatch(), toClaude, passed, returned("agent")],
+    asked: { agentId: "codex" },
     page: "stale",
   },
   ...refusedReviews([
