@@ -14,7 +14,7 @@ export const GAUNTLET_REVIEW_POLICY = "adversarial";
  */
 export const GAUNTLET_REVIEW_POLICY_NONE = "none";
 /** A full commit id. */
-export const GAUNTLET_HEAD_RE = /^[0-9a-f]{40}$/;
+export const GAUNTLET_HEAD_RE = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
 export const GAUNTLET_STAND_DOWN_ACTION = "gauntlet_stand_down";
 
 interface GauntletBase extends LaneTarget, ChainPlace {

@@ -30,7 +30,9 @@ test("a review goes from an opened round to a confirmed verdict, and can be stoo
   await expect(board.act("gauntlet_operator_verified", confirm)).rejects.toThrow(
     `verdict ${verdict.gauntletRecordId} is already operator-verified by record`,
   );
-  await board.act("gauntlet_round_opened", open);
+  // Some repositories have longer ids.
+  const longHead = "f".repeat(64);
+  await board.act("gauntlet_round_opened", { ...open, gauntletReviewedHead: longHead });
   await board.act("gauntlet_verdict", { ...safe, gauntletVerdict: "UNSAFE" });
 
   const { integrity, lanes } = await gauntletFromEventPath(board.eventPath);
@@ -42,7 +44,7 @@ test("a review goes from an opened round to a confirmed verdict, and can be stoo
       verdict: { verdict: "SAFE" },
       operatorVerified: {},
     },
-    { round: 2, verdict: { verdict: "UNSAFE" } },
+    { round: 2, opened: { reviewedHead: longHead }, verdict: { verdict: "UNSAFE" } },
   ]);
   expect(await board.packet()).toContain(
     "\nreason=SAFE · 0 finding(s) · adversary kimi · round 1 · head 01234567\n",
