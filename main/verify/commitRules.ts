@@ -1,6 +1,6 @@
-import { mkdir } from "node:fs/promises";
+import { appendFile, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { readRegularFileUpTo } from "../platform/regularFiles.js";
+import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
 import type { BoundGit } from "../repository/git/lists.js";
 import type { CopyAtCommit, CopyView } from "./copyView.js";
 import { withCopyView } from "./copyView.js";
@@ -97,9 +97,27 @@ export async function newlyConverted(view: CopyView): Promise<string[]> {
   }
   const names = [...converted];
   if (names.length === 0) return [];
-  const hash = ["hash-object", "--no-filters", "--stdin-paths"];
-  const ids = (await git(hash, { input: names.join("\n") }).catch(() => "")).split("\n");
+  const ids = await unconvertedIds(view, names);
   return names.filter((name, index) => files.get(name) !== ids[index]);
+}
+
+/**
+ * What git would store without those attributes. Line ends are still converted: where the operator's
+ * settings write others, every file would seem to be changed.
+ */
+async function unconvertedIds({ git, own }: CopyView, names: readonly string[]): Promise<string[]> {
+  // This list counts more than any other.
+  const list = path.join(own, "info/attributes");
+  const text = await readRegularFile(list);
+  await appendFile(list, `* ${CONVERTING.map((attribute) => `!${attribute}`).join(" ")}\n`);
+  try {
+    const answer = await git(["hash-object", "--stdin-paths"], { input: names.join("\n") });
+    return answer.split("\n");
+  } catch {
+    return [];
+  } finally {
+    await writeFile(list, text);
+  }
 }
 
 function attributesIn(answer: string): [name: string, attribute: string, value: string][] {

@@ -334,6 +334,11 @@ describe("a copy without hidden changes equals its commit", () => {
       () => shop.git("config", "core.autocrlf", "true"),
     ],
     [
+      "with the line ends of Windows, and a new attribute that converts files",
+      (copy) => copy.commit({ ".gitattributes": "*.md ident\n" }),
+      () => shop.git("config", "core.autocrlf", "true"),
+    ],
+    [
       "with a filter that stores another text than the file's",
       (copy) => {
         expect(readFileSync(path.join(copy.top, "big.bin"), "utf8")).toBe("CONTENT\n");
