@@ -9,7 +9,7 @@ interface SweepEffects extends FileEffects {
 }
 
 /**
- * Deletes files that a writer left incomplete when it was killed, and returns how many. The first
+ * Deletes files and folders that a writer left when it was killed, and returns how many. The first
  * group of the pattern must match the writer's process id.
  */
 export async function sweepAbandonedFiles(
@@ -23,9 +23,10 @@ export async function sweepAbandonedFiles(
     if (pid === undefined || effects.isProcessAlive(Number(pid))) continue;
     const file = path.join(folder, name);
     try {
-      const { mtimeMs } = await effects.files.lstat(file);
-      if (effects.now() - mtimeMs < MIN_AGE_MS) continue;
-      await effects.files.unlink(file);
+      const status = await effects.files.lstat(file);
+      if (effects.now() - status.mtimeMs < MIN_AGE_MS) continue;
+      if (status.isDirectory()) await effects.files.rm(file, { recursive: true });
+      else await effects.files.unlink(file);
       deleted++;
     } catch {
       // Left for the next call.

@@ -19,7 +19,7 @@ export interface FileEffects {
 
 export type FileOperations = { readFile: typeof readRegularFile } & Pick<
   typeof files,
-  "link" | "lstat" | "mkdir" | "open" | "readdir" | "rename" | "stat" | "unlink" | "utimes"
+  "link" | "lstat" | "mkdir" | "open" | "readdir" | "rename" | "rm" | "stat" | "unlink" | "utimes"
 >;
 
 export const realFileEffects: FileEffects = {

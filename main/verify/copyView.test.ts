@@ -1,4 +1,7 @@
-import { rm } from "node:fs/promises";
+import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { mkdir, rm, utimes } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
@@ -6,14 +9,27 @@ import { withCommitView } from "./copyView.js";
 
 vi.mock("node:fs/promises", { spy: true });
 
+test("the folder that a killed process left is deleted", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const { top, git } = makeTestRepository(path.join(folder.path, "shop"));
+  const pid = execFileSync(process.execPath, ["-p", "process.pid"], { encoding: "utf8" }).trim();
+  const left = path.join(tmpdir(), `ostrand-view-${pid}-test`);
+  await mkdir(path.join(left, "objects"), { recursive: true });
+  await utimes(left, 0, 0);
+  await withCommitView({ folder: top, commit: git("rev-parse", "HEAD") }, async () => {});
+  await vi.waitFor(() => expect(existsSync(left)).toBe(false));
+});
+
 test("a temporary folder that can't be deleted changes no result", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const { top, git } = makeTestRepository(path.join(folder.path, "shop"));
   const held = Object.assign(new Error("ENOTEMPTY: directory not empty"), { code: "ENOTEMPTY" });
-  vi.mocked(rm).mockRejectedValueOnce(held);
+  vi.mocked(rm).mockRejectedValue(held);
   const copy = { folder: top, commit: git("rev-parse", "HEAD") };
   expect(await withCommitView(copy, async ({ commit }) => commit)).toBe(copy.commit);
-  const [[own = ""] = []] = vi.mocked(rm).mock.calls;
+  const [own = ""] = vi.mocked(rm).mock.calls.at(-1) ?? [];
+  vi.mocked(rm).mockReset();
   await rm(own, { recursive: true });
 });

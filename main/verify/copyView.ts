@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { sweepAbandonedFiles } from "../platform/abandonedFiles.js";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
@@ -57,6 +58,10 @@ export interface CopyView extends CommitView {
   tracked: readonly TrackedEntry[];
 }
 
+/** A process that was killed leaves these. The number is its process id. */
+const VIEW_FOLDER = /^ostrand-view-(\d+)-/;
+let isSwept = false;
+
 /**
  * Gives git a separate, temporary git folder, which contains only the commit and access to the
  * objects of the operator's repository. Whatever an agent wrote to the shared repository has no
@@ -66,7 +71,9 @@ export async function withCommitView<T>(
   copy: CopyAtCommit,
   work: (view: CommitView) => Promise<T>,
 ): Promise<T> {
-  const own = await mkdtemp(path.join(tmpdir(), "ostrand-view-"));
+  if (!isSwept) void sweepAbandonedFiles(tmpdir(), VIEW_FOLDER);
+  isSwept = true;
+  const own = await mkdtemp(path.join(tmpdir(), `ostrand-view-${process.pid}-`));
   try {
     return await work(await openView(own, copy));
   } finally {
