@@ -1,5 +1,6 @@
 import { boundedFetch } from "../lib/boundedFetch.js";
 import { isJsonObject, isText, type JsonValue, parseJson } from "../lib/json.js";
+import { withoutSecrets } from "../lib/redaction.js";
 
 /**
  * Requests to the service that signs what agents were told and what they answered, and that checks
@@ -65,7 +66,7 @@ export async function handleEvidenceRequest(
         ...(body && { "Content-Type": "application/json" }),
         ...(token && { "X-JWT-Token": token }),
       },
-      body: body ? JSON.stringify(body) : undefined,
+      body: body ? JSON.stringify(withoutSecrets(body)) : undefined,
     },
     {
       timeoutMs: Math.min(Number(timeoutMs) || EVIDENCE_TIMEOUT_MS, TIMEOUT_MAX_MS),

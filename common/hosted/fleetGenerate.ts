@@ -6,6 +6,7 @@
 
 import { BYO_PROVIDERS, type ProviderKeys } from "../account/account.js";
 import { isJsonObject, type JsonObject, trimmedText } from "../lib/json.js";
+import { withoutSecrets } from "../lib/redaction.js";
 import { isSet } from "../product.js";
 import { MODEL_TIMEOUT_MS, type SignInWords, validationFailure } from "./callHosted.js";
 import { isServiceFailure, wasPerhapsCharged, withChargeNote } from "./charges.js";
@@ -239,8 +240,7 @@ async function executeOnPlatform(
   const secrets = [token, authorization.token];
   const { idea, context, workflow, agents } = request;
   const body: JsonObject = {
-    idea: idea.trim(),
-    context,
+    ...withoutSecrets({ idea: idea.trim(), context }),
     workflow,
     agents: agents && [...agents],
     taskProfile: { ...profile },

@@ -31,7 +31,7 @@ export type DriftCompareResult =
       refereeVendor: string;
       refereeModel: string;
       seals: number | null;
-      /** How many secrets were removed from the agent's words. */
+      /** How many secrets were removed from what the referee read. */
       passagesRemoved: number;
     }
   | DriftCompareFailure;

@@ -24,7 +24,7 @@ test("a checked answer of another company is a result, and no key leaves with th
       { ...finding, isQuote: true, referee_side: "SQLite" },
       { ...finding, agent_side: "I deleted Postgres.", isQuote: false, referee_side: "SQLite" },
     ],
-    passagesRemoved: 1,
+    passagesRemoved: 2,
     refereeVendor: "google",
     refereeModel: "g",
     seals: 3,

@@ -81,7 +81,8 @@ export async function runCorvaneDriftCompare(
       const asked = {
         primaryVendor: String(primaryVendor ?? ""),
         avoided,
-        said: body.agent_return,
+        said: String(body.agent_return ?? ""),
+        passagesRemoved: removedPassages(JSON.stringify([body.agent_return, body.decisions])),
       };
       return readAnswer(outcome.value, asked, token);
     }
@@ -120,7 +121,9 @@ interface Asked {
   primaryVendor: string;
   avoided: readonly string[];
   /** The agent's words, as they were sent. */
-  said: JsonValue | undefined;
+  said: string;
+  /** From the decisions too, since an earlier return can stand in their place. */
+  passagesRemoved: number;
 }
 
 function readAnswer(answer: AccountFetchResponse, asked: Asked, token: string): DriftCompareResult {
@@ -161,7 +164,7 @@ function readAnswer(answer: AccountFetchResponse, asked: Asked, token: string): 
 /** Undefined when any part of the answer is invalid: partial results aren't used. */
 function parseCheckedResult(
   answer: JsonObject,
-  { primaryVendor, avoided, said }: Asked,
+  { primaryVendor, avoided, said, passagesRemoved }: Asked,
 ): DriftCompareResult | "not_independent" | undefined {
   if (!Array.isArray(answer.contradictions)) return undefined;
   const company = boundedText(answer.referee_vendor, MAX_REFEREE_COMPANY_LENGTH)?.toLowerCase();
@@ -171,8 +174,7 @@ function parseCheckedResult(
     return "not_independent";
   }
   const refereeModel = boundedText(answer.referee_model, MAX_REFEREE_MODEL_LENGTH);
-  const sent = typeof said === "string" ? said : "";
-  const contradictions = answer.contradictions.map((item) => contradictionOf(item, sent));
+  const contradictions = answer.contradictions.map((item) => contradictionOf(item, said));
   const read = contradictions.filter((contradiction) => contradiction !== undefined);
   if (!refereeModel || read.length < contradictions.length) return undefined;
   const { seals } = answer;
@@ -182,7 +184,7 @@ function parseCheckedResult(
     refereeVendor,
     refereeModel,
     seals: typeof seals === "number" && seals >= 0 ? seals : null,
-    passagesRemoved: removedPassages(sent),
+    passagesRemoved,
   };
 }
 

@@ -28,7 +28,9 @@ export async function readLaneNarrative(request: {
       missionSourceRoot: workspacePath,
     });
     if (!report.ok) {
-      throw new Error(`The agent's report ${displayText(reportPath)} can't be read.`);
+      throw new Error(
+        `The agent's report ${displayText(reportPath)} can't be read, so nothing was sent.`,
+      );
     }
     const words = pastedTextOf(report.body);
     if (words.trim() && !SHARED_FILES.test(path.relative(boardFolderPath, report.path)))
