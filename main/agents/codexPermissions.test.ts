@@ -75,3 +75,13 @@ test("in the operator's own folder, or outside of any repository, Codex can't co
     expect(await codexPermissions(folder, "codex")).toEqual(["--sandbox", "workspace-write"]);
   }
 });
+
+test("in a repository whose path looks like a pattern, Codex works without committing", async () => {
+  const { git } = makeTestRepository(path.join(root.path, "projects [2026]"));
+  const copy = path.join(root.path, "copy");
+  git("worktree", "add", "--quiet", "-b", "cv/codex/TASK-0001", copy);
+  expect(await codexPermissions(copy, "codex")).toEqual([
+    ...["--sandbox", "workspace-write"],
+    ...["-c", "sandbox_workspace_write.network_access=false"],
+  ]);
+});

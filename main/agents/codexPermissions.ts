@@ -5,17 +5,22 @@ import { gitFoldersOf } from "../repository/git/folders.js";
 
 /**
  * The arguments that let Codex change its work folder and, in an isolated copy, commit there.
- * Nothing else becomes writable, and the network stays off.
+ * Nothing else becomes writable, and the network stays off. In a repository whose path looks like a
+ * pattern, it can only change its work folder.
  */
-export async function codexPermissions(workFolder: string, agentId: string): Promise<string[]> {
+export async function codexPermissions(
+  workFolder: string,
+  agentId: string,
+): Promise<readonly string[]> {
   const git = await realpath(workFolder)
     .then(gitFoldersOf)
     .catch(() => null);
   // Only a copy has a folder of its own among the worktrees. In the operator's repository, Codex
   // may not commit.
-  if (git === null || path.dirname(git.own) !== path.join(git.common, "worktrees")) {
-    return ["--sandbox", "workspace-write"];
-  }
+  const isCopy = git !== null && path.dirname(git.own) === path.join(git.common, "worktrees");
+  if (!isCopy) return SANDBOX;
+  if (PATTERN.test(git.own))
+    return [...SANDBOX, "-c", "sandbox_workspace_write.network_access=false"];
   const inCommon = (...names: string[]) => path.join(git.common, ...names);
   const branchFolders = [
     inCommon("refs", "heads", laneBranchFolder(agentId)),
@@ -46,6 +51,11 @@ export async function codexPermissions(workFolder: string, agentId: string): Pro
     `permissions.lane={extends=${tomlText(":workspace")},filesystem={${filesystem.join(",")}}}`,
   ];
 }
+
+const SANDBOX = ["--sandbox", "workspace-write"];
+
+/** Codex takes a path with one of these for a pattern, and ends at once if that may be written. */
+const PATTERN = /[*?[\]]/;
 
 /** In single quotes where possible, since PowerShell drops double ones from arguments. */
 function tomlText(text: string): string {
