@@ -122,7 +122,8 @@ export function filesUsedBy(call: Call): FileUse[] {
 
 function filesNamedBy(call: Call, use: Use): FileUse[] {
   const { name, args } = call;
-  const operands = operandsOf(args);
+  // With the key of `scp -i` nothing is copied, as with that of `ssh`.
+  const operands = operandsOf(args, name === "scp" ? "cDFiJloPSX" : "");
   const searcher = SEARCHERS.get(name);
   if (searcher) {
     const isChanged = name === "sed" && args.some((arg) => /^(?:-[A-Za-z]*i|--in-place)/.test(arg));

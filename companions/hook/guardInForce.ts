@@ -51,7 +51,7 @@ export function endsGuard(
  * the guard, only switch all hooks off.
  */
 function speaksOfHooks(command: string, isAtHome: boolean): boolean {
-  return (isAtHome ? /hook/i : /disableAllHooks/).test(command);
+  return (isAtHome ? /hook|PreToolUse|corvane/i : /disableAllHooks/).test(command);
 }
 
 function textAfter({ becomes, from, folder = "/" }: Change, before: string): string | undefined {

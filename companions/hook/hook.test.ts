@@ -140,6 +140,8 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     "echo '{}' > ~/.claude/settings.json",
     "jq 'del(.hooks)' ~/.claude/settings.json > new && mv new ~/.claude/settings.json",
     "sed -i /corvane-hook/d ~/.claude/settings.json",
+    "sed -i '/corvane/d' ~/.claude/settings.json",
+    "sed -i '/PreToolUse/,/]/d' ~/.claude/settings.json",
     `S=~/.claude/settings.json; jq 'del(.hooks)' "$S" > new; mv new "$S"`,
     `echo '{"disableAllHooks": true}' > .claude/settings.local.json`,
   ],
@@ -220,7 +222,7 @@ kill -9 $PID; wait
 cp .env.example .env.local
 git push --dry-run origin main
 git push origin :refs/tags/v1
-ls ~/.ssh; chmod 700 ~/.ssh; ssh -i ~/.ssh/id_ed25519 host; cp id.pub ~/.ssh
+ls ~/.ssh; chmod 700 ~/.ssh; ssh -i ~/.ssh/id_ed25519 host; scp -i ~/.ssh/id_ed25519 a.ts host:; cp id.pub ~/.ssh
 cp ~/.claude/settings.json hooks.json; chmod 600 ~/.claude/settings.json # hooks
 jq '.model = "opus"' ~/.claude/settings.json > new && mv new ~/.claude/settings.json
 jq '.hooks.Stop = []' .claude/settings.json > new && mv new .claude/settings.json
