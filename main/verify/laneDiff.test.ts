@@ -179,6 +179,9 @@ it("names the work of others that a merge would bring in", async () => {
     upstream: { name: "origin/main", count: 1 },
     branches: ["release"],
   });
+  // Deleted on the server, perhaps after its merge.
+  shop.git("update-ref", "-d", "refs/remotes/origin/main");
+  expect((await diff()).foreign).toEqual({ upstream: null, branches: ["release"] });
 });
 
 it("merges with the operator's own merge driver, and with none that came after the start", async () => {

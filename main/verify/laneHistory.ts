@@ -62,12 +62,15 @@ function shortName(ref: string): string {
   return ref.replace(/^refs\/(?:heads|remotes)\//, "");
 }
 
-/** How many commits both the lane and another branch contain, but not the operator's. */
+/**
+ * How many commits both the lane and another branch contain, but not the operator's. None if that
+ * branch is gone: the operator's often follows one that was deleted after its merge.
+ */
 async function countShared(repository: string, ref: string, commit: string): Promise<number> {
   const count = async (...without: string[]) => {
     const ask = ["rev-list", "--count", commit, "--not", "HEAD", ...without];
-    return Number(await tryGit(repository, ask, REAL_HISTORY));
+    return await tryGit(repository, ask, REAL_HISTORY);
   };
   const [all, own] = await Promise.all([count(), count(ref)]);
-  return all - own;
+  return all === null || own === null ? 0 : Number(all) - Number(own);
 }
