@@ -11,7 +11,13 @@ import { type CommitView, withCommitView } from "./copyView.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
 import { foreignCommits } from "./laneHistory.js";
 import { putBack, uncommittedInTheWay, type WrittenFiles, writtenFiles } from "./mergedFiles.js";
-import { entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
+import {
+  BYTES,
+  changesBetween,
+  entriesBetween,
+  type MergePreview,
+  previewMerge,
+} from "./mergePreview.js";
 
 /** A merge into the branch that the operator has checked out. */
 interface LaneMerge {
@@ -51,7 +57,8 @@ export async function planMerge(
       const written = { added: [], changed: [] };
       return { ...preview, isMerged: false, obstacle, unpulled: null, submodules: [], written };
     }
-    const written = writtenFiles(preview.changes);
+    const { before, after } = preview;
+    const written = writtenFiles(await changesBetween(view, before, after, BYTES));
     const obstacle =
       shared === null
         ? `the lane and ${into} have no commit in common, and git merges no such branches`

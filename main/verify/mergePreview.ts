@@ -128,17 +128,18 @@ const EMPTY_TREES: Partial<Record<number, string>> = {
   64: "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321",
 };
 
-async function changesBetween(
+export async function changesBetween(
   view: CommitView,
   before: string,
   after: string,
+  options?: typeof BYTES,
 ): Promise<NameStatusEntry[]> {
   const list = ["diff", "--name-status", "-z", "--ignore-submodules=none", before, after];
-  return nameStatusEntries(await gitAt(view, view.top)(list));
+  return nameStatusEntries(await gitAt(view, view.top)(list, options));
 }
 
 /** Names keep their bytes, because some of them go back to git. */
-const BYTES = { encoding: "latin1" } as const;
+export const BYTES = { encoding: "latin1" } as const;
 
 /** The second side of what differs between two commits or trees. */
 export async function entriesBetween(

@@ -4,7 +4,10 @@ import path from "node:path";
 import { type NameStatusEntry, namesIn, shownName } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 
-/** The names of the files that a merge writes in the operator's folder. */
+/**
+ * The names of the files that a merge writes in the operator's folder. Each character stands for one
+ * byte, since names needn't be UTF-8.
+ */
 export interface WrittenFiles {
   /** Files that the operator's branch doesn't contain yet. */
   added: string[];
@@ -22,6 +25,14 @@ export function writtenFiles(changes: readonly NameStatusEntry[]): WrittenFiles 
   return written;
 }
 
+function lookAt(repository: string, name: string): Promise<Stats | null> {
+  return lstat(placeOf(repository, name)).catch(() => null);
+}
+
+function placeOf(repository: string, name: string): Buffer {
+  return Buffer.concat([Buffer.from(repository + path.sep), Buffer.from(name, "latin1")]);
+}
+
 const LITERALLY = { GIT_LITERAL_PATHSPECS: "1" };
 
 /**
@@ -33,24 +44,21 @@ export async function putBack(
   { added, changed }: WrittenFiles,
   begun: number,
 ): Promise<void> {
-  const look = (name: string) => lstat(path.join(repository, name)).catch(() => null);
   for (const name of added) {
-    const found = await look(name);
-    if (found && found.ctimeMs >= begun) await unlink(path.join(repository, name)).catch(() => {});
+    const found = await lookAt(repository, name);
+    if (found && found.ctimeMs >= begun) await unlink(placeOf(repository, name)).catch(() => {});
   }
   const left = await askGit(repository, ["diff", "--name-only", "-z", "--ignore-submodules=all"], {
     atMost: OBSERVE_MAX_BUFFER,
     encoding: "latin1",
   });
-  // Git restores nothing if it doesn't know one of the names, so they go back as it gave them.
-  const written = left.ok ? namesIn(left.value) : [];
-  const differing = new Map(written.map((name) => [shownName(name), name]));
+  // Git restores nothing if it doesn't know one of the names.
+  const differing = new Set(left.ok ? namesIn(left.value) : []);
   const names: string[] = [];
   for (const name of changed) {
-    const given = differing.get(name);
-    if (given === undefined) continue;
-    const found = await look(name);
-    if (!found || found.ctimeMs >= begun) names.push(given);
+    if (!differing.has(name)) continue;
+    const found = await lookAt(repository, name);
+    if (!found || found.ctimeMs >= begun) names.push(name);
   }
   if (names.length === 0) return;
   const restore = ["checkout", "--pathspec-from-file=-", "--pathspec-file-nul"];
@@ -68,7 +76,7 @@ export async function uncommittedInTheWay(
 ): Promise<string | undefined> {
   const looked = new Map<string, Promise<Stats | null>>();
   const look = (place: string) => {
-    const found = looked.get(place) ?? lstat(path.join(repository, place)).catch(() => null);
+    const found = looked.get(place) ?? lookAt(repository, place);
     looked.set(place, found);
     return found;
   };
@@ -84,7 +92,10 @@ export async function uncommittedInTheWay(
 }
 
 /** A file of the operator's at a path, or within it, that his branch doesn't contain. */
-async function ownFileAt(repository: string, place: string): Promise<string | undefined> {
+async function ownFileAt(repository: string, bytes: string): Promise<string | undefined> {
+  const place = shownName(bytes);
+  // Git can't be asked about such a name.
+  if (place.includes("\ufffd")) return place;
   const others = ["ls-files", "--others", "-z", "--", place];
   const [own] = namesIn(await runGit(repository, others, { variables: LITERALLY }));
   if (own !== undefined) return own;

@@ -413,6 +413,15 @@ test.runIf(process.platform === "linux")(
     expect((await diffReturnedCopy(target)).differing).toEqual(["\ufffd.txt"]);
     shop.git("checkout", "--quiet", ".");
     expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
+
+    await writeFile(path.join(shop.top, ".git/info/exclude"), "*.env\n");
+    await writeFile(file("\xe9.env"), "mine\n");
+    await writeFile(Buffer.from(`${copy.top}/\xe9.env`, "latin1"), "theirs\n");
+    copy.git("add", "--force", ".");
+    copy.commit({});
+    await verifyReturnedPacket(target);
+    await expect(promoteLaneBranch(request)).rejects.toThrow("\ufffd.env isn't committed, and the");
+    expect(await readFile(file("\xe9.env"), "utf8")).toBe("mine\n");
   },
 );
 
