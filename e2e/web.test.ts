@@ -53,6 +53,7 @@ beforeEach(async () => {
   balance = 12.5;
   service.credits = () => meteredCredits(balance);
   service.email = "ada@example.com";
+  service.password = "open sesame";
   service.before.clear();
   service.requests.length = 0;
   context = await browser.newContext();
@@ -402,6 +403,29 @@ test("keeps the work of an account without an address until somebody removes it"
   await page.getByRole("button", { name: "ada", exact: true }).waitFor();
 });
 
+test("asks before another account removes a half-written idea", async () => {
+  const page = await open(withService);
+  await signIn(page);
+  await page.getByRole("textbox", { name: "The work" }).fill("Half a sen");
+  service.expireAccessTokens();
+  await press(page, "Settings");
+  await page.getByText("This browser holds an unsent text of ada@example.com.").waitFor();
+  service.password = "another one";
+  await page.getByLabel("Password").fill("open sesame");
+  await page.keyboard.press("Enter");
+  await page.getByText("Incorrect email or password.").waitFor();
+  // The focus is in the password field again.
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type(service.password);
+  await page.getByLabel("Email").fill("bob@example.com");
+  await page.getByLabel("Password").press("Enter");
+  await page.getByRole("alertdialog", { name: /^Remove an unsent text of ada@/ }).waitFor();
+  await page.keyboard.press("Escape");
+  await signIn(page);
+  await press(page, "New task");
+  expect(await page.getByRole("textbox", { name: "The work" }).inputValue()).toBe("Half a sen");
+});
+
 test("never sends the password to another server after a redirect", async () => {
   const other = await startAccountService();
   cleanups.push(other.close);
@@ -422,6 +446,17 @@ test("signs in with Microsoft and Google, and shows no error for a closed popup"
   const page = await open(withService);
   await page.getByText("Other sign-in options").click();
 
+  await page.evaluate(() => Object.assign(window, { realOpen: open, open: () => null }));
+  await press(page, "Continue with Microsoft");
+  await page.getByText("Your browser blocked the sign-in window.").waitFor();
+  await page.evaluate(() => Object.assign(window, { open: Reflect.get(window, "realOpen") }));
+
+  answerOfMicrosoft = "declined";
+  await press(page, "Continue with Microsoft");
+  await page.getByRole("button", { name: "Continue with Microsoft" }).waitFor();
+  expect(await page.getByRole("alert").count()).toBe(0);
+
+  answerOfMicrosoft = "none";
   const [closed] = await Promise.all([
     context.waitForEvent("page"),
     press(page, "Continue with Microsoft"),
@@ -442,7 +477,7 @@ test("signs in with Microsoft and Google, and shows no error for a closed popup"
   await page.getByRole("button", { name: "Continue with Microsoft" }).waitFor();
   expect(await page.getByRole("alert").count()).toBe(0);
 
-  signsInAtMicrosoft = true;
+  answerOfMicrosoft = "signed in";
   await press(page, "Continue with Microsoft");
   await page.getByRole("textbox", { name: "The work" }).waitFor();
   expect(service.requests.at(-1)?.path ?? "").toMatch(/credits|exchange/);
@@ -458,7 +493,7 @@ test("signs in with Microsoft and Google, and shows no error for a closed popup"
   ]);
 });
 
-let signsInAtMicrosoft = false;
+let answerOfMicrosoft: "none" | "declined" | "signed in" = "none";
 
 /** Answers requests to Microsoft's real address, in the popup too. */
 async function playMicrosoft(): Promise<void> {
@@ -470,10 +505,13 @@ async function playMicrosoft(): Promise<void> {
     const headers = { "access-control-allow-origin": "*", "access-control-allow-headers": "*" };
     if (url.pathname.endsWith("/authorize")) {
       nonce = url.searchParams.get("nonce") ?? "";
-      if (!signsInAtMicrosoft) return route.fulfill({ contentType: "text/html", body: "Who?" });
+      if (answerOfMicrosoft === "none") {
+        return route.fulfill({ contentType: "text/html", body: "Who?" });
+      }
       const answer = new URLSearchParams({
-        code: "code-1",
-        client_info: base64({ uid: "u", utid: "t" }),
+        ...(answerOfMicrosoft === "declined"
+          ? { error: "access_denied", error_description: "The user has denied access." }
+          : { code: "code-1", client_info: base64({ uid: "u", utid: "t" }) }),
         state: url.searchParams.get("state") ?? "",
       });
       const location = `${url.searchParams.get("redirect_uri")}#${answer}`;

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { Button } from "../components/ui/Button.js";
 import { Dialog } from "../components/ui/Dialog.js";
+import { useHasDrafts } from "../lib/drafts.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { useProjects } from "../project/projectsStore.js";
 import { removeWork, useWebSession } from "./webSession.js";
@@ -10,24 +11,27 @@ interface Props {
   onClose: () => void;
 }
 
-/** How many tasks this browser holds. */
-export function useHeldTasks(): number {
-  return useProjects(({ byId }) => Object.keys(byId).length);
+/** The work that this browser holds, in words. Null if it holds none. */
+export function useHeldWork(): string | null {
+  const tasks = useProjects(({ byId }) => Object.keys(byId).length);
+  const hasUnsent = useHasDrafts();
+  if (tasks > 0) return countNoun(tasks, "task");
+  return hasUnsent ? "an unsent text" : null;
 }
 
 export function ownerName(owner: string): string {
   return owner || "an account without an address";
 }
 
-/** Asks before "Sign out" or "Remove this work" deletes the only copy of the tasks. */
+/** Asks before "Sign out" or "Remove this work" deletes the only copy of the work. */
 export function RemoveWorkDialog({ open, onClose }: Props) {
   const { isSignedIn, owner } = useWebSession();
-  const tasks = countNoun(useHeldTasks(), "task");
+  const work = useHeldWork() ?? "this work";
   return (
     <RemovalDialog
       open={open}
       onClose={onClose}
-      title={isSignedIn ? `Sign out and remove ${tasks}?` : `Remove ${tasks}?`}
+      title={isSignedIn ? `Sign out and remove ${work}?` : `Remove ${work}?`}
       act={isSignedIn ? "Sign out" : "Remove this work"}
       onAct={removeWork}
     >
@@ -38,7 +42,7 @@ export function RemoveWorkDialog({ open, onClose }: Props) {
 
 interface RemovalProps extends Props {
   title: string;
-  /** The label of the button that removes the tasks. */
+  /** The label of the button that removes the work. */
   act: string;
   onAct: () => void;
   children?: ReactNode;

@@ -2,7 +2,7 @@ import { createStore, useStore } from "zustand";
 import { clearBoundaryRules } from "../boundaries/boundaryStore.js";
 import { BOARD_FOLDER_STORAGE_KEY } from "../lib/bridge.js";
 import { clearDiagnosticEvents } from "../lib/diagnostics.js";
-import { forgetDrafts } from "../lib/drafts.js";
+import { forgetDrafts, hasDrafts } from "../lib/drafts.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import { forgetWorkSettings } from "../lib/workSettings.js";
 import { clearStoredProjects, endStoringProjects } from "../project/browserProjects.js";
@@ -84,11 +84,11 @@ function sessionChanged(): void {
 }
 
 /**
- * How many tasks are removed if this account signs in. Ask before that, because the browser has
- * their only copy.
+ * Whether signing in with this account removes tasks or unsent texts. Ask before that, because the
+ * browser has their only copy.
  */
-export function tasksRemovedFor(email: string): number {
-  return isOwnWork(email) ? 0 : projectsStore.getState().list().length;
+export function removesWork(email: string): boolean {
+  return !isOwnWork(email) && (projectsStore.getState().list().length > 0 || hasDrafts());
 }
 
 /**

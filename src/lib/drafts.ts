@@ -58,6 +58,14 @@ export function dropSentDraft<Draft>(form: DraftForm<Draft>, place: string, sent
   if (textOf(readDraft(form, place)) === textOf(sent)) writeDraft(form, place, form.empty);
 }
 
+export function hasDrafts(): boolean {
+  return drafts.getState().size > 0;
+}
+
+export function useHasDrafts(): boolean {
+  return useStore(drafts, ({ size }) => size > 0);
+}
+
 /** Called when somebody else will use this browser. */
 export function forgetDrafts(): void {
   drafts.setState(new Map(), true);

@@ -29,12 +29,19 @@ const PLACE = "new";
 /** Where work begins in a browser: the operator describes a task and starts it. */
 export function MissionComposer() {
   const goTo = useGoTo();
-  const [{ idea, workflow }, setWork] = useDraft(newWork, PLACE);
+  const [draft, keepDraft] = useDraft(newWork, PLACE);
+  const { idea } = draft;
+  const [workflow, setWorkflow] = useState(draft.workflow);
   const [canKeep] = useState(canStore);
   const isUnsaved = useProjects(({ unsaved }) => unsaved !== null);
   const [isOpening, setOpening] = useState(false);
   const hasOpened = useRef(false);
 
+  function write(work: NewWork): void {
+    setWorkflow(work.workflow);
+    // A choice without a text is nothing to keep.
+    keepDraft(work.idea ? work : newWork.empty);
+  }
   async function open(): Promise<void> {
     if (!idea.trim() || hasOpened.current) return;
     hasOpened.current = true;
@@ -60,7 +67,7 @@ export function MissionComposer() {
           rows={5}
           placeholder="e.g. A dashboard for a small team to track AI governance: per-tenant spend, blocked prompt-injection counts, and a verifiable audit trail."
           value={idea}
-          onChange={(text) => setWork({ idea: text, workflow })}
+          onChange={(text) => write({ idea: text, workflow })}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
             event.preventDefault();
@@ -73,7 +80,7 @@ export function MissionComposer() {
                 label="Workflow"
                 value={workflow}
                 options={composerWorkflows.map(({ id, label }) => ({ value: id, name: label }))}
-                onChange={(chosen) => setWork({ idea, workflow: chosen })}
+                onChange={(chosen) => write({ idea, workflow: chosen })}
               />
               <Button
                 kind="primary"

@@ -3,7 +3,7 @@ import { DOCS_URL, isSet } from "../../../common/product.js";
 import { AccountMenu } from "../../account/AccountMenu.js";
 import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
 import { webOperatorIdentity } from "../../account/operatorIdentity.js";
-import { RemoveWorkDialog, useHeldTasks } from "../../account/RemoveWorkDialog.js";
+import { RemoveWorkDialog, useHeldWork } from "../../account/RemoveWorkDialog.js";
 import { removeWork, useWebSession } from "../../account/webSession.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { useThemePreference } from "../../lib/theme.js";
@@ -15,10 +15,10 @@ export function WebOperatorPill({ collapsed }: { collapsed: boolean }) {
   const { owner, isSignedIn } = useWebSession();
   const [theme, setTheme] = useThemePreference();
   const { wallet } = useCreditsWallet();
-  const tasks = useHeldTasks();
+  const work = useHeldWork();
   const [isAsking, setAsking] = useState(false);
   const operator = webOperatorIdentity(owner, isSignedIn);
-  const remove = () => (tasks > 0 ? setAsking(true) : removeWork());
+  const remove = () => (work ? setAsking(true) : removeWork());
   return (
     <>
       <AccountMenu
@@ -32,7 +32,7 @@ export function WebOperatorPill({ collapsed }: { collapsed: boolean }) {
           isSet(DOCS_URL) ? () => void window.open(DOCS_URL, "_blank", "noopener") : undefined
         }
         onSignOut={isSignedIn ? remove : undefined}
-        onRemoveWork={!isSignedIn && (tasks > 0 || owner !== null) ? remove : undefined}
+        onRemoveWork={!isSignedIn && (work || owner !== null) ? remove : undefined}
       />
       <RemoveWorkDialog open={isAsking} onClose={() => setAsking(false)} />
     </>

@@ -4,7 +4,7 @@ import {
   ownerName,
   RemovalDialog,
   RemoveWorkDialog,
-  useHeldTasks,
+  useHeldWork,
 } from "../../account/RemoveWorkDialog.js";
 import { setWebLocalMode, useWebSession } from "../../account/webSession.js";
 import { Banner } from "../../components/ui/Banner.js";
@@ -14,7 +14,6 @@ import { Field } from "../../components/ui/Field.js";
 import { ProductMark } from "../../components/ui/ProductMark.js";
 import { TextInput } from "../../components/ui/TextInput.js";
 import { hasHostedService } from "../../lib/bridge.js";
-import { countNoun } from "../../lib/shortTexts.js";
 import { savedHereText } from "../../lib/storedValues.js";
 import { googleSignInConfigured, renderGoogleButton } from "./google.js";
 import { loadMicrosoftSignIn, signInWithMicrosoft } from "./microsoft.js";
@@ -71,10 +70,10 @@ export function WebLoginPage() {
 /** Says whose work the browser holds, and lets anybody remove it who has no use for it. */
 function HeldWork() {
   const { owner } = useWebSession();
-  const tasks = useHeldTasks();
+  const held = useHeldWork();
   const [isAsking, setAsking] = useState(false);
-  if (tasks === 0) return null;
-  const work = `This browser holds ${countNoun(tasks, "task")}`;
+  if (!held) return null;
+  const work = `This browser holds ${held}`;
   return (
     <>
       <Banner
@@ -85,7 +84,7 @@ function HeldWork() {
         }
       >
         {owner === null
-          ? `${work}.${hasHostedService() ? " Signing in keeps them." : ""}`
+          ? `${work}.${hasHostedService() ? " Signing in removes nothing." : ""}`
           : `${work} of ${ownerName(owner)}.`}
       </Banner>
       <RemoveWorkDialog open={isAsking} onClose={() => setAsking(false)} />
@@ -180,16 +179,16 @@ interface OtherOwnerProps {
   onClose: () => void;
 }
 
-/** Asks before the tasks of one account are removed for another one. */
+/** Asks before the work of one account is removed for another one. */
 function OtherOwnerDialog({ other, onClose }: OtherOwnerProps) {
   const { owner } = useWebSession();
-  const tasks = countNoun(useHeldTasks(), "task");
+  const work = useHeldWork() ?? "the work";
   const name = ownerName(owner ?? "");
   return (
     <RemovalDialog
       open={other !== null}
       onClose={onClose}
-      title={`Remove ${tasks} of ${name}?`}
+      title={`Remove ${work} of ${name}?`}
       act="Remove and sign in"
       onAct={() => other?.replaceWork()}
     >

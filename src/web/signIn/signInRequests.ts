@@ -5,19 +5,19 @@ import {
 } from "../../../common/account/accountFetch.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { type JsonObject, membersOf, trimmedText } from "../../../common/lib/json.js";
-import { hasWebSession, storeWebSession, tasksRemovedFor } from "../../account/webSession.js";
+import { hasWebSession, removesWork, storeWebSession } from "../../account/webSession.js";
 import { webApiBase } from "../webBuild.js";
 
 export type WebSignInResult =
   { ok: true; email: string } | { ok: false; error: WebSignInError; message: string } | OtherOwner;
 
-/** The browser holds tasks of another account. Nobody is signed in until the operator agrees. */
+/** The browser holds work of another account. Nobody is signed in until the operator agrees. */
 export interface OtherOwner {
   ok: false;
   error: "other_owner";
   /** May be empty. */
   email: string;
-  /** Removes the tasks and signs in. */
+  /** Removes it and signs in. */
   replaceWork(): void;
 }
 
@@ -97,7 +97,7 @@ function enter(
   if (hasWebSession()) return failed("cancelled", "Somebody else has signed in meanwhile.");
   const email = trimmedText(membersOf(data.user).email) ?? trimmedText(data.email) ?? known.trim();
   const signIn = () => storeWebSession(token, email);
-  if (tasksRemovedFor(email) > 0) {
+  if (removesWork(email)) {
     return { ok: false, error: "other_owner", email, replaceWork: signIn };
   }
   signIn();
