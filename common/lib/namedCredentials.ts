@@ -113,7 +113,7 @@ function isCode({ kind, isVariable, isSpaced, quote, value }: Assignment, word: 
   if (quote) return quote === "`" && value.includes("${");
   if (/^(?:\$\{[^}]*$|\$?\(|[{[(/|]|<\/)/.test(value)) return true;
   // A call or an index. At a blank or a quotation mark, the value ends within it.
-  const call = isSpaced ? /^[\w$.?!#]+[([]/ : /^[\w$.?!#]+[([](?:.*[([\]{}),;])?$/;
+  const call = isSpaced && !isVariable ? /^[\w$.?!#]+[([]/ : /^[\w$.?!#]+[([](?:.*[([\]{}),;])?$/;
   if (call.test(value)) return true;
   const isMember = /^[A-Za-z_$]+(?:[?!]?\.#?[A-Za-z_$]+)+$/.test(word);
   if (isMember && kindOf(word.slice(word.lastIndexOf(".") + 1))) return true;

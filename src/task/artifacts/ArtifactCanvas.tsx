@@ -37,7 +37,7 @@ export function ArtifactCanvas({ project, artifact }: Props) {
       }
     >
       {artifact.proof && <ContextProofReceipt proof={artifact.proof} />}
-      <VerificationStrip artifact={artifact} />
+      <VerificationStrip projectId={project.id} artifact={artifact} />
       {flags && <DriftFlagStrip flags={flags} />}
       <DecisionComparison project={project} artifactId={artifact.id} />
       <ArtifactBody artifact={artifact} />

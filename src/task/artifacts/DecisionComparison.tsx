@@ -1,3 +1,4 @@
+import { CHARGED_TEXT } from "../../account/credits.js";
 import { Button } from "../../components/ui/Button.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
@@ -38,6 +39,7 @@ export function DecisionComparison({ project, artifactId }: Props) {
             : "Check against recorded decisions"}
         </Button>
       )}
+      {canCompare && <span className="hint">{CHARGED_TEXT}</span>}
       {note && <p className="hint">{note}</p>}
     </div>
   );

@@ -1,3 +1,4 @@
+import { automaticHold } from "../../boundaries/checkBoundary.js";
 import { Banner } from "../../components/ui/Banner.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
 import type { Artifact } from "../../project/artifact.js";
@@ -8,15 +9,23 @@ import {
   verificationStatusTones,
 } from "./claimVerification.js";
 
+interface Props {
+  projectId: string;
+  artifact: Artifact;
+}
+
 /**
  * Shows what the hosted service found about the claims in an artifact. Empty without such a
- * service.
+ * service. The check begins by itself, so the operator's boundaries can only hold it.
  */
-export function VerificationStrip({ artifact }: { artifact: Artifact }) {
+export function VerificationStrip({ projectId, artifact }: Props) {
   const text = hostedVerifyClient.isVerifyAvailable() ? checkableArtifactText(artifact) : undefined;
-  const { value, reading } = useKeyedBridgeRead(text && artifact.id, async () =>
-    claimVerdictView(await verifyReturn({ text: text ?? "" })),
-  );
+  const { value, reading } = useKeyedBridgeRead(text && artifact.id, async () => {
+    const held = automaticHold({ kind: "hosted-review", projectId });
+    return held === null
+      ? claimVerdictView(await verifyReturn({ text: text ?? "" }))
+      : ({ status: "opinion", label: "not checked", detail: held } as const);
+  });
   if (reading) return <p role="status">Checking claims against sources…</p>;
   return (
     value && (
