@@ -124,23 +124,24 @@ export async function runAutomaticChecks({
 }): Promise<void> {
   const gate = autoRefereeGate(autoRefereeConsent.getState(), closed);
   if (!gate.run && gate.reason !== "needs-permission") return;
-  const kept = conflictVerdicts.getState();
-  const candidates = conflicts.filter(
-    (conflict) =>
+  const mayBegin = (conflict: FileConflict) => {
+    const { attempted, running, verdicts } = conflictVerdicts.getState();
+    return (
       conflict.workspace === "same" &&
-      !kept.attempted.has(conflict.key) &&
-      !kept.running.has(conflict.key) &&
-      !kept.verdicts.has(conflict.key) &&
+      ![attempted, running, verdicts].some((known) => known.has(conflict.key)) &&
       conflictRefereeRequest(conflict, profiles).ok &&
-      automaticCheckHold(conflict) === null,
-  );
+      automaticCheckHold(conflict) === null
+    );
+  };
   if (!gate.run) {
-    if (candidates.length > 0) askRefereePermission();
+    if (conflicts.some(mayBegin)) askRefereePermission();
     return;
   }
-  for (const conflict of candidates.slice(0, AUTO_REFEREE_PER_PASS)) {
-    if (isAttemptListFull(conflictVerdicts.getState())) return;
-    if (automaticCheckHold(conflict) !== null) continue;
+  let begun = 0;
+  for (const conflict of conflicts) {
+    if (begun === AUTO_REFEREE_PER_PASS || isAttemptListFull(conflictVerdicts.getState())) return;
+    if (!mayBegin(conflict)) continue;
+    begun += 1;
     const day = refereeToday();
     refereeDayBook.book(day, refereeDayBook.spentOn(day) + 1);
     const result = await checkConflict({ conflict, origin: "auto", bridge, profiles });
