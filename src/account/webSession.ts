@@ -114,8 +114,8 @@ export function storeWebSession(token: string, email: string): void {
 
 /** Ends the session and removes everything that the browser has stored. */
 export function removeWork(): void {
-  clearWebSession();
   write(LOCAL_MODE_KEY, null);
+  clearWebSession();
   startAnew();
 }
 

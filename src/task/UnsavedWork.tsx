@@ -13,7 +13,7 @@ export function UnsavedWork() {
       <p>
         {unsaved === "refused"
           ? NOTHING_KEPT_TEXT
-          : `The storage of this page is full. Removing a task’s source makes room; “${isSignedIn ? "Sign out" : "Remove this work"}” in the account menu removes all tasks. Until there is room, what you write stays on the screen only.`}
+          : `The storage of this page is full. “Clear source” in a task’s panel makes room; “${isSignedIn ? "Sign out" : "Remove this work"}” in the account menu removes all tasks. Until there is room, what you write stays on the screen only.`}
       </p>
     </Banner>
   );

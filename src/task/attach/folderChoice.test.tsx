@@ -1,16 +1,22 @@
+import { File } from "node:buffer";
 import { fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { forgetDrafts, useDraft } from "../../lib/drafts.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { attachedDraft, sourceFromIntake } from "../attachedSource.js";
+import { sendThreadDraft } from "../thread/threadDraft.js";
 import { SourceContextAttach } from "./SourceContextAttach.js";
 
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
 
+/** The place of the text that the folder belongs to. */
+let place = "a";
+
 function Work() {
-  const [intake] = useDraft(attachedDraft, "a");
+  const [intake] = useDraft(attachedDraft, place);
   return (
     <>
-      <SourceContextAttach place="a" web />
+      <SourceContextAttach place={place} web />
       <output>{sourceFromIntake(intake)?.target}</output>
     </>
   );
@@ -50,6 +56,20 @@ test("attaches a folder while it is still being read, and leaves the panel as it
   end();
   await screen.findByText(/^Folder selected/);
   expect(screen.getByRole("textbox", { name: /Repo/ })).toBeTruthy();
+});
+
+test("sends a folder with all that it holds, although reading it takes time", async () => {
+  const { get, create } = projectsStore.getState();
+  ({ id: place } = create({ ask: "Sell tea", workflow: "build" }));
+  const { end } = await chooseSlowFolder();
+  const sent = sendThreadDraft(place);
+  expect(get(place)?.source).toBeUndefined();
+  end();
+  expect(await sent).toBe(true);
+  expect(get(place)?.source).toMatchObject({
+    target: "shop",
+    context: expect.stringContaining("--- shop/a.md ---"),
+  });
 });
 
 test("says why a folder can't be read, and doesn't attach it", async () => {

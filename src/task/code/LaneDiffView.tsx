@@ -10,7 +10,7 @@ import { UncommittedReturn } from "../../laneControls/UncommittedReturn.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { useLaneDiff } from "../../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../../lanes/verifyState.js";
-import { isWebShell } from "../../lib/bridge.js";
+import { hasHostedService, isWebShell } from "../../lib/bridge.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
 
@@ -40,8 +40,9 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
     return (
       <EmptyState title="Code view">
         The lane diff view reads the agent's sandbox worktree from disk, so it needs the desktop
-        app. In the browser, the work happens in the chat on the left and the result renders in
-        Preview.
+        app.
+        {hasHostedService() &&
+          " In the browser, the work happens in the chat on the left and the result renders in Preview."}
       </EmptyState>
     );
   }
