@@ -126,7 +126,7 @@ test("findings for the operator become disputes, and his receivers are notified 
 test("an error page that repeats the request leaves no part of the token in the log", async () => {
   const { run, service } = await openAudits([]);
   service.before.set(SYNTHESIZE, async ({ headers }) => ({
-    status: 500,
+    status: 400,
     text: `<html>${"x".repeat(120)} X-JWT-Token: ${headers["x-jwt-token"]}\n</html>`,
   }));
   expect(await run()).toMatchObject({ result: { kind: "failed" } });
