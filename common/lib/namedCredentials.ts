@@ -31,7 +31,7 @@ const NAME_RE = new RegExp(`(?<![\\w-])([\\w-]+)${SIGN}`, "g");
 
 /** What tells several of a kind apart, as in `API_KEY_2` and `TOKEN_PROD`. */
 const WHICH_RE =
-  /(?:[_-]?(?:\d+|base|value|hash|live|test|prod(?:uction)?|staging|dev|old|new))+$/i;
+  /(?:[_-]?(?:v?\d+|base|value|hash|salt|live|test|prod(?:uction)?|staging|dev|old|new)|[_-][a-z])+$/i;
 
 /** The credential's word ends the name: `TOKEN_TTL` is none. The first kind that fits counts. */
 const KINDS = {
@@ -111,14 +111,14 @@ const WORDS_RE =
 function isCode({ kind, isVariable, isSpaced, quote, value }: Assignment, word: string): boolean {
   if (/^(?:\$\{[^}:]*\}+|\$[A-Z_][A-Z\d_]*)+$/.test(value)) return true;
   if (quote) return quote === "`" && value.includes("${");
-  if (/^(?:\$\{[^}]*$|\$?\(|[{[(/|]|<\/)/.test(value)) return true;
+  if (/^(?:\$\{[^}]*$|\$?\(|[{[(|]|<\/)/.test(value)) return true;
   // A call or an index. At a blank or a quotation mark, the value ends within it.
   const call = isSpaced && !isVariable ? /^[\w$.?!#]+[([]/ : /^[\w$.?!#]+[([](?:.*[([\]{}),;])?$/;
   if (call.test(value)) return true;
   const isMember = /^[A-Za-z_$]+(?:[?!]?\.#?[A-Za-z_$]+)+$/.test(word);
   if (isMember && kindOf(word.slice(word.lastIndexOf(".") + 1))) return true;
   if (isVariable || kind === "password") return false;
-  return isMember || /^(?:[A-Z][a-z]+){2,}$/.test(word);
+  return isMember || /^(?:[A-Z][a-z]{2,}){2,}$/.test(word);
 }
 
 /** Keys can have slashes too, but not only readable names between them. */
@@ -132,6 +132,9 @@ function isPath(value: string): boolean {
 /** Whether a word was made by a machine: letters and digits change more often than in a name. */
 export function looksRandom(word: string): boolean {
   if (word.length < 12 || /\s|:\/\//.test(word)) return false;
+  if (/^[\w+=-]{20,}$/.test(word) && [/\d/, /[a-z]/, /[A-Z]/].every((sort) => sort.test(word))) {
+    return true;
+  }
   const changes = word.match(/[A-Za-z](?=\d)|\d(?=[A-Za-z])/g) ?? [];
   return changes.length >= 4;
 }

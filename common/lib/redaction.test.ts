@@ -24,6 +24,7 @@ test.each([
   ["SENDGRID_API_KEY=SG.x1.y2", "SENDGRID_API_KEY=[REDACTED]"],
   ["API_KEY_2=a9b8c7d6e5", "API_KEY_2=[REDACTED]"],
   ["secret_id: a9b8c7d6e5f4", "secret_id: [REDACTED]"],
+  ["AWS_SECRET_ACCESS_KEY=/2ck0EdHf/PzvWz+x==", "AWS_SECRET_ACCESS_KEY=[REDACTED]"],
   ["secret: correcthorse", "secret: [REDACTED]"],
   ['SESSION_SECRET="keyboard \\"cat\\""', 'SESSION_SECRET="[REDACTED]"'],
   ['{\\"api-key\\":\\"abcdefgh\\"}', '{\\"api-key\\":\\"[REDACTED]\\"}'],
