@@ -21,7 +21,7 @@ const REFUSAL_CODES = [
    * wrong with the work.
    */
   "WORK_NOT_VERIFIED",
-  /** The agent's folder or repository overlaps the board. */
+  /** The agent's folder or repository overlaps the board, or its copy is that of another board. */
   "AGENT_NOT_STARTED",
   /** The isolated copy couldn't be made. `detail`: the reason. */
   "WORKSPACE_NOT_MADE",

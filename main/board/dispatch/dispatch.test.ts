@@ -139,8 +139,12 @@ test("a copy goes to one board, also before anybody worked in it", async () => {
   );
   expect(starts.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
   const [holder, other] = starts[0]?.status === "fulfilled" ? boards : boards.toReversed();
-  await expect(dispatchPacketToAgent({ ...other?.request, sandboxRepoPath })).rejects.toThrow(
-    `belongs to the board ${holder?.boardFolderPath}`,
+  await expect(dispatchPacketToAgent({ ...other?.request, sandboxRepoPath })).rejects.toMatchObject(
+    {
+      // With this code the page knows that nothing was written.
+      code: "AGENT_NOT_STARTED",
+      message: expect.stringContaining(`belongs to the board ${holder?.boardFolderPath}`),
+    },
   );
   expect(await other?.records()).toEqual([]);
   // The other board no longer exists.

@@ -1,4 +1,5 @@
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
+import { RefusalError } from "../../../common/lib/refusals.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { isStartedBoard } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
@@ -32,8 +33,8 @@ export function claimCopy(
     if (holder !== undefined && (await isStartedBoard(holder))) {
       const startThere = await lastStart(holder, taskId, agentId).catch(() => undefined);
       if (start === undefined || startThere !== start) {
-        throw new Error(
-          `Nothing was started: the isolated copy ${workspace} belongs to the board ${holder}, which has a ${taskId} too. ${wayOut(branch)}`,
+        throw notStarted(
+          `the isolated copy ${workspace} belongs to the board ${holder}, which has a ${taskId} too. Once its work is merged or no longer needed, remove the copy and its branch ${branch} with git, then start again.`,
         );
       }
     }
@@ -42,8 +43,8 @@ export function claimCopy(
   });
 }
 
-function wayOut(branch: string): string {
-  return `Merge the branch ${branch}, or remove the copy and its branch with git, then start again.`;
+function notStarted(reason: string): RefusalError {
+  return new RefusalError("AGENT_NOT_STARTED", `Nothing was started: ${reason}`);
 }
 
 /**
@@ -75,7 +76,7 @@ async function refuseForeignWork(
     (await runGit(repo, ofItsOwn)) !== "" ||
     (!created && (await readContentBeyond({ folder: workspace, commit })).length > 0);
   if (!isWorkedIn) return;
-  throw new Error(
-    `Nothing was started: the isolated copy ${workspace} already holds work that this board never asked for, probably that of another board's ${taskId}. ${wayOut(branch)}`,
+  throw notStarted(
+    `the isolated copy ${workspace} already holds work that this board never asked for, probably that of another board's ${taskId}. Merge the branch ${branch}, or remove the copy and its branch with git, then start again.`,
   );
 }
