@@ -305,10 +305,11 @@ test("reviews all that was attached and typed, and pays once for two tabs", asyn
   await page.getByLabel("Paste context").fill("Prices are in cents.\npassword=hunter2hunter2");
   await press(page, "Upload");
   const file = { name: "shop.ts", mimeType: "video/mp2t", buffer: Buffer.from("sell(tea);") };
-  await page.locator("input[type=file]").setInputFiles(file);
+  const keys = { name: "server.pem", mimeType: "text/plain", buffer: Buffer.from("MIIB") };
+  await page.locator("input[type=file]").setInputFiles([file, keys]);
   await page.getByText("shop.ts").waitFor();
   await press(page, "Open task");
-  await page.getByText("Mission ready").waitFor();
+  await page.getByText("because such files usually hold secrets: server.pem.").waitFor();
   await page.reload();
   await page.getByRole("textbox", { name: "Message" }).fill("Is the price right?");
   const review = service.hold(REVIEW);
@@ -330,7 +331,7 @@ test("reviews all that was attached and typed, and pays once for two tabs", asyn
   expect(asked[0]?.text).toContain("Is the price right?");
   expect(asked[0]?.text).toContain("Prices are in cents.");
   expect(asked[0]?.text).toContain("sell(tea);");
-  expect(asked[0]?.text).not.toContain("hunter2");
+  expect(asked[0]?.text).not.toMatch(/hunter2|MIIB/);
 
   // Nobody waits any more after the only tab that did was closed.
   const unanswered = service.hold(REVIEW);

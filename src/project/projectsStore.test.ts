@@ -73,6 +73,8 @@ test("repairs stored projects, and leaves out other entries", async () => {
     dashboard: [{}, { done: false, label: "Generated roadmap could not be restored" }],
   });
   expect(get("d")?.plan?.headline).toBe("A shop");
+  // Ids also come from addresses, where anything can be written.
+  expect(get("constructor")).toBeUndefined();
 });
 
 test("a message comes back from storage as it was written", async () => {

@@ -11,7 +11,7 @@ import { canStore, NOTHING_KEPT_TEXT } from "../lib/storedValues.js";
 import { projectsStore, useProjects } from "../project/projectsStore.js";
 import { folderRead } from "../task/attach/folderReading.js";
 import { SourceContextAttach } from "../task/attach/SourceContextAttach.js";
-import { attachedDraft, attachedSource } from "../task/attachedSource.js";
+import { attachedDraft, attachedSource, leftOutText } from "../task/attachedSource.js";
 import { composerTexts, composerWorkflows } from "../task/composer.js";
 import { UnsavedWork } from "../task/UnsavedWork.js";
 import { SavedTasks } from "./SavedTasks.js";
@@ -106,15 +106,22 @@ export function MissionComposer() {
 function openTask(): string {
   const { idea, workflow } = readDraft(newWork, PLACE);
   const ask = idea.trim();
-  const source = attachedSource(readDraft(attachedDraft, PLACE));
+  const intake = readDraft(attachedDraft, PLACE);
+  const source = attachedSource(intake);
+  const leftOut = leftOutText(intake);
   const { create, appendChat } = projectsStore.getState();
   const { id } = create({ workflow, title: ask, ask, ...(source && { source }) });
   const isSaved = projectsStore.getState().unsaved === null;
+  const sentences = [
+    isSaved && "Saved in this browser.",
+    leftOut && `Of what you attached, not everything is kept: ${leftOut}.`,
+    "To have an agent do it, write the task in the desktop app: work in this browser doesn't appear there.",
+  ];
   appendChat(id, {
     id: `m-${id}-local-dispatch`,
     role: "system",
     label: "Ostrand",
-    body: `${isSaved ? "Saved in this browser. " : ""}To have an agent do it, write the task in the desktop app: work in this browser doesn't appear there.`,
+    body: sentences.filter(Boolean).join(" "),
     pill: { variant: "done", text: "Mission ready" },
   });
   writeDraft(newWork, PLACE, newWork.empty);
