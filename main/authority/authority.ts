@@ -30,6 +30,8 @@ export interface AuthoritySources {
   /** Newest first. */
   priorDecisions: readonly PriorDecision[];
   operatorOverrides: readonly OperatorOverride[];
+  /** Whether the board's record has a ruling on the question with this hash. */
+  isRuledOn?: (questionHash: string) => boolean;
   frameworkRefs: readonly FrameworkRef[];
 }
 
@@ -146,11 +148,19 @@ function passed(consulted: string, excerpt?: string): Consultation {
 function askOverrides(
   _dispute: DisputeRecord,
   hash: string,
-  { operatorOverrides }: AuthoritySources,
+  { operatorOverrides, isRuledOn }: AuthoritySources,
 ): Consultation {
   const count = operatorOverrides.length;
   const consulted = count === 0 ? "no overrides registered" : `${count} override(s)`;
   const ruling = operatorOverrides.find((override) => override.questionHash === hash);
+  if (!ruling && isRuledOn?.(hash)) {
+    // An older decision could say the opposite of what the operator ruled.
+    const reason = "your ruling on this question was changed or removed outside of Ostrand";
+    return {
+      steps: [{ consulted, matched: true, excerpt: reason }],
+      verdict: { kind: "operator_required", reason },
+    };
+  }
   if (!ruling) return passed(consulted);
   const { verdict } = ruling;
   return {

@@ -174,9 +174,9 @@ describe("what isn't on the board's record", () => {
   it("decides nothing: a ruling that was written or changed by hand, or that was replaced", async () => {
     const { id } = await dispute();
     await rule(QUESTION, "Thirty");
+    await resolve(id);
     const replaced = await readFile(rulings(), "utf8");
     await rule(QUESTION, "Three");
-    expect((await resolve(id)).verdict).toEqual({ kind: "override", verdict: "Three" });
     const inForce = await readFile(rulings(), "utf8");
     for (const forged of [
       replaced,
@@ -185,10 +185,14 @@ describe("what isn't on the board's record", () => {
     ]) {
       await writeFile(rulings(), forged);
       expect(await isOnRecord()).toEqual([false]);
-      expect((await resolve(id)).cascadeStop).toBe("prior_decision");
+      // Nor does the earlier verdict, which the operator has corrected.
+      expect((await resolve(id)).verdict.kind).toBe("operator_required");
     }
+    await rm(rulings());
+    expect((await resolve(id)).verdict.kind).toBe("operator_required");
     await writeFile(rulings(), inForce);
     expect(await isOnRecord()).toEqual([true]);
+    expect((await resolve(id)).verdict).toEqual({ kind: "override", verdict: "Three" });
   });
 
   it("decides nothing: a resolution with another winner", async () => {

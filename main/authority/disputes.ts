@@ -35,7 +35,7 @@ import {
   readOverridesFile,
   requireAuthorityBoard,
 } from "./authoritySources.js";
-import { wordsHash } from "./provenDecisions.js";
+import { provenDecisions, wordsHash } from "./provenDecisions.js";
 
 const QUESTION_MIN_CHARS = 8;
 
@@ -132,10 +132,11 @@ export async function resolveDisputeOnDisk(input: unknown): Promise<Filed<Resolu
     if (!dispute) throw new Error(`resolveDispute: unknown disputeId ${disputeId}`);
     const priorDecisions = sources.resolutions.filter(({ isOnRecord }) => isOnRecord);
     const operatorOverrides = sources.operatorOverrides.filter(({ isOnRecord }) => isOnRecord);
+    const { isRuledOn } = provenDecisions(await walkAnchoredEventChain(sources.eventPath));
     const [predecessor] = priorDecisions;
     const resolution = resolveDispute(
       dispute,
-      { ...sources, priorDecisions, operatorOverrides },
+      { ...sources, priorDecisions, operatorOverrides, isRuledOn },
       {
         nowIso: laterThan(predecessor?.resolvedAt),
         prevResolutionHash: predecessor?.hash ?? null,

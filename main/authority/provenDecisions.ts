@@ -13,6 +13,8 @@ import { questionHash, resolutionHash } from "./authority.js";
 interface ProvenDecisions {
   hasResolution(resolution: ResolutionRecord): boolean;
   hasRuling(ruling: OperatorOverride): boolean;
+  /** Whether the operator has ruled on the question with this hash. */
+  isRuledOn(questionHash: string): boolean;
 }
 
 /** A record that doesn't verify proves nothing. */
@@ -43,6 +45,7 @@ const decisionsIn = rememberedWithWalk((records: readonly BoardEventRecord[]): P
         isHashOf(resolution.questionHash, resolution.question, resolution.disputeId)
       );
     },
+    isRuledOn: (hash) => newestRulings.has(hash),
     hasRuling(ruling) {
       const record = rulings.get(ruling.id);
       const newest = newestRulings.get(ruling.questionHash);
