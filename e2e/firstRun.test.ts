@@ -58,6 +58,7 @@ test("leads with the main button from the first window to a working agent, and k
   const reason = page.getByRole("alert");
   await reason.getByText(/doesn’t exist|doesn't exist/).waitFor();
   await reason.getByText(board).waitFor();
+  await reason.getByText(/opens by itself/).waitFor();
   expect(address(app)).toBe("#/welcome");
   expect(await page.getByRole("dialog").count()).toBe(0);
   await press(app, /^Connect/);

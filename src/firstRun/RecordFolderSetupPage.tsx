@@ -3,6 +3,7 @@ import { useLocation } from "react-router-dom";
 import { useShallow } from "zustand/shallow";
 import { WINDOW_TITLE } from "../../common/product.js";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
+import { errorWhyText } from "../board/boardStatus.js";
 import { useBoard } from "../board/useBoard.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
@@ -10,7 +11,7 @@ import { ProductMark } from "../components/ui/ProductMark.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { useGoTo } from "../lib/goTo.js";
 import { readSetupError } from "./setupError.js";
-import { useLostBoard } from "./useLostBoard.js";
+import { LOST_BOARD_TEXT, useLostBoard } from "./useLostBoard.js";
 import "./firstRun.css";
 
 const IN_DOCUMENTS =
@@ -46,7 +47,7 @@ export function RecordFolderSetupPage() {
     })),
   );
 
-  useLostBoard(opening);
+  const isLost = useLostBoard(opening);
   useErrorShownEvent("setup", "board_unreadable", error !== null);
 
   async function choose(): Promise<void> {
@@ -87,7 +88,8 @@ export function RecordFolderSetupPage() {
         </div>
         {(error || carriedError) && (
           <Banner tone="alarm" role="alert">
-            <p>{error ? sentenceText(error) : carriedError}</p>
+            <p>{error ? sentenceText(errorWhyText(error)) : carriedError}</p>
+            {isLost && <p>{LOST_BOARD_TEXT}</p>}
           </Banner>
         )}
       </section>

@@ -13,7 +13,7 @@ import { ConnectReport } from "../connect/ConnectReport.js";
 import { canConnectAgain } from "../connect/provisionView.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useFocusOnArrival } from "../lib/useFocusOnArrival.js";
-import { useLostBoard } from "./useLostBoard.js";
+import { LOST_BOARD_TEXT, useLostBoard } from "./useLostBoard.js";
 import { useWelcome, type Welcome } from "./useWelcome.js";
 import {
   LOOK_FAILED_TEXT,
@@ -37,7 +37,7 @@ function Wizard({ bridge }: { bridge: TavrinBridge }) {
   const look = useAgentLook(bridge);
   const agents = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
   const welcome = useWelcome(bridge, look.detected?.length ?? 0);
-  useLostBoard(welcome.connecting || welcome.report !== null);
+  const isLost = useLostBoard(welcome.connecting || welcome.report !== null);
   const onBoard = (agents ?? []).flatMap(({ id, kind }) => [id, kind]);
   const rows = welcomeAgentRows({ ...look, onBoard });
   return (
@@ -62,6 +62,7 @@ function Wizard({ bridge }: { bridge: TavrinBridge }) {
           }
         >
           <p>{welcome.folderError}</p>
+          {isLost && <p>{LOST_BOARD_TEXT}</p>}
         </Banner>
       )}
       <footer>

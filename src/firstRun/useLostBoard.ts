@@ -3,22 +3,24 @@ import { useBoard } from "../board/useBoard.js";
 import { savedBoardFolderPath } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
 
+export const LOST_BOARD_TEXT = "Your board opens by itself as soon as its folder can be reached.";
+
 /**
  * Leads on to the tasks once the last board, which couldn't be reached, is back. Not while the
- * operator is busy on this screen.
+ * operator is busy on this screen. Returns whether it is still missing.
  */
-export function useLostBoard(isBusy: boolean): void {
+export function useLostBoard(isBusy: boolean): boolean {
   const goTo = useGoTo();
   const folderPath = useBoard((board) => board.folderPath);
   const error = useBoard((board) => board.error);
+  const isLost = folderPath === null && error !== null && savedBoardFolderPath() !== null;
   const wasLost = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs only when the board changes
   useEffect(() => {
-    if (folderPath === null) {
-      wasLost.current ||= error !== null && savedBoardFolderPath() !== null;
-    } else if (wasLost.current) {
-      wasLost.current = false;
-      if (!isBusy) goTo("/ledger", { replace: true });
-    }
+    wasLost.current ||= isLost;
+    if (folderPath === null || !wasLost.current) return;
+    wasLost.current = false;
+    if (!isBusy) goTo("/ledger", { replace: true });
   }, [folderPath, error]);
+  return isLost;
 }

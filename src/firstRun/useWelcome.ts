@@ -7,6 +7,7 @@ import { isConfirmedConnection, type ProvisionReport } from "../../common/agents
 import type { TavrinBridge } from "../../common/bridge.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
+import { errorWhyText } from "../board/boardStatus.js";
 import { useBoard } from "../board/useBoard.js";
 import { connectFailureReport, provisionReportSentence } from "../connect/provisionView.js";
 import { savedBoardFolderPath } from "../lib/bridge.js";
@@ -140,7 +141,7 @@ export function useWelcome(bridge: TavrinBridge, agentsDetected: number): Welcom
   return {
     beat,
     folderPath: board.folderPath,
-    folderError: reason || (board.error && sentenceText(board.error)),
+    folderError: reason || (board.error && sentenceText(errorWhyText(board.error))),
     report,
     connecting,
     leaving,
