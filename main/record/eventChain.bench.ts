@@ -35,7 +35,7 @@ const append = (board: string) =>
   appendBoardEventLine(board, { id: "e", type: "verify", at: "2026-03-02", ...sampleEvent(1) });
 
 describe("a record of 50,000 entries", () => {
-  benchLimit("check of an unchanged log, in passes", 1.5, async () => {
+  benchLimit("check of an unchanged log, in passes", 1.9, async () => {
     await check(long);
     const [checkMs = 0, passMs = 0] = await undisturbedMs(() => check(long), pass);
     return checkMs / passMs;

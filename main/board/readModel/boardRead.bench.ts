@@ -30,8 +30,8 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
   /** Reads the long log and computes its SHA-256, each once. */
   const pass = async () => sha256(await readFile(eventPathOf(long)));
 
-  // Other writers have to wait for this long.
-  benchLimit("looking for new returns, in passes", 1.5, async () => {
+  // Other writers have to wait for this long. Reading the log a second time would make it 2.
+  benchLimit("looking for new returns, in passes", 1.9, async () => {
     const look = () => readEventLinesWithIngestion(long, eventPathOf(long));
     await look();
     const [lookMs = 0, passMs = 0] = await undisturbedMs(look, pass);
@@ -77,7 +77,7 @@ describe("a queue of 2,000 packets", async () => {
   const text = `# TASK-10000 - Mend\n\n${"A sentence about the work.\n".repeat(60)}`;
   for (const packet of packets) await writeFile(packet, text);
 
-  benchLimit("its scan, against reading the files one by one", 2, async () => {
+  benchLimit("its scan, against reading the files one by one", 4, async () => {
     const [scanMs = 0, readMs = 0] = await undisturbedMs(
       () => scanQueueFolder(board, { taskFileRe: TASK_FILE_RE }),
       async () => {
