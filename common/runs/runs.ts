@@ -95,6 +95,8 @@ export interface RunRecord {
   returnLane: RunReturnLane | null;
   /** The agent has ended, and its return is still being read. */
   awaitsReturn?: true;
+  /** Why the return can't be written into the task yet. Part of a sentence. */
+  returnProblem?: string | undefined;
   /** The end of the output, cut at any character. Show it through `cleanRunTail`. */
   tail: string;
   /** Why a queued run is waiting. */

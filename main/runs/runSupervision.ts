@@ -5,6 +5,7 @@ import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
 import { type OutputReader, type Printed, plainOutput } from "./agentOutput.js";
 import { type BrakeReservation, dropReservation, takeReportedUsage } from "./brakeReservations.js";
+import { takeReturn, takeReturnLater } from "./lateReturns.js";
 import { handOverAtExit } from "./outputHandover.js";
 import { PrintedReturn } from "./printedReturn.js";
 import { wasCommitRefused } from "./refusedCommit.js";
@@ -175,19 +176,24 @@ async function finishRun(
   emitRun(record);
   // Released before the packet is updated, so that a waiting run can start.
   slot.release();
-  record.returnLane = await ingestRunReturn(record, packetPath, packetAtStart, {
-    printedReturn,
-    stagedPacketPath,
-  }).catch(() => null);
+  const agentOutput = { printedReturn, stagedPacketPath };
+  const write = () => ingestRunReturn(record, packetPath, packetAtStart, agentOutput);
+  await takeReturn(record, write);
   delete record.awaitsReturn;
   await childRecorded;
   const left = await findProcesses().catch(() => []);
-  if (left.length === 0) {
-    await removeRunTempDir(record.runId);
+  const removeFolder = () => removeRunTempDir(record.runId);
+  // The return may lie there.
+  const isWritten = record.returnProblem === undefined;
+  if (left.length === 0 && isWritten) {
+    await removeFolder();
     record.tempDir = null;
   }
   const ended = leave(record);
   if (left.length > 0) watchWhatIsLeft({ record: ended, findProcesses, living: left });
+  if (isWritten) return;
+  await takeReturnLater(ended, write);
+  if (left.length === 0) await removeFolder();
 }
 
 /** The process never started, or ended without an exit event. There is no return. */

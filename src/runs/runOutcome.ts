@@ -34,6 +34,7 @@ export function runOutcome(run: RunRecord, agent: string): RunOutcome {
         : {
             kind: "no-return",
             headline:
+              unwrittenReturnText(run) ??
               "The run finished, but no return has been recorded. The last lines of its log are below.",
             tail,
             logPath,
@@ -70,8 +71,17 @@ export function lastRunText(run: RunRecord, agent: string): string {
   if (run.returnLane) return `${agent} returned its work. It waits for your review.`;
   const sentence = runStates[run.status].sentence(agent);
   const more =
-    run.status === "exited" && !run.returnLane ? "No return was recorded." : runFailureReason(run);
+    run.status === "exited"
+      ? (unwrittenReturnText(run) ?? "No return was recorded.")
+      : runFailureReason(run);
   return more ? `${sentence} ${more}` : sentence;
+}
+
+/** Null unless the disk doesn't take the agent's return. */
+export function unwrittenReturnText({ returnProblem }: RunRecord): string | null {
+  return returnProblem === undefined
+    ? null
+    : `The agent’s return can’t be written into the task: ${returnProblem}. Ostrand tries again until it can.`;
 }
 
 /** The reason may contain output of the agent, so credentials are removed. */

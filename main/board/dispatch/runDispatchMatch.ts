@@ -2,7 +2,7 @@ import { realpath } from "node:fs/promises";
 import path from "node:path";
 import { laneControlId } from "../../../common/board/lanes.js";
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
-import type { RunStartInput } from "../../../common/runs/runs.js";
+import type { RunRecord, RunStartInput } from "../../../common/runs/runs.js";
 import { normalizedPath } from "../../platform/paths.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
@@ -32,7 +32,37 @@ export interface DispatchOfRun {
  * instruction file and mode. Writes nothing.
  */
 export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<DispatchOfRun> {
-  const { boardFolderPath, taskId, agent } = run;
+  const { boardFolderPath, taskId } = run;
+  const current = await currentDispatch(run);
+  const pin = current?.dispatch.pin;
+  if (!current || !isJsonObject(pin)) {
+    throw new Error("Prepare a current isolated handoff for this exact agent before running.");
+  }
+  const { walk, agentId, assignment, dispatch } = current;
+  await assertSamePath("workspace", run.workspace, pin.sandboxWorkspace);
+  const packetPath = await packetFileOf(boardFolderPath, assignment);
+  await assertSamePath("packet", run.packetPath, packetPath);
+  await assertSamePath("handoff", run.handoffPath, dispatch.inboxPath);
+  if (run.mode !== dispatch.mode) {
+    throw new Error("Run mode does not match the current dispatch.");
+  }
+  assertLaneNotHeld(laneProjectionFromWalk(walk), taskId, agentId, "supervised run");
+  return { dispatchId: assignment.assignmentId, agentId, pin };
+}
+
+/** Whether the agent has got no other instructions for the task since this run's. */
+export async function isDispatchCurrent(
+  run: Pick<RunRecord, "boardFolderPath" | "taskId" | "agent" | "dispatchId">,
+): Promise<boolean> {
+  const current = await currentDispatch(run);
+  return current !== undefined && current.dispatch.id === run.dispatchId;
+}
+
+async function currentDispatch({
+  boardFolderPath,
+  taskId,
+  agent,
+}: Pick<RunDispatchClaim, "boardFolderPath" | "taskId" | "agent">) {
   assertBoardPathSafe(boardFolderPath);
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath));
   const { valid, anchorValid, chained } = walk;
@@ -50,18 +80,7 @@ export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<D
         record.id === assignment.assignmentId &&
         record.taskId === taskId,
     );
-  if (!dispatch || !isJsonObject(dispatch.pin)) {
-    throw new Error("Prepare a current isolated handoff for this exact agent before running.");
-  }
-  await assertSamePath("workspace", run.workspace, dispatch.pin.sandboxWorkspace);
-  const packetPath = await packetFileOf(boardFolderPath, assignment);
-  await assertSamePath("packet", run.packetPath, packetPath);
-  await assertSamePath("handoff", run.handoffPath, dispatch.inboxPath);
-  if (run.mode !== dispatch.mode) {
-    throw new Error("Run mode does not match the current dispatch.");
-  }
-  assertLaneNotHeld(laneProjectionFromWalk(walk), taskId, agentId, "supervised run");
-  return { dispatchId: assignment.assignmentId, agentId, pin: dispatch.pin };
+  return dispatch && { walk, agentId, assignment, dispatch };
 }
 
 async function assertSamePath(label: string, claimed: unknown, recorded: unknown): Promise<void> {

@@ -18,7 +18,7 @@ import { plainErrorText } from "../../lib/errorTexts.js";
 import { lastTwoPathParts } from "../../lib/pathName.js";
 import { type UserMessage, userMessage } from "../../lib/userMessage.js";
 import { runFailureHint } from "../../runs/runFailureHint.js";
-import { runFailureReason } from "../../runs/runOutcome.js";
+import { runFailureReason, unwrittenReturnText } from "../../runs/runOutcome.js";
 import {
   canStop,
   leftProcessesNote,
@@ -249,7 +249,6 @@ function RunDetails({ run }: { run: RunRecord }) {
 
 function missingReturnText(run: RunRecord): string {
   if (isLiveStatus(run.status)) return "Not observed yet";
-  return neverStarted(run)
-    ? "None recorded"
-    : "None recorded — the output above shows how the run ended";
+  if (neverStarted(run)) return "None recorded";
+  return unwrittenReturnText(run) ?? "None recorded — the output above shows how the run ended";
 }
