@@ -63,6 +63,10 @@ test("says what each action records", () => {
   });
   const given = { state: "IN_PROGRESS", standing: standingAt("given") } as const;
   expect(laneCue(ledgerRowOf("TASK-1", given))?.headline).toMatch(/^Operator: start the/);
+  const failed = { standing: standingAt("returned", { acts: ["requestChanges", "accept"] }) };
+  expect(
+    laneCue(ledgerRowOf("TASK-1", { state: "RETURNED_UNREVIEWED", ...failed }))?.headline,
+  ).toBe("Operator: request changes");
   expect([verbLabel("rework"), verbLabel("constructor")]).toEqual([
     "Request changes",
     "Constructor",

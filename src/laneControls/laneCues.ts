@@ -216,9 +216,24 @@ export function nextStep(row: LedgerRow): Pick<NextAction, "text" | "reason"> {
       reason: lane.blockedReason || nextAction.reason,
     };
   }
+  const [next] = standing.acts;
+  const checked = row.state === "RETURNED_UNREVIEWED" && next ? CHECKED_STEPS[next] : undefined;
+  if (checked) return checked;
   const step = row.state === "IN_PROGRESS" ? STAGE_STEPS[standing.stage] : null;
-  return step ? { ...step, text: step.text(ownerName, standing.acts[0]) } : nextAction;
+  return step ? { ...step, text: step.text(ownerName, next) } : nextAction;
 }
+
+/** The State asks for checks. These are the steps where they can't add anything. */
+const CHECKED_STEPS: Partial<Record<StandingAct, Pick<NextAction, "text" | "reason">>> = {
+  accept: {
+    text: "Operator: accept this return or request changes",
+    reason: "Running its checks again would change nothing, so you decide.",
+  },
+  requestChanges: {
+    text: "Operator: request changes",
+    reason: "What came back can’t be accepted as it is.",
+  },
+};
 
 /** Where a State alone can't tell the next step. */
 const STAGE_STEPS: Readonly<Record<Stage, StageStep | null>> = {
