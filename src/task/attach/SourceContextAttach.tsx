@@ -7,6 +7,7 @@ import { Field } from "../../components/ui/Field.js";
 import { Icon } from "../../components/ui/Icon.js";
 import { Spinner } from "../../components/ui/Spinner.js";
 import { TextArea, TextInput } from "../../components/ui/TextInput.js";
+import { hasHostedService } from "../../lib/bridge.js";
 import { classNames } from "../../lib/classNames.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { hasIntake, type SourceIntake } from "../attachedSource.js";
@@ -181,6 +182,11 @@ function UploadTab({ intake, attach }: FaceProps) {
   );
 }
 
+const SAMPLE_SENT =
+  "Ostrand cannot hand a local path to the cloud. It records the folder as the mission source and sends a small sampled text/code context bundle.";
+const SAMPLE_TAKEN =
+  "Ostrand records the folder as the mission source, with a small sample of its texts and code.";
+
 function FolderTab({ intake: { folder }, web, attach }: FaceProps) {
   const canPick = web ? directoryPickerOrNull() !== null : bridgePickSourceTarget() !== null;
   return (
@@ -191,7 +197,7 @@ function FolderTab({ intake: { folder }, web, attach }: FaceProps) {
       {web && (
         <small className="hint">
           {canPick
-            ? "Ostrand cannot hand a local path to the cloud. It records the folder as the mission source and sends a small sampled text/code context bundle. Hidden folders, caches, binaries, and build output are skipped."
+            ? `${hasHostedService() ? SAMPLE_SENT : SAMPLE_TAKEN} Hidden folders, caches, binaries, and build output are skipped.`
             : "Browser folder access is available in Chromium-based browsers on secure origins. Use Upload or Paste here when the picker is unavailable."}
         </small>
       )}
@@ -227,7 +233,7 @@ function FolderCard({ intake, web, disabled, attach }: FaceProps) {
           Remove
         </Button>
       </span>
-      {web && (
+      {web && hasHostedService() && (
         <small className="hint">
           Ostrand keeps the local path private and sends only a capped text/code sample for
           planning.
