@@ -80,10 +80,13 @@ describe("a return in the task's packet", () => {
     expect((await read()).report.signalsAppended).toBe(0);
   });
 
-  it("counts only for its own task", async () => {
-    appendFileSync(packet, returned().replace("TASK-0007", "TASK-0008"));
-    expect((await read()).report.signalsAppended).toBe(0);
-  });
+  it.each(["# TASK-0007 - Mend", "# TASK-0007: Mend", "# Mend", "\ufeff# TASK-0007 - Mend"])(
+    "counts only for its own task, headed %j",
+    async (heading) => {
+      await writeFile(packet, `${heading}\n${returned().replace("TASK-0007", "TASK-0008")}`);
+      expect((await read()).report.signalsAppended).toBe(0);
+    },
+  );
 
   it("waits for the operator when it names a dispatch, even the right one", async () => {
     const dispatch = dispatchOf("TASK-0007", "codex", { packetPath: packet });
