@@ -210,6 +210,8 @@ export interface RecentDispatch extends TrustedPlace {
   inboxPath: string;
   handoffPath: string;
   packetPath: string;
+  /** The board was moved or copied since, so the instructions name files of another folder. */
+  namesFormerPlace?: true;
   note?: string;
   /** Why the operator sent the task back. */
   revisionReason?: string;

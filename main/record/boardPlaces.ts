@@ -30,6 +30,8 @@ export function withPresentPlaces<Line extends JsonObject>(record: Line, board: 
     const present = typeof file === "string" ? presentPlace(file, board, place) : file;
     if (present !== file) changes[member] = present;
   }
+  // The agent's instructions lie in the board, but still name the place where the board was.
+  if (record.type === "dispatch" && changes.packetPath) changes.namesFormerPlace = true;
   // A repair contains the lanes that it holds.
   if (Array.isArray(record.recoveredHolds)) {
     changes.recoveredHolds = record.recoveredHolds.map((hold) =>

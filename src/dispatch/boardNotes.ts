@@ -67,8 +67,7 @@ async function followMovedBoard(bridge: NotesBridge, folder: string): Promise<vo
     const there = await logsIn(former);
     for (const project of found) {
       if (project.boardFolderPath !== former || there.has(missionIdOf(project))) continue;
-      const boardMovedAt = new Date().toISOString();
-      change(project.id, (current) => ({ ...current, boardFolderPath: folder, boardMovedAt }));
+      change(project.id, (current) => ({ ...current, boardFolderPath: folder }));
     }
   }
 }

@@ -39,10 +39,10 @@ function lacks(
   const laneId = laneControlId(taskId, agentId);
   const orders = [...ops.pendingSteering, ...ops.pendingRegrounds];
   if (orders.some(({ deliveryLaneId }) => deliveryLaneId === laneId)) return true;
+  if (sent.namesFormerPlace) return true;
   if (normalizePathKey(sent.packetPath) !== normalizePathKey(packetPath)) return true;
   const project = projectOfTask(projects.list(), { boardFolderPath, ops }, taskId);
   const times = [
-    project?.boardMovedAt,
     ...decisionTimes(project?.canon),
     ...(project ? addedMessages(project).map(({ at }) => at) : []),
   ];

@@ -12,8 +12,6 @@ export interface ProjectRecord {
   /** The task that the project was made for, and the board with that task. */
   taskId?: string;
   boardFolderPath?: string;
-  /** When that folder was found to have been moved. Earlier instructions name the old one. */
-  boardMovedAt?: string;
   title: string;
   subtitle: string;
   workflow: Workflow;

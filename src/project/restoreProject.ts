@@ -45,7 +45,6 @@ function repairProject(stored: StoredProject): ProjectRecord {
     missionId: kept(isText, stored.missionId) ?? stored.id.replace(/^p-/, "mission-"),
     taskId: kept(isText, stored.taskId),
     boardFolderPath: kept(isText, stored.boardFolderPath),
-    boardMovedAt: kept(isText, stored.boardMovedAt),
     subtitle: kept(isText, stored.subtitle) ?? "",
     state: kept(isText, stored.state) ?? "gathering",
     chat: stored.chat.flatMap(restoreMessage),

@@ -133,6 +133,7 @@ export function dispatchOf(line: JsonObject, place: TrustedPlace): RecentDispatc
       state: textOrAbsent(line.state) ?? "UNKNOWN",
       agentId: textOrAbsent(line.agentId),
       mode: line.mode === "review" || line.mode === "continue" ? line.mode : "execute",
+      ...(line.namesFormerPlace === true && { namesFormerPlace: true }),
       note: textOrAbsent(line.note),
       revisionReason: textOrAbsent(line.revisionReason),
       steeringRecordIds: textsOrAbsent(line.steeringRecordIds),

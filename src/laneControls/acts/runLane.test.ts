@@ -1,4 +1,5 @@
 import { rename } from "node:fs/promises";
+import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { pinOf } from "../../../main/board/lanes/testing/chain.js";
@@ -18,12 +19,16 @@ type ActBoard = Awaited<ReturnType<typeof makeActBoard>>;
 const agent = { agentId: "codex", label: "Codex" };
 const copy = "/shop-worktrees/codex-task";
 
-/** Runs the agent again after `change`. */
+/** Runs the agent again after `change`, which can return where the task's file lies now. */
 async function runAfter(change: (board: ActBoard, projectId: string) => unknown) {
   const board = await makeActBoard("IN_PROGRESS");
-  const { boardFolderPath, filePath: packetPath } = board;
   const { create } = projectsStore.getState();
-  const { id } = create({ ask: "Mend", workflow: "build", taskId: TASK, boardFolderPath });
+  const { id } = create({
+    ask: "Mend",
+    workflow: "build",
+    taskId: TASK,
+    boardFolderPath: board.boardFolderPath,
+  });
   const at = new Date().toISOString();
   await board.dispatch("codex", {
     id: "d-1",
@@ -33,7 +38,9 @@ async function runAfter(change: (board: ActBoard, projectId: string) => unknown)
     at,
   });
   await new Promise((resolve) => setTimeout(resolve, 5));
-  const renamed = await change(board, id);
+  const changed = await change(board, id);
+  const packetPath = typeof changed === "string" ? changed : board.filePath;
+  const boardFolderPath = path.resolve(packetPath, "../..");
   const opsSnapshot = await readOpsSnapshot(boardFolderPath);
   boardClient.setState({ folderPath: boardFolderPath, opsSnapshot });
   const bridge = startBridge({ readOpsSnapshot });
@@ -57,12 +64,7 @@ async function runAfter(change: (board: ActBoard, projectId: string) => unknown)
     mode: "execute",
     workspace: copy,
   };
-  const request = {
-    boardFolderPath,
-    taskId: TASK,
-    agent,
-    packetPath: typeof renamed === "string" ? renamed : packetPath,
-  };
+  const request = { boardFolderPath, taskId: TASK, agent, packetPath };
   await runLane(act, request, { handoff, canRun: true, repo: null });
   expect(act.phase()?.kind).toBe("running");
   const sent = bridge.dispatchPacket.mock.calls.map(([dispatch]) => dispatch);
@@ -95,6 +97,15 @@ test.each<[what: string, change: Parameters<typeof runAfter>[0], words: object]>
       const renamed = filePath.replace("mend", "mend-the-map");
       await rename(filePath, renamed);
       return renamed;
+    },
+    {},
+  ],
+  [
+    "a move of the board",
+    async ({ boardFolderPath, filePath }) => {
+      const moved = `${boardFolderPath}-moved`;
+      await rename(boardFolderPath, moved);
+      return path.join(moved, "queue", path.basename(filePath));
     },
     {},
   ],
