@@ -54,7 +54,7 @@ export function LandLane({ stage, ...lane }: LaneProps) {
     <p className="verified">
       {landed
         ? `Landed — the work of ${agent} was merged ${timeAgo(landed.at, Date.now())} · chain-recorded`
-        : `Your branch has all of ${agent}’s work.`}
+        : `Nothing is left to merge — your branch has all of ${agent}’s work, or the branch with it is gone.`}
     </p>
   );
 }
