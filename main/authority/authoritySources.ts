@@ -24,6 +24,7 @@ import {
 } from "../../common/lib/json.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import { walkWithSecondLook } from "../board/lanes/secondLook.js";
+import { foreignTextWithoutMark } from "../platform/foreignText.js";
 import { namesIn, readBytes } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireBoardRoot } from "../record/boardPathSafety.js";
 import { eventPathOf, type walkAnchoredEventChain } from "../record/headRecords.js";
@@ -282,7 +283,8 @@ function stepOf(stored: JsonObject): ResolutionRecord["trace"] {
 // Files
 
 async function textOf(file: string): Promise<string | undefined> {
-  return (await readBytes(file))?.toString("utf8");
+  const bytes = await readBytes(file);
+  return bytes && foreignTextWithoutMark(bytes);
 }
 
 async function jsonOf(file: string): Promise<JsonValue | undefined> {

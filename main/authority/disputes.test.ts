@@ -31,7 +31,7 @@ const resolve = (disputeId: string) => resolveDisputeOnDisk({ boardFolderPath: b
 const rule = (question: string, verdict: string) =>
   fileOperatorOverride({ boardFolderPath: board, question, verdict });
 
-async function writeCanon(name: string, text: string) {
+async function writeCanon(name: string, text: string | Buffer) {
   await mkdir(path.join(board, "canon"), { recursive: true });
   await writeFile(path.join(board, "canon", name), text);
 }
@@ -55,6 +55,12 @@ describe("what decides a dispute", () => {
       "tag mismatch (canon: [billing], dispute: [Auth])",
       "Sessions\n\nSessions are stored in the server database.",
     ]);
+  });
+
+  it("is also a rule that Windows PowerShell wrote", async () => {
+    const text = "\ufeff## Sessions\r\n\r\nSessions are stored in the server database.\r\n";
+    await writeCanon("auth.md", Buffer.from(text, "utf16le"));
+    expect((await resolve((await dispute()).id)).cascadeStop).toBe("project_canon");
   });
 
   it("is the operator if nothing else does, and later his ruling", async () => {

@@ -31,6 +31,11 @@ export function foreignTextOf(bytes: Buffer): string {
   return parts.join("");
 }
 
+/** The same without the byte-order mark, for readers that don't pass over it, such as those of JSON. */
+export function foreignTextWithoutMark(bytes: Buffer): string {
+  return foreignTextOf(bytes).replace(/^\ufeff/, "");
+}
+
 /** A byte-order mark at the beginning, or two characters of two bytes each. */
 const UTF16_START = /^\xff\xfe|[^\0]\0[^\0]\0/g;
 /** A line's end in UTF-16, after which another program has added plain text. */

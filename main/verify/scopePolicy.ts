@@ -9,6 +9,7 @@ import {
 import { movedBranchText } from "../../common/verify/laneDiff.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import type { PolicyOutcome, PolicyViolation } from "../../common/verify/scopePolicy.js";
+import { foreignTextWithoutMark } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { cutIntoSlices, type Slices } from "../platform/slices.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
@@ -191,7 +192,7 @@ export async function loadPolicy(workspace: string, exam: Exam): Promise<ScopePo
   const file = examFilePath(workspace, "policy.json");
   let value: JsonValue;
   try {
-    value = parseJsonOrThrow((await exam("policy.json")).toString());
+    value = parseJsonOrThrow(foreignTextWithoutMark(await exam("policy.json")));
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return null;
     const reason = errorMessageOf(error);

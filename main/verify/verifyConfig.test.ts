@@ -11,7 +11,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-const load = async (text: string) => {
+const load = async (text: string | Buffer) => {
   await writeFile(path.join(folder, ".corvane", "verify.json"), text);
   return await loadVerifyConfig(folder);
 };
@@ -32,6 +32,14 @@ it("reads the checks in order, whatever the version", async () => {
   const endless = '{"checks":[{"command":["a"],"timeout_s":1e999}]}';
   expect((await load(endless))[0]?.timeoutMs).toBe(300_000);
 });
+
+it.each<BufferEncoding>(["utf8", "utf16le"])(
+  "reads the checks that an editor on Windows saved with a mark, as %s",
+  async (encoding) => {
+    const text = '\ufeff{"checks":[{"name":"é","command":["a"]}]}';
+    expect(await load(Buffer.from(text, encoding))).toMatchObject([{ name: "é" }]);
+  },
+);
 
 it.each([
   ["{", "unreadable verify config"],

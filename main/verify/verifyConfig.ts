@@ -1,5 +1,6 @@
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonValue, parseJsonOrThrow } from "../../common/lib/json.js";
+import { foreignTextWithoutMark } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { examFilePath, examOf } from "./examFiles.js";
@@ -32,7 +33,7 @@ export async function loadVerifyConfig(
   });
   let value: JsonValue;
   try {
-    value = parseJsonOrThrow(bytes.toString());
+    value = parseJsonOrThrow(foreignTextWithoutMark(bytes));
   } catch (error) {
     const reason = errorMessageOf(error);
     throw new AgentBridgeError(`unreadable verify config ${file}: ${reason}`);
