@@ -43,6 +43,7 @@ function lacks(
   if (normalizePathKey(sent.packetPath) !== normalizePathKey(packetPath)) return true;
   const project = projectOfTask(projects.list(), { boardFolderPath, ops }, taskId);
   const times = [
+    project?.source?.attachedAt,
     ...decisionTimes(project?.canon),
     ...(project ? addedMessages(project).map(({ at }) => at) : []),
   ];

@@ -99,6 +99,20 @@ it("claims no more about a decision than the source does", () => {
   ]);
 });
 
+it("shows a conflict with a later decision too, and says that the agent didn't have it", () => {
+  const decisions = [decision("a", "auth uses server sessions", "JWT bearer tokens")];
+  const asked = { decisions, returnBody: "Login has JWT bearer tokens.", referee: null };
+  for (const [instructedAt, isNewer] of [
+    ["2026-03-01T09:00:00Z", true],
+    ["2026-03-01T11:00:00Z", false],
+    [undefined, false],
+  ] as const) {
+    const [finding] = labelReviewDecisions({ ...asked, instructedAt });
+    expect(finding?.label).toBe("may_conflict");
+    expect(finding?.provenance.includes("The agent didn't have this decision")).toBe(isNewer);
+  }
+});
+
 it("records only the verdict of an independent referee", async () => {
   const lane = { boardFolderPath: "/board", taskId: "TASK-1", agentId: "codex" };
   const target = refereeTargetOf(lane, "signal", [decision("a", "sessions")], "Done.", []);

@@ -101,10 +101,13 @@ export function labelReviewDecisions({
   decisions,
   returnBody,
   referee,
+  instructedAt,
 }: {
   decisions: readonly CanonDecision[];
   returnBody: string;
   referee: AutoRefereeVerdict | null;
+  /** When the agent got the instructions for this return. */
+  instructedAt?: string | undefined;
 }): ReviewDecision[] {
   const flags = new Map(
     detectDecisionDrift({ returnBody, canon: { decisions } }).map((flag) => [
@@ -115,9 +118,10 @@ export function labelReviewDecisions({
   return decisions.map((decision) => {
     const read = referee?.decisionIds.includes(decision.id) ? referee : null;
     const flag = flags.get(decision.id);
-    const { id: decisionId, decisionText } = decision;
+    const { id: decisionId, decisionText, decidedAt, rewordedAt = decidedAt } = decision;
+    const isNewer = instructedAt !== undefined && rewordedAt > instructedAt;
     const finding = flag
-      ? flaggedFinding(decision, flag, read)
+      ? flaggedFinding(decision, flag, read, isNewer)
       : read
         ? refereeFinding(read)
         : unreadFinding(decision);
@@ -136,10 +140,17 @@ function flaggedFinding(
   { decisionText }: CanonDecision,
   flag: DriftFlag,
   referee: AutoRefereeVerdict | null,
+  isNewer: boolean,
 ): Finding {
   const mention = dontDoMentionText(decisionText, matchedText(flag));
   const local = mention ?? `${conflictText(flag)}. A text match, not a verdict; you decide.`;
-  const provenance = `Local check — the return ${local}${referee ? refereeSentence(referee) : ""}`;
+  const provenance = [
+    `Local check — the return ${local}`,
+    isNewer && " The agent didn't have this decision: you made or reworded it later.",
+    referee && refereeSentence(referee),
+  ]
+    .filter(Boolean)
+    .join("");
   const isConfirmed = referee !== null && isAboutOne(referee);
   if (!mention) return { label: isConfirmed ? "conflicts" : "may_conflict", provenance, flag };
   return { label: isConfirmed ? "conflicts" : "not_established", provenance, flag, mention: true };

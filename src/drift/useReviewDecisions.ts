@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
-import { latestLaneReturn } from "../lanes/laneRecords.js";
+import { dispatchBefore, latestLaneReturn } from "../lanes/laneRecords.js";
 import type { ReturnedLane } from "../lanes/useLaneDiff.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import {
@@ -29,6 +29,7 @@ export function useReviewDecisions({ lane, packet, project, signal, reportBody }
   const onRecord = ops && agentId ? latestLaneReturn(ops, taskId, agentId) : undefined;
   const { eventId: signalId, at: returnAt } = onRecord ?? {};
   const referees = ops?.autoReferees;
+  const instructedAt = ops && onRecord ? dispatchBefore(ops, onRecord)?.at : undefined;
   const reviewed = useMemo(
     () => reviewDecisionsOf(recorded ?? [], packet.rawMarkdown),
     [recorded, packet.rawMarkdown],
@@ -40,8 +41,8 @@ export function useReviewDecisions({ lane, packet, project, signal, reportBody }
   const { decisions, source } = reviewed;
   return {
     decisions: useMemo(
-      () => labelReviewDecisions({ decisions, returnBody, referee }),
-      [decisions, returnBody, referee],
+      () => labelReviewDecisions({ decisions, returnBody, referee, instructedAt }),
+      [decisions, returnBody, referee, instructedAt],
     ),
     source,
     testable: decisions.filter(isTestableDecision).length,

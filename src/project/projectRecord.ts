@@ -126,7 +126,9 @@ export interface ProjectSource {
   /** A path or a web address. */
   target: string;
   notes?: string;
+  /** The texts that the operator attached, and when he last did. */
   context?: string;
+  attachedAt?: string;
 }
 
 export interface ProjectPlan {

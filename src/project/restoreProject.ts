@@ -91,6 +91,7 @@ const isSource = objectOf<ProjectSource>({
   target: isText,
   notes: optional(isText),
   context: optional(isText),
+  attachedAt: optional(isText),
 });
 const isPlan = objectOf<ProjectPlan>({
   headline: isText,

@@ -7,6 +7,7 @@ import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.j
 import { boardClient } from "../../board/useBoard.js";
 import { startBridge } from "../../dispatch/testing/startBridge.js";
 import { projectsStore } from "../../project/projectsStore.js";
+import { submitThreadMessage } from "../../task/thread/threadInput.js";
 import { laneAct } from "./laneActs.js";
 import { runLane } from "./runLane.js";
 
@@ -28,6 +29,7 @@ async function runAfter(change: (board: ActBoard, projectId: string) => unknown)
     workflow: "build",
     taskId: TASK,
     boardFolderPath: board.boardFolderPath,
+    source: { kind: "repo", target: "/shop" },
   });
   const at = new Date().toISOString();
   await board.dispatch("codex", {
@@ -90,6 +92,11 @@ test.each<[what: string, change: Parameters<typeof runAfter>[0], words: object]>
     "a rule",
     (_, id) => void appendCanonDecision(id, { decisionText: "No jQuery", alternatives: [] }),
     { continuityCanon: { decisionCount: 1 } },
+  ],
+  [
+    "an attached text",
+    (_, id) => submitThreadMessage(id, "", { pasted: "TypeError", files: [] }),
+    { attached: "Pasted context:\nTypeError" },
   ],
   [
     "a renamed task",

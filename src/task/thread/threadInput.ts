@@ -105,7 +105,7 @@ function attach(projectId: string, intake: SourceIntake): void {
   const attached = attachedSource(intake);
   if (!attached) return;
   const before = get(projectId)?.source;
-  const source = withAttached(before, attached);
+  const source = { ...withAttached(before, attached), attachedAt: new Date().toISOString() };
   const isMoved = before?.target !== source.target;
   if (isMoved) changeSource(projectId, source);
   else updateSource(projectId, source);
