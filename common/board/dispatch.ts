@@ -20,6 +20,8 @@ export interface DispatchRequest {
   messages?: string[];
   /** The texts that he attached. */
   attached?: string;
+  /** When these words were read. Making the agent's copy can take minutes, and he may go on. */
+  wordsAt?: string;
   /**
    * The decisions that hold now: their words by id. Reminders of any others are left out of the
    * brief. Absent if the sender doesn't know them.

@@ -217,6 +217,8 @@ export interface RecentDispatch extends TrustedPlace {
   revisionReason?: string;
   steeringRecordIds?: string[];
   regroundRecordIds?: string[];
+  /** What the operator said until then is in the instructions. Missing in older records. */
+  wordsAt?: string;
   at: string;
   /** Present only when the record was validated; unchanged. */
   pin?: Readonly<JsonObject>;

@@ -23,9 +23,14 @@ export type TaskDispatch = Pick<
  */
 export async function dispatchTask(
   bridge: Pick<TavrinBridge, "dispatchPacket">,
-  { boardFolderPath, agentId, agentName, project, place, revision }: StartPermit<"handOver">,
+  permit: StartPermit<"handOver">,
   request: TaskDispatch,
 ): Promise<DispatchResult> {
+  const { boardFolderPath, agentId, agentName, place, revision } = permit;
+  const wordsAt = new Date().toISOString();
+  // The operator may have said more since he was asked whether to start.
+  const project =
+    permit.project && (projectsStore.getState().get(permit.project.id) ?? permit.project);
   const canon = project && (await canonOf(project, request.taskId));
   return await bridge.dispatchPacket({
     ...(revision && { revision }),
@@ -34,7 +39,7 @@ export async function dispatchTask(
     boardFolderPath,
     agent: agentName,
     ...(agentId !== undefined && { agentId }),
-    ...(project && wordsOf(project)),
+    ...(project && { ...wordsOf(project), wordsAt }),
     ...(canon && { continuityCanon: canon }),
   });
 }

@@ -47,7 +47,8 @@ function lacks(
     ...decisionTimes(project?.canon),
     ...(project ? addedMessages(project).map(({ at }) => at) : []),
   ];
-  return times.some((at) => at !== undefined && at > sent.at);
+  const { at: sentAt, wordsAt = sentAt } = sent;
+  return times.some((at) => at !== undefined && at > wordsAt);
 }
 
 /** Without decisions that were only copied from the tasks, which the agent has read there. */

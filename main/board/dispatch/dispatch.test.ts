@@ -66,7 +66,8 @@ test("a task is handed out with its copy, its brief, its record and a note on th
   const repository = makeTestRepository(path.join(folder.path, "shop")).top;
   const { boardFolderPath, filePath, request, records } = await boardWithTask();
 
-  const result = await dispatchPacketToAgent({ ...request, sandboxRepoPath: repository });
+  const wordsAt = "2026-03-02T09:00:00.000Z";
+  const result = await dispatchPacketToAgent({ ...request, wordsAt, sandboxRepoPath: repository });
   expect(result.warning).toBeUndefined();
   const [record] = await records();
   expect(record).toMatchObject({
@@ -77,10 +78,11 @@ test("a task is handed out with its copy, its brief, its record and a note on th
     agentId: "claude",
     agent: "Claude Code",
     reviewPolicy: "none",
+    wordsAt,
     pin: { sandboxWorkspace: result.sandbox?.workspace, sandboxBranch: `cv/claude/${TASK}` },
   });
   expect(Object.keys(record ?? {}).join()).toBe(
-    "id,type,taskId,title,state,agentId,agent,mode,inboxPath,handoffPath,packetPath,startedFrom,reviewPolicy,at,pin,chainPrev,chainPosition,chainHash",
+    "id,type,taskId,title,state,agentId,agent,mode,inboxPath,handoffPath,packetPath,startedFrom,reviewPolicy,wordsAt,at,pin,chainPrev,chainPosition,chainHash",
   );
   expect(record?.id).toMatch(/^\d{8}T\d{9}-TASK-0042-claude$/);
 

@@ -124,6 +124,7 @@ async function dispatchLocked(
     steeringRecordIds: orders.steering.map((steer) => steer.id),
     regroundRecordIds: orders.regrounds.map((reground) => reground.id),
     ...review,
+    wordsAt: asked.wordsAt,
     at: now.toISOString(),
     pin: copy?.pin,
   });

@@ -18,6 +18,7 @@ export interface AskedDispatch extends PacketTarget {
   /** Word for word, with line breaks. */
   messages: readonly string[];
   attached: string | undefined;
+  wordsAt: string | undefined;
   standingDecisions: ReadonlyMap<string, unknown> | undefined;
   expectedHash: unknown;
   sandboxRepoPath: unknown;
@@ -41,6 +42,7 @@ export function askedDispatch(input: unknown): AskedDispatch {
     note: typeof request.note === "string" ? singleLine(request.note) : undefined,
     messages: askedMessages(request.messages),
     attached: textOrAbsent(request.attached),
+    wordsAt: textOrAbsent(request.wordsAt),
     standingDecisions: isJsonObject(request.standingDecisions)
       ? new Map(Object.entries(request.standingDecisions))
       : undefined,

@@ -42,6 +42,8 @@ export interface DispatchRecord {
   /** Always present: a dispatch that could leave it out would be a way around a review. */
   reviewPolicy: typeof GAUNTLET_REVIEW_POLICY | typeof GAUNTLET_REVIEW_POLICY_NONE;
   adversary?: string;
+  /** What the operator said until then is in the instructions. */
+  wordsAt?: string | undefined;
   at: string;
   /** Present only with a copy of the repository. */
   pin?: DispatchPin;
@@ -69,6 +71,7 @@ export function dispatchRecord(fields: Omit<DispatchRecord, "type">): DispatchRe
     regroundRecordIds: listed(fields.regroundRecordIds),
     reviewPolicy: fields.reviewPolicy,
     adversary: fields.adversary,
+    wordsAt: fields.wordsAt,
     at: fields.at,
     pin: fields.pin,
   };

@@ -138,6 +138,7 @@ export function dispatchOf(line: JsonObject, place: TrustedPlace): RecentDispatc
       revisionReason: textOrAbsent(line.revisionReason),
       steeringRecordIds: textsOrAbsent(line.steeringRecordIds),
       regroundRecordIds: textsOrAbsent(line.regroundRecordIds),
+      wordsAt: textOrAbsent(line.wordsAt),
       // The pin is shown only for a validated record, because it could be forged otherwise.
       ...(place.chainHash && isJsonObject(pin) && { pin }),
       ...place,

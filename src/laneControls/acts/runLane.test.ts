@@ -89,6 +89,16 @@ test.each<[what: string, change: Parameters<typeof runAfter>[0], words: object]>
   ["a steer", ({ act }) => act("operator_steer", steer), {}],
   ["a message", (_, id) => appendChat(id, said), { messages: ["Mend", "Downwards."] }],
   [
+    "a message from the time when its copy was made",
+    async ({ dispatch }, id) => {
+      const pin = pinOf(copy);
+      const times = { wordsAt: "2036-03-02T10:00:00Z", at: "2036-03-02T10:05:00Z" };
+      await dispatch("codex", { id: "d-2", agentId: "codex", pin, ...times });
+      appendChat(id, { ...said, at: "2036-03-02T10:02:00Z" });
+    },
+    { messages: ["Mend", "Downwards."] },
+  ],
+  [
     "a rule",
     (_, id) => void appendCanonDecision(id, { decisionText: "No jQuery", alternatives: [] }),
     { continuityCanon: { decisionCount: 1 } },
