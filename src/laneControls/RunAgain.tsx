@@ -18,7 +18,7 @@ export function runAgainTitle(agent: string, getsNewWords: boolean): string {
   const handoff = getsNewWords
     ? "in the same copy. Before that, it gets new instructions with what you said or changed since"
     : "with the same handoff";
-  return `Runs ${agent} again on YOUR ${agent} account, ${handoff}. All the same gates apply, and a fresh run is recorded.`;
+  return `Runs ${agent} again with your account or API key, ${handoff}. All the same gates apply, and a fresh run is recorded.`;
 }
 
 interface Props {
