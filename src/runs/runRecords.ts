@@ -106,7 +106,7 @@ function withoutOutput(run: RunRecord): string {
   const { status, exitCode, workspace, startedAt, endedAt, waitMessage, failureReason } = run;
   const hasWritten = Boolean(run.childBytes);
   return JSON.stringify([
-    [status, exitCode, hasWritten, workspace, run.returnLane],
+    [status, exitCode, hasWritten, workspace, run.returnLane, run.returnProblem],
     [startedAt, endedAt, waitMessage, failureReason],
   ]);
 }
