@@ -95,6 +95,24 @@ test("an error is shown, even if no message names it", () => {
   expect(read(JSON.stringify(result), 1000).text).toBe("Too many turns\ntokens used\n0\n");
 });
 
+test("git's reason for not committing is shown, however Claude Code passes it on", () => {
+  const answerTo = (command: string, content: unknown) => {
+    const result = { type: "tool_result", tool_use_id: "t1", content, is_error: true };
+    const events = [
+      call("t1", "Bash", { command }),
+      { type: "user", message: { content: [result] } },
+    ];
+    return read(events.map((event) => `${JSON.stringify(event)}\n`).join(""), 1000);
+  };
+  const printed = "Exit code 128\nerror: gpg failed to sign\nfatal: failed to write commit object";
+  const text = "> git commit -m x\nfatal: failed to write commit object\n";
+  for (const content of [printed, [{ type: "text", text: printed }]]) {
+    expect(answerTo("git commit -m x", content)).toEqual({ text, words: "" });
+  }
+  expect(wasCommitRefused(text)).toBe(true);
+  expect(answerTo("cat build.log", printed).text).toBe("> cat build.log\n");
+});
+
 test("a stopped run, later turns and helpers count as used", () => {
   const message = (id: string, tokens: number) => {
     const usage = { input_tokens: tokens, cache_read_input_tokens: 5000, output_tokens: 1 };
@@ -123,4 +141,6 @@ test("the last commit in the output decides whether the agent may commit", () =>
   expect(wasCommitRefused(locked)).toBe(true);
   const unsigned = "error: gpg failed to sign the data\nfatal: failed to write commit object\n";
   expect(wasCommitRefused(unsigned)).toBe(true);
+  const unnamed = "fatal: unable to auto-detect email address (got 'ana@vm.(none)')\n";
+  expect(wasCommitRefused(`> git commit -m x\n${unnamed}`)).toBe(true);
 });

@@ -67,8 +67,7 @@ export class ClaudeOutput implements OutputReader {
           contents.map((content) => this.#readContent(content, !event.parent_tool_use_id)),
         );
       case "user":
-        for (const { tool_use_id } of contents) this.#calls.delete(textOf(tool_use_id));
-        return NOTHING;
+        return joined(contents.map((content) => this.#readAnswer(content)));
       case "system":
         return this.#readNotice(event);
       case "result":
@@ -87,6 +86,17 @@ export class ClaudeOutput implements OutputReader {
     if (type !== "text" || !isOwn || textOf(text) === "") return NOTHING;
     this.#hasSpoken = true;
     return said(`${textOf(text)}\n`);
+  }
+
+  /** Of what a call printed, only git's reason for giving up is shown. */
+  #readAnswer({ tool_use_id, content }: JsonObject): Printed {
+    const id = textOf(tool_use_id);
+    const call = this.#calls.get(id) ?? "";
+    this.#calls.delete(id);
+    if (!/\bgit\b/.test(call)) return NOTHING;
+    const answer = [textOf(content), ...objectsIn(content).map(({ text }) => textOf(text))];
+    const reasons = answer.join("\n").match(/^fatal: .*/gm) ?? [];
+    return joined(reasons.map((reason) => shown(onOneLine(reason))));
   }
 
   #readNotice(event: JsonObject): Printed {

@@ -2,12 +2,13 @@ import { CALL, REFUSED } from "./claudeOutput.js";
 
 /**
  * A call of Claude Code that commits, its refusal, or git's message when it can't create its lock
- * file or sign the commit. A sandbox keeps the keys of the operator from an agent.
+ * file, sign the commit, or doesn't know the operator's name. A sandbox keeps his keys from an agent,
+ * and an agent may not change git's settings.
  */
 const SIGN = new RegExp(
   `^(?:(${CALL})|${REFUSED}).{0,300}\\bgit\\b.{0,300}\\bcommit\\b` +
     "|index\\.lock': (?:Read-only file system|Permission denied|Operation not permitted)" +
-    "|^fatal: failed to write commit object",
+    "|^fatal: (?:failed to write commit object|unable to auto-detect email|empty ident name|no (?:name|email) was given)",
   "gm",
 );
 
