@@ -45,16 +45,14 @@ export function LandLane({ stage, ...lane }: LaneProps) {
   const laneId = laneControlId(taskId, agentId);
   // The result of a merge made in this window says more than the record does.
   const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
-  if (stage !== "merged" || isTold) return <Merge stage={stage} {...lane} />;
-  const agent = nameOnBoard(agentId, ops.agents);
   const landed = ops.promotions.findLast(
     (entry) => entry.taskId === taskId && safeAgentSlug(entry.agent) === safeAgentSlug(agentId),
   );
+  if (stage !== "merged" || isTold || !landed) return <Merge stage={stage} {...lane} />;
+  const agent = nameOnBoard(agentId, ops.agents);
   return (
     <p className="verified">
-      {landed
-        ? `Landed — the work of ${agent} was merged ${timeAgo(landed.at, Date.now())} · chain-recorded`
-        : `Nothing is left to merge — your branch has all of ${agent}’s work, or the branch with it is gone.`}
+      Landed — the work of {agent} was merged {timeAgo(landed.at, Date.now())} · chain-recorded
     </p>
   );
 }
@@ -66,6 +64,8 @@ function Merge({ ops, stage, ...lane }: LaneProps) {
   const [promotion] = useLaneAct("promotion", place);
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
+  // Only the packet, which any agent can write, or a missing branch may say that it is merged.
+  if (stage === "merged" && !promotion && !diff) return null;
   if (!promotion && diff?.files.length === 0 && diff.undone.length === 0) {
     return <p className="muted">Nothing to merge — your branch has all of this work.</p>;
   }

@@ -20,7 +20,7 @@ export interface LaneDiffRead extends KeyedRead<LaneDiff> {
 
 /**
  * The changes that git finds in the lane's isolated copy. They are read again after each dispatch,
- * return and check.
+ * return, check and merge.
  */
 export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   const { ops, boardFolderPath, taskId, agentId } = lane;
@@ -34,8 +34,10 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
       : null;
   // Before a check, the operator may have committed what the agent couldn't.
   const checkedAt = agentId ? latestVerifyOnPin(ops, taskId, agentId)?.chainPosition : undefined;
+  // He may also merge by hand.
+  const isMerged = ops?.acceptedTasks.some((task) => task.taskId === taskId && task.isMerged);
   const read = useKeyedBridgeRead(
-    work && `${checkedAt} ${work}`,
+    work && `${checkedAt} ${isMerged} ${work}`,
     async () => {
       if (!workspacePath || !boardFolderPath || !bridge) {
         throw new Error("There is no copy to read.");
