@@ -141,7 +141,7 @@ export interface AllTimeFacts {
   observedReturns: Record<string, ObservedReturn>;
 }
 
-export interface ChangeRequest {
+interface ChangeRequest {
   taskId: string;
   agent?: string;
   chainPosition: number;

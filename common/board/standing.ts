@@ -19,7 +19,7 @@ import {
  */
 
 /** Sorted: a task is in the first of these stages that one of its lanes is in. */
-export const STAGES = [
+const STAGES = [
   /** Its agent works, or its run waits for its turn. */
   "working",
   /** The operator accepted this work, and his branch lacks it. */

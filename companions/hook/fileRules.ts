@@ -16,7 +16,7 @@ import { UNKNOWN } from "./shellScope.js";
 
 /** The guard's rules for files, for both file tools and shell commands. */
 
-export interface Surroundings {
+interface Surroundings {
   board: string;
   home: string;
   /** The shell command that uses the file. */

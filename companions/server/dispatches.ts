@@ -23,7 +23,7 @@ export interface FoundDispatch extends ProjectedDispatch {
 }
 
 /** Task ids are the same on every board, so only the id of a dispatch identifies it. */
-export function findDispatch({ records, lanes }: BoardNow, id: string): FoundDispatch | undefined {
+function findDispatch({ records, lanes }: BoardNow, id: string): FoundDispatch | undefined {
   const dispatch = lanes.dispatches.get(id);
   const record = dispatch && records[dispatch.chainPosition - 1];
   if (!record) return undefined;

@@ -13,7 +13,7 @@ import type { CheckoutSettings } from "./dispatchPin.js";
  * agent can change all of it later. A filter could then make an edited file pass for the committed
  * one.
  */
-export interface Checkout {
+interface Checkout {
   core: Record<string, string>;
   /** The settings of each filter, by its name. */
   filters: Record<string, Record<string, string>>;

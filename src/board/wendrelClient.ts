@@ -51,7 +51,7 @@ export interface ContextBundle {
   note: string | null;
 }
 
-export interface InjectionRequest {
+interface InjectionRequest {
   projectId: string;
   agentName: string;
   agentSurface: string;
@@ -60,7 +60,7 @@ export interface InjectionRequest {
   tenantId?: string;
 }
 
-export interface Injection {
+interface Injection {
   link: WendrelDispatchLink;
   bundle: ContextBundle;
 }
@@ -100,7 +100,7 @@ export async function assembleAndInject(
   });
 }
 
-export interface BindingRequest {
+interface BindingRequest {
   originalInjectionId: string;
   /** SHA-256 as hexadecimal digits. */
   responseHash: string;
@@ -157,7 +157,7 @@ function isWhole<T extends Record<string, string | undefined>>(fields: T): field
   return Object.values(fields).every((field) => field !== undefined && field !== "");
 }
 
-export interface RecordReceipt {
+interface RecordReceipt {
   recordId: string;
   recordHash: string;
   boundInjectionId: string;

@@ -9,7 +9,7 @@ import {
 import { folderOf } from "./startPlace.js";
 import { refusalOfFailure, type StartRefusal } from "./startRefusal.js";
 
-export type StartOutcome<Answer, Step extends StartStep> =
+type StartOutcome<Answer, Step extends StartStep> =
   { kind: "done"; answer: Answer; warning?: string; permit: StartPermit<Step> } | StartFailure;
 
 export type StartFailure =

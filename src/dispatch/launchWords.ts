@@ -78,7 +78,7 @@ export function launchNote(project: Pick<Project, "id" | "title" | "chat">): str
 export const WORDS_MAX_CHARS = 250_000;
 
 /** What the operator wrote and attached, as an agent gets it. */
-export interface SentWords {
+interface SentWords {
   messages: string[];
   attached?: string;
   /** The longest texts are too long together, and lack their ends. */

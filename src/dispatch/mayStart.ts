@@ -64,7 +64,7 @@ export interface StartQuestion<Step extends StartStep> {
   isRunLater?: boolean;
 }
 
-export type StartAnswer<Step extends StartStep> =
+type StartAnswer<Step extends StartStep> =
   | { ok: true; permit: StartPermit<Step> }
   /** Without a refusal, the operator changed his mind and needs no explanation. */
   | { ok: false; refusal: StartRefusal | null };
@@ -119,7 +119,7 @@ export async function mayStart<Step extends StartStep>(
 
 const BOUNDARY_OF = { handOver: "local-dispatch", run: "supervised-run" } as const;
 
-export interface CrewQuestion {
+interface CrewQuestion {
   boardFolderPath: string;
   taskId?: string | undefined;
   project: ProjectRecord;

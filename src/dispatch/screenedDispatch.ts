@@ -9,7 +9,7 @@ import { assembleAndInject, type ContextBundle } from "../board/wendrelClient.js
 import { dispatchTask, type TaskDispatch } from "./dispatchTask.js";
 import type { StartPermit } from "./mayStart.js";
 
-export type ScreenedDispatch = Omit<TaskDispatch, "wendrelBundle">;
+type ScreenedDispatch = Omit<TaskDispatch, "wendrelBundle">;
 
 interface DispatchedBoard {
   packetsById: ReadonlyMap<string, PacketRecord>;

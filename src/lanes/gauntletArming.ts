@@ -25,7 +25,7 @@ interface ArmedLane {
 }
 
 /** What the record allows next. Commits are given by their full ids. */
-export type ReviewStep =
+type ReviewStep =
   /** `head` is the commit that was checked. Null if the checks saw none. */
   | { kind: "open"; round: number; head: string | null }
   | { kind: "judge"; round: number; head: string }

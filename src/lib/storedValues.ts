@@ -15,7 +15,7 @@ import {
 
 type FileBridge = Pick<TavrinBridge, "loadPageValues" | "savePageValue">;
 
-export interface StorageProblems {
+interface StorageProblems {
   /** Why the newest text of a key isn't on disk yet. Saving is tried again until it succeeds. */
   unsaved: ReadonlyMap<string, string>;
   unreadable: readonly UnreadableFile[];

@@ -34,7 +34,7 @@ const LINE_START = "(?<![^\\n])\\ufeff?";
 const HEADING_RE = new RegExp(`${LINE_START}#[^\\S\\n]+(\\S[^\\n]*)`);
 const ID_AND_TITLE_RE = new RegExp(`^(${TASK_ID})(?:\\s*[-–—:]\\s*|\\s+|$)(.*)$`, "is");
 
-export interface PacketHeading {
+interface PacketHeading {
   /** In upper case. Undefined if the heading names no task. */
   taskId: string | undefined;
   /** The heading without the task id, unless that is all it says. */

@@ -46,7 +46,7 @@ async function readPointer(file: string): Promise<string> {
   return (await readRegularFileUpTo(file, 64 * 1024)).toString();
 }
 
-export interface LinkedWorktree {
+interface LinkedWorktree {
   path: string;
   /** Git's own folder for it. */
   own: string;

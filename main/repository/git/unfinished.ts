@@ -5,7 +5,7 @@ import { gitFoldersOf } from "./folders.js";
 import { askGit } from "./runner.js";
 
 /** What git has begun in a work tree and not ended yet. */
-export type Unfinished = "rebase" | "merge" | "cherry-pick" | "revert";
+type Unfinished = "rebase" | "merge" | "cherry-pick" | "revert";
 
 /** Git's own marks. A rebase can leave the others too. */
 const MARKS: readonly [mark: string, operation: Unfinished][] = [

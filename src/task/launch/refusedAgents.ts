@@ -3,7 +3,7 @@ import { createStore } from "zustand/vanilla";
 import type { StartRefusal } from "../../dispatch/startRefusal.js";
 
 /** Why some agents of a project couldn't start at its last launch, with what can be done about it. */
-export interface LaunchRefusal {
+interface LaunchRefusal {
   /** All that were refused for this reason. */
   agents: readonly string[];
   refusal: StartRefusal;

@@ -105,7 +105,7 @@ const LAUNCHING: MissionStatus = {
 };
 
 /** A task whose work the operator accepted. */
-export interface TakenTask {
+interface TakenTask {
   taskId: string;
   standing: Pick<TaskStanding, "stage" | "lanes">;
 }
