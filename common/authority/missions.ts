@@ -27,12 +27,14 @@ export interface MissionInitEvent {
   name: string;
   tenantId: string;
   projectId: string;
+  /** The task that the project was made for. Missing in older logs. */
+  taskId?: string;
   chainHead: string;
   at: string;
 }
 
 export function initOfMission(
-  project: { id: string; title: string },
+  project: { id: string; title: string; taskId?: string },
   missionId: string,
   at: string,
 ): MissionInitEvent {
@@ -42,6 +44,7 @@ export function initOfMission(
     name: project.title,
     tenantId: "quellan-local",
     projectId: project.id,
+    ...(project.taskId && { taskId: project.taskId }),
     chainHead: "project-shell-bootstrap",
     at,
   };
@@ -130,6 +133,7 @@ export interface ReplayedMission {
   name: string;
   tenantId: string;
   projectId: string;
+  taskId?: string;
   chainHead: string;
   /** In the order in which they were sent. */
   transmissions: MissionTransmission[];

@@ -39,6 +39,7 @@ export function replayMission(events: readonly MissionLine[]): ReplayedMission |
     name: textOf(init.name),
     tenantId: textOf(init.tenantId),
     projectId: textOf(init.projectId),
+    ...(typeof init.taskId === "string" && { taskId: init.taskId }),
     chainHead: textOf(init.chainHead),
     transmissions: [...transmissions.values()].map(endTransmission),
   };

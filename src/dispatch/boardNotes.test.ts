@@ -55,7 +55,11 @@ async function withoutTasks(board: string): Promise<void> {
   await writeFile(file, JSON.stringify({ version, canons }));
 }
 
-test.each<[what: string, change: (board: string) => Promise<string>, projects: number]>([
+const CHANGES: readonly [
+  what: string,
+  change: (board: string) => Promise<string>,
+  projects: number,
+][] = [
   [
     "a moved board",
     async (board) => {
@@ -91,18 +95,26 @@ test.each<[what: string, change: (board: string) => Promise<string>, projects: n
     },
     1,
   ],
-])("an agent gets the operator's rules and words on %s", async (_what, change, projects) => {
+];
+
+/** Opens the board again after `change`. Returns the project with which its task would start. */
+async function projectAfter(
+  change: (board: string) => Promise<string>,
+  { rule, isSent }: { rule?: string; isSent: boolean },
+) {
   forget();
   const { boardFolderPath, dispatch } = await makeActBoard("READY");
   await boardClient.getState().scan(boardFolderPath);
   const [packet = expect.fail("The board has no task.")] = boardClient.getState().packets;
   const id = openWorkingNotes(packet).replace("/project/", "");
-  projectsStore.getState().appendCanonDecision(id, { decisionText: RULE, alternatives: [] });
-  await submitThreadMessage(id, "Downwards.");
-  await dispatch("codex", { note: `Project ${id}: Mend` });
-  scheduleCanonSidecarSave(projectsStore.getState().byId);
-  flushCanonSidecarSave();
-  await vi.waitFor(() => readFile(continuityCanonPath(boardFolderPath)));
+  await submitThreadMessage(id, "Downwards.", { pasted: "TypeError", files: [] });
+  if (isSent) await dispatch("codex", { note: `Project ${id}: Mend` });
+  if (rule) {
+    projectsStore.getState().appendCanonDecision(id, { decisionText: rule, alternatives: [] });
+    scheduleCanonSidecarSave(projectsStore.getState().byId);
+    flushCanonSidecarSave();
+    await vi.waitFor(() => readFile(continuityCanonPath(boardFolderPath)));
+  }
   boardClient.getState().disconnect();
 
   const opened = await change(boardFolderPath);
@@ -110,8 +122,27 @@ test.each<[what: string, change: (board: string) => Promise<string>, projects: n
   const bridge = startBridge({ readOpsSnapshot });
   const question = { boardFolderPath: opened, taskId: TASK, agent: "codex" };
   const may = await mayStart(bridge, { ...question, steps: ["handOver"] });
-  const project = may.ok ? may.permit.project : expect.fail(may.refusal?.message);
-  expect(project?.canon?.decisions).toMatchObject([{ decisionText: RULE }]);
-  expect(project && wordsToSend(project).messages.at(-1)).toBe("Downwards.");
-  expect(projectsStore.getState().list()).toHaveLength(projects);
-});
+  return may.ok ? may.permit.project : expect.fail(may.refusal?.message);
+}
+
+test.each(CHANGES)(
+  "an agent gets the operator's rules and words on %s",
+  async (what, change, projects) => {
+    const project = await projectAfter(change, { rule: RULE, isSent: true });
+    expect(project?.canon?.decisions).toMatchObject([{ decisionText: RULE }]);
+    const words = project && wordsToSend(project);
+    expect(words?.messages.at(-1)).toBe("Downwards.");
+    // The board has no copy of attached texts, so only a lost profile loses them.
+    const isLost = what.startsWith("a new profile");
+    expect(words?.attached).toBe(isLost ? undefined : "Pasted context:\nTypeError");
+    expect(projectsStore.getState().list()).toHaveLength(projects);
+  },
+);
+
+test.each(CHANGES.slice(0, 3))(
+  "an agent gets what was only written, never sent, on %s",
+  async (_what, change) => {
+    const project = await projectAfter(change, { isSent: false });
+    expect(project && wordsToSend(project).messages.at(-1)).toBe("Downwards.");
+  },
+);

@@ -3,6 +3,7 @@
  * opened, this finds those that lost their connection to it: the folder was moved, it is a copy, or
  * the page has lost its storage.
  */
+import type { MissionTransmission } from "../../common/authority/missions.js";
 import type { BoardCanon } from "../../common/board/canon.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
@@ -15,6 +16,7 @@ import { validateContinuityCanon } from "../project/canonChanges.js";
 import { missionIdOf } from "../project/missionEvents.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
+import { taskPanelCopy } from "../project/taskPanelCopy.js";
 import { isOfBoard } from "../project/tasksOfProject.js";
 import { projectForTask } from "./taskProject.js";
 
@@ -45,7 +47,7 @@ export function notesOfBoard(folder: string): Promise<void> {
 async function findNotes(bridge: NotesBridge, folder: string): Promise<void> {
   try {
     await followMovedBoard(bridge, folder);
-    await takeOverDecisions(bridge, folder);
+    await takeOverNotes(bridge, folder);
   } catch (error) {
     console.warn(`[board-notes] the notes of ${folder} weren't read: ${errorMessageOf(error)}`);
   }
@@ -72,71 +74,115 @@ async function followMovedBoard(bridge: NotesBridge, folder: string): Promise<vo
   }
 }
 
-/** A task without a project gets one, with the decisions that the board has for the task. */
-async function takeOverDecisions(bridge: NotesBridge, folder: string): Promise<void> {
-  const file = await bridge.loadContinuityCanon(folder);
-  const canons = Object.values(file?.canons ?? {}).flatMap(
-    (stored) => validateContinuityCanon(stored) ?? [],
-  );
-  const decided = canons.filter(({ decisions }) => decisions.length > 0);
-  if (decided.length === 0) return;
+/** What the board has of a project that the page doesn't know there. */
+interface KeptNotes {
+  projectId: string;
+  missionId: string;
+  canon?: BoardCanon;
+  /** What the operator wrote, his request first. */
+  messages: readonly ChatMessage[];
+  taskIds: readonly string[];
+}
+
+/** A task without a project gets one, with the decisions and messages that the board has for it. */
+async function takeOverNotes(bridge: NotesBridge, folder: string): Promise<void> {
+  const notes = await notesOn(bridge, folder);
+  if (notes.length === 0) return;
   const ops = await bridge.readOpsSnapshot(folder);
   const { folderPath, packetsById } = boardClient.getState();
   if (folderPath !== folder) return;
-  for (const [taskId, canon] of canonsByTask(decided, ops)) {
+  for (const [taskId, { projectId, missionId, canon, messages }] of notesByTask(notes, ops)) {
     const packet = packetsById.get(taskId);
     if (!packet) continue;
     const { list, get, create, change } = projectsStore.getState();
-    const found = () => projectOfTask(list(), { boardFolderPath: folder, ops }, taskId);
-    if (found()?.canon) continue;
-    const missionId = missionIdOf({ id: canon.projectId, missionId: "" });
-    const messages = await messagesIn(bridge, { boardFolderPath: folder, missionId });
+    const known = projectOfTask(list(), { boardFolderPath: folder, ops }, taskId);
     const keep = (id: string, changes: Partial<ProjectRecord>) =>
-      change(id, (project) => ({ ...project, ...changes, canon: { ...canon, projectId: id } }));
-    const known = found();
+      change(id, (project) => ({
+        ...project,
+        ...changes,
+        ...(canon && { canon: { ...canon, projectId: id } }),
+      }));
     if (known) {
-      keep(known.id, {});
+      if (!known.canon) keep(known.id, {});
       continue;
     }
     const [ask, ...later] = messages;
     // The page may know the project already, from the board of which this one is a copy.
-    const formerId = get(canon.projectId) ? undefined : canon.projectId;
+    const original = get(projectId);
     const { id, chat } = create({
       ...projectForTask(packet, { folderPath: folder, opsSnapshot: ops }),
       ...(ask && { ask: ask.body }),
-      ...(formerId && { formerId }),
+      ...(original?.source ? { source: original.source } : {}),
+      ...(!original && { formerId: projectId }),
     });
     keep(id, { missionId, chat: [...chat, ...later] });
   }
 }
 
-/** What the operator wrote. The log also says when he changed the source. */
-async function messagesIn(
-  bridge: NotesBridge,
-  log: Parameters<TavrinBridge["missionLoad"]>[0],
-): Promise<ChatMessage[]> {
-  const mission = await bridge.missionLoad(log).catch(() => null);
-  return (mission?.transmissions ?? [])
-    .filter(({ text }) => !text.startsWith("Task source "))
-    .map(({ id, text: body, dispatchedAt: at }) => {
-      const label = `You · ${clockTime(new Date(at))}`;
-      return { id: `m-${id}`, role: "operator", label, at, body };
-    });
+async function notesOn(bridge: NotesBridge, folder: string): Promise<KeptNotes[]> {
+  const file = await bridge.loadContinuityCanon(folder);
+  const canons = new Map(
+    Object.values(file?.canons ?? {})
+      .flatMap((stored) => validateContinuityCanon(stored) ?? [])
+      .filter(({ decisions }) => decisions.length > 0)
+      .map((canon) => [canon.projectId, canon]),
+  );
+  const here = projectsStore
+    .getState()
+    .list()
+    .filter((project) => isOfBoard(project, folder));
+  const known = new Set(here.map(missionIdOf));
+  const logs = (await bridge.missionList(folder)).filter(({ missionId }) => !known.has(missionId));
+  const missions = await Promise.all(
+    logs.map(({ missionId }) =>
+      bridge.missionLoad({ boardFolderPath: folder, missionId }).catch(() => null),
+    ),
+  );
+  const written = missions.flatMap((mission): KeptNotes[] => {
+    if (!mission) return [];
+    const { id: missionId, projectId, taskId, transmissions } = mission;
+    const canon = canons.get(projectId);
+    canons.delete(projectId);
+    const messages = transmissions.filter(({ text }) => !isSourceNotice(text)).map(messageOf);
+    // With the request alone, nothing is lost: the task says it too.
+    if (!canon && messages.length < 2) return [];
+    const taskIds = [...(canon?.taskIds ?? []), ...(taskId ? [taskId] : [])];
+    return [{ projectId, missionId, ...(canon && { canon }), messages, taskIds }];
+  });
+  const unwritten = [...canons.values()].map((canon) => {
+    const { projectId, taskIds = [] } = canon;
+    const missionId = missionIdOf({ id: projectId, missionId: "" });
+    return { projectId, missionId, canon, messages: [], taskIds };
+  });
+  return [...unwritten, ...written];
+}
+
+/** The log also says when the operator changed the source. */
+function isSourceNotice(text: string): boolean {
+  const { sourceCleared, sourceUpdated } = taskPanelCopy;
+  return text === sourceCleared || text.startsWith(sourceUpdated(""));
+}
+
+function messageOf({ id, text: body, dispatchedAt: at }: MissionTransmission): ChatMessage {
+  const label = `You · ${clockTime(new Date(at))}`;
+  return { id: `m-${id}`, role: "operator", label, at, body };
 }
 
 /** If several projects had the same task, the one that changed last counts. */
-function canonsByTask(
-  canons: readonly BoardCanon[],
+function notesByTask(
+  notes: readonly KeptNotes[],
   { recentDispatches, openLaneDispatches }: OpsSnapshot,
-): ReadonlyMap<string, BoardCanon> {
+): ReadonlyMap<string, KeptNotes> {
   const dispatches = [...recentDispatches, ...openLaneDispatches];
-  const oldestFirst = canons.toSorted((a, b) => (a.updatedAt < b.updatedAt ? -1 : 1));
+  const changedAt = ({ canon, messages }: KeptNotes) =>
+    canon?.updatedAt ?? messages.at(-1)?.at ?? "";
+  const oldestFirst = notes.toSorted((a, b) => (changedAt(a) < changedAt(b) ? -1 : 1));
   return new Map(
-    oldestFirst.flatMap((canon) => {
+    oldestFirst.flatMap((each) => {
       // Earlier versions didn't store the tasks, but each dispatch names its project.
-      const sent = dispatches.filter(({ note }) => projectOfNote(note) === canon.projectId);
-      const taskIds = [...sent.map(({ taskId }) => taskId), ...(canon.taskIds ?? [])];
-      return taskIds.map((taskId) => [taskId, canon] as const);
+      const sent = dispatches.filter(({ note }) => projectOfNote(note) === each.projectId);
+      const taskIds = [...sent.map(({ taskId }) => taskId), ...each.taskIds];
+      return taskIds.map((taskId) => [taskId, each] as const);
     }),
   );
 }

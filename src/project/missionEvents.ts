@@ -9,7 +9,7 @@ import type { ProjectRecord } from "./projectRecord.js";
 
 /** Creates the events that a project writes to its log on the board. */
 
-type Project = Pick<ProjectRecord, "id" | "missionId" | "title" | "agents">;
+type Project = Pick<ProjectRecord, "id" | "missionId" | "title" | "taskId" | "agents">;
 
 const DEFAULT_TARGETS = ["claude", "codex", "cursor"] as const;
 
