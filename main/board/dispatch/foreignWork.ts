@@ -1,3 +1,4 @@
+import path from "node:path";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
@@ -34,7 +35,7 @@ export function claimCopy(
       const startThere = await lastStart(holder, taskId, agentId).catch(() => undefined);
       if (start === undefined || startThere !== start) {
         throw notStarted(
-          `the isolated copy ${workspace} belongs to the board ${holder}, which has a ${taskId} too. Once its work is merged or no longer needed, remove the copy and its branch ${branch} with git, then start again.`,
+          `the isolated copy ${workspace} belongs to the board ${holder}, which has a ${taskId} too. Once its work is merged, run “git worktree remove ${path.basename(workspace)}” and “git branch --delete ${branch}” in ${copy.repo}, then start again.`,
         );
       }
     }
