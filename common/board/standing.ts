@@ -1,4 +1,5 @@
 import type { AgentProfile } from "../agents/agents.js";
+import { addTo } from "../lib/groups.js";
 import { isLiveStatus, type RunRecord } from "../runs/runs.js";
 import { type LaneAssignment, laneControlId, safeAgentSlug } from "./lanes.js";
 import type { AcceptedTask, LatestLaneReturn, OpsSnapshot } from "./opsSnapshot.js";
@@ -201,11 +202,7 @@ function byTask<Entry extends { taskId: string }>(
   entries: readonly Entry[],
 ): ReadonlyMap<string, readonly Entry[]> {
   const tasks = new Map<string, Entry[]>();
-  for (const entry of entries) {
-    const ofTask = tasks.get(entry.taskId);
-    if (ofTask) ofTask.push(entry);
-    else tasks.set(entry.taskId, [entry]);
-  }
+  for (const entry of entries) addTo(tasks, entry.taskId, entry);
   return tasks;
 }
 

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { GuardRuleId } from "../../common/guard/guardRuleControls.js";
+import { addTo } from "../../common/lib/groups.js";
 import { isPathInside } from "../../main/platform/paths.js";
 import { readRegularTextSync } from "../../main/platform/regularFiles.js";
 import { workTreeAround } from "../../main/repository/git/folders.js";
@@ -164,9 +165,7 @@ const RULES: readonly CommandRule[] = [
 
 const RULES_BY_PROGRAM = new Map<string, CommandRule[]>();
 for (const rule of RULES) {
-  for (const name of rule.programs) {
-    RULES_BY_PROGRAM.set(name, [...(RULES_BY_PROGRAM.get(name) ?? []), rule]);
-  }
+  for (const name of rule.programs) addTo(RULES_BY_PROGRAM, name, rule);
 }
 
 /** The ids of the rules that a call matches. */

@@ -6,6 +6,7 @@
 import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import type { RecordType } from "../../common/board/records.js";
+import { addTo } from "../../common/lib/groups.js";
 import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
 import {
@@ -32,9 +33,7 @@ const indexOfRecords = rememberedWithWalk((records): RecordIndex => {
   for (const [at, { chainHash, taskId }] of records.entries()) {
     index.byHash.set(chainHash, at);
     if (typeof taskId !== "string") continue;
-    const places = index.byTask.get(taskId);
-    if (places) places.push(at);
-    else index.byTask.set(taskId, [at]);
+    addTo(index.byTask, taskId, at);
   }
   return index;
 });

@@ -1,3 +1,4 @@
+import { addTo } from "../../common/lib/groups.js";
 import type {
   ProcessEvidence,
   ProcessJudgement,
@@ -178,9 +179,7 @@ function buildChildIndex(samples: readonly ProcessSample[]): ChildIndex {
     if (!parent || parent.pid === sample.pid) continue;
     // The child is older than its parent, whose id must have belonged to another process before.
     if (Date.parse(sample.startedAt ?? "") < Date.parse(parent.startedAt ?? "")) continue;
-    const siblings = children.get(parent.pid);
-    if (siblings) siblings.push(sample);
-    else children.set(parent.pid, [sample]);
+    addTo(children, parent.pid, sample);
   }
   return children;
 }

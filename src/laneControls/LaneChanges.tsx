@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { withoutOwnAgentId } from "../../common/agents/agents.js";
+import { addTo } from "../../common/lib/groups.js";
 import {
   isNewFile,
   type LaneDiff,
@@ -127,9 +128,7 @@ function byFolder(files: readonly LaneDiffFile[]): Map<string, LaneDiffFile[]> {
   for (const file of files) {
     const end = file.path.indexOf("/");
     const folder = end === -1 ? "" : file.path.slice(0, end);
-    const inside = folders.get(folder);
-    if (inside) inside.push(file);
-    else folders.set(folder, [file]);
+    addTo(folders, folder, file);
   }
   return folders;
 }

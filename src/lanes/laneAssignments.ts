@@ -13,6 +13,7 @@ import {
 } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { byCollation } from "../../common/board/signalText.js";
+import { addTo } from "../../common/lib/groups.js";
 import {
   hasLaneAssignmentProjection,
   normalizePathKey,
@@ -239,7 +240,7 @@ export function taskAssignmentSummaries(
     if (reassignRecordId) reassigned.add(task);
     // A reassignment creates an assignment that nobody has been dispatched to yet.
     if (assignmentId === reassignRecordId) continue;
-    dispatches.set(task, [...(dispatches.get(task) ?? []), { id: assignmentId, agent }]);
+    addTo(dispatches, task, { id: assignmentId, agent });
   }
   return new Map(
     packets.map(({ id }) => {

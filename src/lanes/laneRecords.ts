@@ -12,6 +12,7 @@ import type {
   RecentVerify,
 } from "../../common/board/opsSnapshot.js";
 import { stateClaimedBy } from "../../common/board/packet/returns.js";
+import { addTo } from "../../common/lib/groups.js";
 import { type LaneTarget, laneTarget } from "./laneTarget.js";
 
 interface LaneRecord {
@@ -136,11 +137,7 @@ function joinedByTask<Entry extends { taskId: string; chainPosition?: number }>(
   const places = new Set(recent.map(({ chainPosition }) => chainPosition));
   const added = open.filter(({ chainPosition }) => !places.has(chainPosition));
   const byTask = new Map<string, Entry[]>();
-  for (const entry of [...recent, ...added]) {
-    const ofTask = byTask.get(entry.taskId);
-    if (ofTask) ofTask.push(entry);
-    else byTask.set(entry.taskId, [entry]);
-  }
+  for (const entry of [...recent, ...added]) addTo(byTask, entry.taskId, entry);
   return byTask;
 }
 

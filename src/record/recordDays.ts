@@ -1,3 +1,4 @@
+import { addTo } from "../../common/lib/groups.js";
 import { localDayKey } from "../lib/times.js";
 import { isRealDate } from "./recordFilters.js";
 import type { ChainRecordRow } from "./recordRow.js";
@@ -16,9 +17,7 @@ export function groupRecordsByDay(rows: readonly ChainRecordRow[]): RecordDay[] 
   const days = new Map<string, ChainRecordRow[]>();
   for (const row of rows) {
     const day = localDayKey(row.at);
-    const known = days.get(day);
-    if (known) known.push(row);
-    else days.set(day, [row]);
+    addTo(days, day, row);
   }
   return [...days]
     .map(([day, rowsOfDay]) => ({

@@ -3,6 +3,7 @@
  * sends each run that changes.
  */
 import type { Stage } from "../../common/board/standing.js";
+import { addTo } from "../../common/lib/groups.js";
 import { isJsonObject } from "../../common/lib/json.js";
 import { isLiveStatus, RUN_STATUSES, type RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
@@ -121,9 +122,7 @@ export function runsByTask(
   const tasks = new Map<string, RunRecord[]>();
   const isLive = ({ status }: RunRecord) => isLiveStatus(status);
   for (const run of [...boardRuns.filter(isLive), ...boardRuns.filter((run) => !isLive(run))]) {
-    const ofTask = tasks.get(run.taskId);
-    if (ofTask) ofTask.push(run);
-    else tasks.set(run.taskId, [run]);
+    addTo(tasks, run.taskId, run);
   }
   return tasks;
 }

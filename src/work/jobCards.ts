@@ -1,5 +1,6 @@
 /** The cards of My work: one for each project, and one for each task outside of any project. */
 import type { Stage } from "../../common/board/standing.js";
+import { addTo } from "../../common/lib/groups.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { Tone } from "../components/ui/tone.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
@@ -101,7 +102,7 @@ export function buildJobCards(projects: readonly Project[], rows: readonly Ledge
   const others: JobCard[] = [];
   for (const card of rows.map(jobCardFromLedgerRow)) {
     const taskId = card.jobId.toUpperCase();
-    if (claimed.has(taskId)) cardsByTask.set(taskId, [...(cardsByTask.get(taskId) ?? []), card]);
+    if (claimed.has(taskId)) addTo(cardsByTask, taskId, card);
     else others.push(card);
   }
   return [

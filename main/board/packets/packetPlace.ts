@@ -6,6 +6,7 @@ import {
   packetTaskId,
   taskIdOfFilename,
 } from "../../../common/board/packet/packet.js";
+import { addTo } from "../../../common/lib/groups.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { normalizedPath } from "../../platform/paths.js";
@@ -71,7 +72,7 @@ export async function renamedPackets(
   const filesOfTask = new Map<string | undefined, string[]>();
   for (const name of await namesIn(path.join(boardFolderPath, "queue"))) {
     const taskId = taskIdOfFilename(name);
-    filesOfTask.set(taskId, [...(filesOfTask.get(taskId) ?? []), name]);
+    addTo(filesOfTask, taskId, name);
   }
   const renamed = new Map<string, string>();
   const seen = new Set<string>();

@@ -12,6 +12,7 @@ import {
 } from "../../../common/board/packet/returns.js";
 import { agentsNextStep, returnWords } from "../../../common/board/packet/returnWords.js";
 import { wordsOrAbsent } from "../../../common/board/signalText.js";
+import { addTo } from "../../../common/lib/groups.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
@@ -95,12 +96,6 @@ function withheldClaim(record: BoardEventRecord): Partial<WithheldClaim> {
     originalState: textOrAbsent(record.originalState),
     dispatchId: textOrAbsent(record.dispatchId),
   };
-}
-
-function addTo<Entry>(lists: Map<string, Entry[]>, key: string, entry: Entry): void {
-  const list = lists.get(key);
-  if (list) list.push(entry);
-  else lists.set(key, [entry]);
 }
 
 /** A run ends with the last return before the lane's next dispatch. */

@@ -5,6 +5,7 @@ import type {
   RecentDispatch,
   TrustedPlace,
 } from "../../../common/board/opsSnapshot.js";
+import { addTo } from "../../../common/lib/groups.js";
 import { isJsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
@@ -117,12 +118,9 @@ function placesOf(records: readonly BoardEventRecord[]): Places {
       case "promotion":
         places.merged.set(laneOf(record.agent), position);
         break;
-      case "verify": {
-        const ofTask = places.verified.get(taskId);
-        if (ofTask) ofTask.push(position);
-        else places.verified.set(taskId, [position]);
+      case "verify":
+        addTo(places.verified, taskId, position);
         break;
-      }
     }
   });
   return places;

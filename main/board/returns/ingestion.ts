@@ -7,6 +7,7 @@ import type {
   SignalIngestReport,
 } from "../../../common/board/packet/returns.js";
 import type { RecordLine } from "../../../common/board/records.js";
+import { addTo } from "../../../common/lib/groups.js";
 import { refusalOf } from "../../../common/lib/refusals.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 import { errorCodeOf, whyUnwritable } from "../../platform/heldFiles.js";
@@ -137,9 +138,7 @@ async function withScopeNotes(
     const { signal } = found;
     if (signal.sourceKind === "report" || isConsoleAct(signal)) continue;
     const laneId = laneControlId(signal.taskId, signal.agent);
-    const ofLane = lanes.get(laneId);
-    if (ofLane) ofLane.push(found);
-    else lanes.set(laneId, [found]);
+    addTo(lanes, laneId, found);
   }
   if (lanes.size === 0) return returns;
   const deadline = performance.now() + OBSERVING_MS;

@@ -10,6 +10,7 @@ import {
 } from "../../../common/agents/agentVendors.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
+import { addTo } from "../../../common/lib/groups.js";
 import { withoutSecrets } from "../../../common/lib/redaction.js";
 import { projectIdsOf } from "../../lanes/boundaryScope.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
@@ -252,7 +253,7 @@ export function groupRefereeSkipNotes(
     const request = conflictRefereeRequest(conflict, profiles);
     const reason = request.ok ? autoSkipReason(conflict, autoLive) : request.reason;
     if (!reason) continue;
-    byReason.set(reason, [...(byReason.get(reason) ?? []), conflict]);
+    addTo(byReason, reason, conflict);
     for (const agent of request.ok ? [] : (request.unknownAgents ?? [])) {
       const name = agent.trim();
       const key = name.toLowerCase();

@@ -7,6 +7,7 @@
 
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
 import { contentTokens } from "../../../common/lib/contentTokens.js";
+import { addTo } from "../../../common/lib/groups.js";
 import { deniedPlaces } from "./denials.js";
 import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
 import {
@@ -205,9 +206,7 @@ function readReturn(body: string, sought: readonly Sought[]): SearchedReturn {
   for (const [index, { start, end }] of lines.entries()) {
     for (const token of contentTokens(body.slice(start, end))) {
       if (!wanted.has(token)) continue;
-      const found = linesByToken.get(token);
-      if (found) found.push(index);
-      else linesByToken.set(token, [index]);
+      addTo(linesByToken, token, index);
     }
   }
   const quoted = lines.filter(({ start, end }) => /^\s*>/.test(body.slice(start, end)));

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import type { HeldLane } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { factsByTask } from "../../../common/board/standing.js";
+import { addTo } from "../../../common/lib/groups.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
 import { useNow } from "../../lib/useNow.js";
@@ -61,7 +62,7 @@ function heldByTask(ops: OpsSnapshot | null): ReadonlyMap<string, readonly HeldL
   if (ops?.laneControlIntegrity !== "verified") return held;
   for (const lane of ops.heldLanes) {
     const taskId = normalizeTaskId(lane.taskId);
-    held.set(taskId, [...(held.get(taskId) ?? []), lane]);
+    addTo(held, taskId, lane);
   }
   return held;
 }
