@@ -189,6 +189,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "runAgain",
   ],
   [
+    "a return that the record doesn't show yet",
+    told("ended", { acts: ["runAgain"] }, ended({ status: "exited", returnLane: "agent-direct" })),
+    "Its agent has returned — the record doesn’t show the return yet.",
+    "Run it again, or look at what it left",
+    "runAgain",
+  ],
+  [
     "a run that never started",
     told(
       "ended",

@@ -359,6 +359,8 @@ function howItEnded(run: ObservedRun): string {
   if (run?.status === "unknown-after-quit") {
     return "Ostrand closed while an agent was working on this. How its run ended isn’t known.";
   }
+  // The page learns of a run's end sooner than of what it put on the board.
+  if (run?.returnLane) return "Its agent has returned — the record doesn’t show the return yet.";
   return run && neverStarted(run)
     ? `This needs your eyes — its run never started${whyNot(run)}`
     : "This needs your eyes — its run ended, and nothing came back.";
