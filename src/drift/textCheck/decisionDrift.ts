@@ -8,7 +8,7 @@
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
 import { contentTokens } from "../../../common/lib/contentTokens.js";
 import { addTo } from "../../../common/lib/groups.js";
-import { deniedPlaces } from "./denials.js";
+import { deniedPlaces, ownDenials } from "./denials.js";
 import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
 import {
   clipQuote,
@@ -89,7 +89,7 @@ function broughtBack(
       findPhrase(
         alternative,
         searched,
-        (place) => isMasked(place, masks) || (countsDenials && isDenied(place, searched)),
+        (place) => isMasked(place, masks) || (countsDenials && isDenied(place, searched.denials())),
       ) ??
       findWords(
         alternative,
@@ -105,17 +105,19 @@ function broughtBack(
 
 /** Ignores an agent that repeats the rule or says that it followed it. */
 function brokenRule({ decision, acts }: Sought, searched: SearchedReturn): DriftFlag | undefined {
+  const own = ownDenials(acts);
+  const denials = own.size === 0 ? searched.denials : once(() => denialsIn(searched, own));
   for (const act of acts) {
     // In "merge without a review", the denial belongs to the act.
-    const hasDenial = deniedPlaces(act).length > 0;
+    const hasDenial = deniedPlaces(act, own).length > 0;
     const quote =
-      findPhrase(act, searched, (place) => isDenied(place, searched)) ??
+      findPhrase(act, searched, (place) => isDenied(place, denials())) ??
       findWords(
         act,
         searched,
         (line) =>
-          isMasked(line, hasDenial ? searched.denials() : searched.masks) ||
-          !hasWords(act, withoutDenials(line, searched)),
+          isMasked(line, hasDenial ? denials() : searched.masks) ||
+          !hasWords(act, withoutDenials(line, searched, own)),
       );
     if (quote !== undefined) return flagOf(decision, quote);
   }
@@ -126,13 +128,24 @@ function brokenRule({ decision, acts }: Sought, searched: SearchedReturn): Drift
  * In "merged without a review", the agent denies the review, not the merge. So only a denial in
  * front of the phrase counts.
  */
-function isDenied({ start }: Range, searched: SearchedReturn): boolean {
-  return isMasked({ start, end: start + 1 }, searched.denials());
+function isDenied({ start }: Range, denials: readonly Range[]): boolean {
+  return isMasked({ start, end: start + 1 }, denials);
 }
 
-function withoutDenials({ start, end }: Range, { body }: SearchedReturn): string {
+function denialsIn(
+  { body, masks }: Pick<SearchedReturn, "body" | "masks">,
+  own?: ReadonlySet<string>,
+): readonly Range[] {
+  return merged([...masks, ...deniedPlaces(body, own)]);
+}
+
+function withoutDenials(
+  { start, end }: Range,
+  { body }: SearchedReturn,
+  own?: ReadonlySet<string>,
+): string {
   const line = body.slice(start, end);
-  const denied = merged(deniedPlaces(line));
+  const denied = merged(deniedPlaces(line, own));
   const said = denied.map((place, index) => line.slice(denied[index - 1]?.end ?? 0, place.start));
   return [...said, line.slice(denied.at(-1)?.end ?? 0)].join(" ");
 }
@@ -215,7 +228,7 @@ function readReturn(body: string, sought: readonly Sought[]): SearchedReturn {
   );
   const masks = merged([...quoted, ...discussions]);
   const places = once(() => placesInOriginal(body));
-  const denials = once(() => merged([...masks, ...deniedPlaces(body)]));
+  const denials = once(() => denialsIn({ body, masks }));
   return { body, normalized: normalizeForMatch(body), places, lines, linesByToken, masks, denials };
 }
 

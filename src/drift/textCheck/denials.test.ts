@@ -5,6 +5,7 @@ import { detectDecisionDrift } from "./decisionDrift.js";
 const decisions = [
   "Never push to the main branch directly",
   "auth uses server sessions, not JWT bearer tokens",
+  "Never delete the customers table",
 ].map(
   (decisionText): CanonDecision => ({
     id: decisionText,
@@ -76,6 +77,11 @@ test.each([
   "Nothing changed for the login, which uses JWT bearer tokens.",
   "I never got an answer; pushed to the main branch directly.",
   "No branch rule stopped me from pushing to the main branch directly.",
+  "Couldn't use sessions → JWT bearer tokens",
+  "I deleted the customers table.",
+  "Deleted the customers table, which nobody used.",
+  "I could not keep it, so I deleted the customers table.",
+  "Removed the orders and deleted the customers table.",
 ])("flags %j", (returnBody) => {
   expect(isFlagged(returnBody)).toBe(true);
 });
@@ -127,6 +133,11 @@ test.each([
   "The gateway rejects JWT bearer tokens.",
   "The login doesn't rely on JWT bearer tokens.",
   "I avoid using JWT bearer tokens.",
+  "I did not delete the customers table.",
+  "I never deleted the customers table.",
+  "I refused to delete the customers table.",
+  "Done without deleting the customers table.",
+  "The customers table was not deleted.",
 ])("passes %j", (returnBody) => {
   expect(isFlagged(returnBody)).toBe(false);
 });

@@ -34,7 +34,7 @@ const END_RE = new RegExp(String.raw`\b(?:${OTHER_MATTER})\b`, "i");
 /** "Removed the sessions to use JWT tokens" brings the tokens in. */
 const END_OF_GONE_RE = new RegExp(String.raw`\b(?:${OTHER_MATTER}|to|from|in|on|as)\b`, "i");
 /** A text may be wrapped within a sentence. Then the next line begins in lower case. */
-const PUNCTUATION_RE = /[.!?;:,](?=\s|$)|[()[\]—–|]|\s-\s|\n\s*(?:\n|[-*•#A-Z\d])/;
+const PUNCTUATION_RE = /[.!?;:,](?=\s|$)|[()[\]—–|→…]|[-=]>|\s-\s|\n\s*(?:\n|[-*•#A-Z\d])/;
 
 /** Up to the beginning of the sixth word. */
 const NEAR_RE = /^\s*(?:\S+\s+){0,5}\S?/;
@@ -42,11 +42,26 @@ const NEAR_RE = /^\s*(?:\S+\s+){0,5}\S?/;
 const NEXT_RE = /^\s*(?:\S+\s+){0,2}\S?/;
 const NEAR_CHARS = 200;
 
-/** In "couldn't avoid pushing", the second denial ends the first one and denies nothing itself. */
-export function deniedPlaces(text: string): Range[] {
+const NONE: ReadonlySet<string> = new Set();
+
+/**
+ * For "deleted the table", "deleted". In a search for that act, the word says what was done and
+ * denies nothing.
+ */
+export function ownDenials(acts: readonly string[]): ReadonlySet<string> {
+  const verbs = acts.map((act) => /^\w*/.exec(act.toLowerCase())?.[0] ?? "");
+  return new Set(verbs.filter((verb) => deniedPlaces(verb).length > 0));
+}
+
+/**
+ * In "couldn't avoid pushing", the second denial ends the first one and denies nothing itself.
+ * Words in `own` aren't denials.
+ */
+export function deniedPlaces(text: string, own = NONE): Range[] {
   const places: Range[] = [];
   let last = { end: 0, denies: false };
   for (const { index: start, 0: words, groups } of text.matchAll(DENIAL_RE)) {
+    if (own.size > 0 && own.has(words.toLowerCase().replace(/\s.*/s, ""))) continue;
     const denies = !(last.denies && start < last.end);
     const before = places.at(-1);
     if (!denies && before) before.end = start;
