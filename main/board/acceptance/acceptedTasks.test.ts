@@ -27,12 +27,13 @@ const startedAgain = dispatchOf(TASK, "codex", { id: "d-2", startedFrom: "DEFERR
 const sentAgain = { ...dispatch, id: "d" };
 const toClaude = dispatchOf(TASK, "claude", { id: "d-3" });
 const moved = event("operator_lane_command", { fromAgent: "codex", toAgent: "claude" });
-const byClaude = { ...returned, agent: "Claude" };
+const byClaude = { ...returned, agent: "Claude", declaredAgent: "Claude" };
 
 test.each<[string, boolean, object[]]>([
   ["checked, and not accepted", false, [returned, checked]],
   ["accepted", true, [returned, checked, accept]],
   ["accepted, then returned again", false, [accept, returned]],
+  ["accepted, then returned without a name", false, [accept, { ...returned, agent: "agent" }]],
   ["accepted, then returned by nobody knows whom", true, [accept, withheld]],
   ["accepted, then noted by a stranger", true, [accept, byClaude]],
   ["accepted over a red gate, then noted by a stranger", true, [override, byClaude]],

@@ -5,7 +5,7 @@ import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import { isPassingVerify, workspaceKey } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
-import { returningAgent } from "../returns/laneReturn.js";
+import { answersAssignment, authorsOfReturns } from "../returns/laneReturn.js";
 
 /** The accepted work of one task. */
 interface TakenWork extends AcceptedTask {
@@ -33,8 +33,10 @@ export const acceptedTasksOf = rememberedWithWalk(
     /** The copy of each lane, and the commit on which each copy was last checked. */
     const copies = new Map<string, string>();
     const checked = new Map<string, string | undefined>();
+    const authorsOf = authorsOfReturns();
     records.forEach((record, index) => {
       const { taskId } = record;
+      const authors = authorsOf(record);
       if (typeof taskId !== "string") return;
       const work = taken.get(taskId);
       const take = (agent?: string, byChecks?: true) => {
@@ -92,7 +94,9 @@ export const acceptedTasksOf = rememberedWithWalk(
           break;
         }
         case "agent_signal":
-          if (work?.awaited.has(returningAgent(record) ?? "")) taken.delete(taskId);
+          if (answersAssignment(record) && authors.some((author) => work?.awaited.has(author))) {
+            taken.delete(taskId);
+          }
           break;
       }
     });

@@ -30,7 +30,7 @@ import {
 } from "../signalScan.js";
 import { scannedSignalRecord } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
-import { returningAgent } from "./laneReturn.js";
+import { answersAssignment } from "./laneReturn.js";
 import { newReturns, type RecordLines, recordLinesOf } from "./recordLines.js";
 import { type BoardMemory, memoryOf, returnsInSources } from "./scannedSignals.js";
 import { OBSERVING_MS, scopeNoteOf } from "./scopeNote.js";
@@ -252,7 +252,7 @@ async function ingestAgentSignals(
       appended += 1;
       warnings.push(landed.warning);
       headBehind = landed.headBehind !== undefined;
-      if (record.type === "agent_signal" && returningAgent(record) !== undefined) {
+      if (record.type === "agent_signal" && answersAssignment(record)) {
         noteArrival(arrivals, record);
       }
       // Checked after the append, so that a pass with new returns always records at least one.

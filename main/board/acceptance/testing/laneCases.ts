@@ -255,6 +255,15 @@ export const REFUSED_LANES: LaneCase[] = [
     page: "stale",
   },
   {
+    // It calls itself as the operator does.
+    what: "the agent returned again",
+    records: [
+      ...[dispatch({ agent: "Codex CLI" }), passed],
+      { ...returned("Codex CLI"), declaredAgent: "Codex CLI" },
+    ],
+    page: "stale",
+  },
+  {
     // Its block names neither the agent nor the dispatch.
     what: "the agent returned again",
     records: [dispatch(), toClaude, passed, returned("agent")],
