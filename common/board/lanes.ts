@@ -222,6 +222,8 @@ export interface AutoReferee extends ChainPlace {
   decisionIds: string[];
   outcome: RefereeOutcome;
   contradictionCount: number;
+  /** Absent if the referee could read everything. Otherwise that many secrets were left out. */
+  passagesRemoved?: number;
   refereeVendor: string | null;
   summary: string;
   at: string;
@@ -235,6 +237,7 @@ export interface AutoRefereeRecordRequest {
   decisionIds: string[];
   outcome: string;
   contradictionCount: number;
+  passagesRemoved?: number;
   refereeVendor: string | null;
   summary: string;
 }

@@ -374,6 +374,7 @@ export interface AutoRefereeVerdict {
   signalId: string;
   outcome: RefereeOutcome;
   contradictionCount: number;
+  passagesRemoved?: number;
   decisionIds: string[];
   refereeVendor: string | null;
   at: string;

@@ -5,6 +5,7 @@ import type { DriftCompareResult } from "../../common/hosted/referee.js";
 import {
   labelReviewDecisions,
   refereeForReturn,
+  refereeLineOf,
   reviewDecisionSummary,
   reviewDecisionsOf,
 } from "./decisionReview.js";
@@ -60,6 +61,14 @@ it("applies a verdict to its own return, or to an older one", () => {
   expect(answer("3", "2026-03-05T10:00:00Z")).toBeNull();
   expect(answer("3", "2026-03-03T10:00:00Z", "claude")).toBeNull();
   expect(answer("3", "soon")).toBeNull();
+});
+
+it("says on each later look that the referee couldn't read everything", () => {
+  const clean = { outcome: "no_contradiction", contradictionCount: 0 } as const;
+  expect(refereeLineOf(verdict(clean))).toMatch(/found no contradiction \(2026-03-02\)$/);
+  expect(refereeLineOf(verdict({ ...clean, passagesRemoved: 2 }))).toMatch(
+    /\(2026-03-02\)\. 2 passages were removed as secrets and not read\.$/,
+  );
 });
 
 it("claims no more about a decision than the source does", () => {

@@ -9,6 +9,7 @@ import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { dateSuffix } from "../lib/times.js";
 import { companyLabel } from "./referee/refereeChoice.js";
+import { removedPassagesText } from "./referee/refereeTexts.js";
 import { type RefereeLabel, refereeLabelCounts } from "./reviewTexts.js";
 import { type DriftFlag, detectDecisionDrift } from "./textCheck/decisionDrift.js";
 import { stripDontDoPrefix } from "./textCheck/dontDo.js";
@@ -223,11 +224,20 @@ export function reviewDecisionSummary(decisions: readonly ReviewDecision[]): str
 
 export function refereeLineOf(referee: AutoRefereeVerdict | null): string | null {
   if (!referee) return null;
-  const { outcome, contradictionCount, decisionIds, refereeVendor, at } = referee;
+  const {
+    outcome,
+    contradictionCount,
+    passagesRemoved = 0,
+    decisionIds,
+    refereeVendor,
+    at,
+  } = referee;
   const found = {
     confirmed: `confirmed ${countNoun(contradictionCount, "contradiction")}`,
     no_contradiction: "found no contradiction",
     unavailable: "could not check",
   }[outcome];
-  return `Referee — ${companyLabel(refereeVendor)} · read ${countNoun(decisionIds.length, "decision")} · ${found}${dateSuffix(at)}`;
+  const read = `read ${countNoun(decisionIds.length, "decision")}`;
+  const line = `Referee — ${companyLabel(refereeVendor)} · ${read} · ${found}${dateSuffix(at)}`;
+  return passagesRemoved > 0 ? `${line}. ${removedPassagesText(passagesRemoved)}` : line;
 }

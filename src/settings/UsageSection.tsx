@@ -10,7 +10,7 @@ export function UsageSection({ bridge }: { bridge: TavrinBridge }) {
     <SettingsSection
       id="settings-usage"
       title="Usage & billing"
-      lead={`${hostedPrivacyNote} Your prepaid balance still shows here.`}
+      lead={`${hostedPrivacyNote} “Reconcile” sends an agent’s report, its changes and the results of its checks. Your prepaid balance still shows here.`}
     >
       <CreditBalanceCard />
       <StartBrakeControl bridge={bridge} />

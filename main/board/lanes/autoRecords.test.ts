@@ -5,6 +5,7 @@ import type { AutoRefereeRecordRequest, AutoRegroundRequest } from "../../../com
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { makeBoard } from "../../record/testing/boards.js";
+import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { appendAutoReferee } from "./autoReferee.js";
 import { appendAutoReground } from "./autoReground.js";
 import { heldLanesFromEventPath } from "./laneProjection.js";
@@ -90,6 +91,7 @@ const verdict = (boardFolderPath: string): AutoRefereeRecordRequest => ({
   decisionIds: [" ", "decision-7"],
   outcome: "confirmed",
   contradictionCount: 2,
+  passagesRemoved: 1,
   refereeVendor: "v".repeat(100),
   summary: "It uses spaces.",
 });
@@ -111,6 +113,8 @@ test("one verdict is recorded for one return", async () => {
       refereeVendor: "v".repeat(80),
     },
   ]);
+  const { autoReferees } = await readOpsSnapshot(board);
+  expect(autoReferees).toMatchObject([{ contradictionCount: 2, passagesRemoved: 1 }]);
 });
 
 test.each<[string, Partial<AutoRefereeRecordRequest>]>([

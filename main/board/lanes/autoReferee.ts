@@ -11,6 +11,7 @@ import {
   autoRefereeFromTrustedRecord,
   isCoherentCount,
   isRefereeOutcome,
+  isRemovedCount,
   isSignalId,
   REFEREE_SUMMARY_MAX,
   REFEREE_VENDOR_MAX,
@@ -75,7 +76,7 @@ function checkedVerdict(request: AutoRefereeRecordRequest): RefereeVerdict {
   const agent = singleLine(request.agentId);
   const signalId = singleLine(request.signalId);
   const decisionIds = request.decisionIds.map(singleLine).filter((id) => id !== "");
-  const { outcome, contradictionCount } = request;
+  const { outcome, contradictionCount, passagesRemoved } = request;
   const refereeVendor =
     singleLine(request.refereeVendor ?? "")
       .slice(0, REFEREE_VENDOR_MAX)
@@ -106,6 +107,7 @@ function checkedVerdict(request: AutoRefereeRecordRequest): RefereeVerdict {
     decisionIds,
     outcome,
     contradictionCount,
+    ...(isRemovedCount(passagesRemoved) && { passagesRemoved }),
     refereeVendor,
     summary,
   };

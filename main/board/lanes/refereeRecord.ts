@@ -25,12 +25,13 @@ export type RefereeVerdict = Pick<
   | "decisionIds"
   | "outcome"
   | "contradictionCount"
+  | "passagesRemoved"
   | "refereeVendor"
   | "summary"
 >;
 
 export function refereeRecord(verdict: RefereeVerdict, at = new Date()): Unchained<AutoReferee> {
-  const { taskId, agent } = verdict;
+  const { taskId, agent, passagesRemoved } = verdict;
   return {
     id: newRecordId("auto-referee", taskId, at),
     type: "system_evidence",
@@ -43,6 +44,7 @@ export function refereeRecord(verdict: RefereeVerdict, at = new Date()): Unchain
     decisionIds: verdict.decisionIds,
     outcome: verdict.outcome,
     contradictionCount: verdict.contradictionCount,
+    ...(passagesRemoved !== undefined && { passagesRemoved }),
     refereeVendor: verdict.refereeVendor,
     summary: verdict.summary,
     at: at.toISOString(),
@@ -81,11 +83,16 @@ export function isCoherentCount(
     : count === 0;
 }
 
+export function isRemovedCount(count: unknown): count is number {
+  return Number.isSafeInteger(count) && Number(count) > 0;
+}
+
 export function autoRefereeFromTrustedRecord(
   record: BoardEventRecord,
   chainPosition: number,
 ): AutoReferee | undefined {
   const { type, action, actor, decisionIds, outcome, contradictionCount, refereeVendor } = record;
+  const { passagesRemoved } = record;
   const fields = textFields(record, "id", "taskId", "laneId", "agent", "signalId", "summary", "at");
   if (
     type !== "system_evidence" ||
@@ -116,6 +123,7 @@ export function autoRefereeFromTrustedRecord(
     decisionIds,
     outcome,
     contradictionCount,
+    ...(isRemovedCount(passagesRemoved) && { passagesRemoved }),
     refereeVendor,
     ...chainPlaceOf(record, chainPosition),
   };

@@ -140,6 +140,7 @@ export const allTimeFactsOf = rememberedWithWalk(
       signalId: referee.signalId,
       outcome: referee.outcome,
       contradictionCount: referee.contradictionCount,
+      ...(referee.passagesRemoved && { passagesRemoved: referee.passagesRemoved }),
       decisionIds: referee.decisionIds,
       refereeVendor: referee.refereeVendor,
       at: referee.at,

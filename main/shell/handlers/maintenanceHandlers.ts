@@ -37,6 +37,9 @@ export function maintenanceHandlers() {
           // A missing count becomes negative, which is always refused.
           contradictionCount:
             typeof fields.contradictionCount === "number" ? fields.contradictionCount : -1,
+          ...(typeof fields.passagesRemoved === "number" && {
+            passagesRemoved: fields.passagesRemoved,
+          }),
           refereeVendor: typeof fields.refereeVendor === "string" ? fields.refereeVendor : null,
         }),
       ),

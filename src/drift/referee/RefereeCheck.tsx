@@ -145,7 +145,7 @@ function RefereeAnswer({
               sides={[
                 decisions.some((decision) => standsIn(decision, referee_side))
                   ? { label: "Decision", quote: `“${referee_side}”` }
-                  : { label: "Referee’s reading", quote: referee_side },
+                  : { label: "Referee on the decision", quote: referee_side },
                 agentSideOf(agent_side, isQuote),
               ]}
             />

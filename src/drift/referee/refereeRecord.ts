@@ -32,7 +32,10 @@ const QUOTED_CONTRADICTIONS = 3;
 export function findingOf(
   { contradictions, passagesRemoved }: CheckedReturn,
   noneFound: string,
-): Pick<AutoRefereeRecordRequest, "outcome" | "contradictionCount" | "summary"> {
+): Pick<
+  AutoRefereeRecordRequest,
+  "outcome" | "contradictionCount" | "passagesRemoved" | "summary"
+> {
   const quotes = contradictions
     .slice(0, QUOTED_CONTRADICTIONS)
     .map(({ claim, agent_side, isQuote, referee_side }) => {
@@ -42,6 +45,7 @@ export function findingOf(
   return {
     outcome: contradictions.length > 0 ? "confirmed" : "no_contradiction",
     contradictionCount: contradictions.length,
+    passagesRemoved,
     // The end of a long summary is cut off.
     summary: [removedPassagesText(passagesRemoved), quotes.join(" | ") || noneFound]
       .filter(Boolean)

@@ -10,7 +10,7 @@ export const refereeVerdictLabels = {
 export function agentSideOf(words: string, isQuote = false) {
   return isQuote
     ? { label: "Agent", quote: `“${words}”`, claim: true }
-    : { label: "Referee’s words", quote: words };
+    : { label: "Referee on the agent", quote: words };
 }
 
 /** Empty if nothing was removed from the agent's words. */
