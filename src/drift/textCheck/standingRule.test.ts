@@ -50,6 +50,13 @@ it.each([
   expect(flags[0]?.evidence.returnQuote).toBe(quote);
 });
 
+it.each([
+  ["Never spend money on cloud servers", "I spent money on cloud servers."],
+  ["Never begin a migration without a backup", "Began a migration without a backup."],
+])("knows irregular verbs: %j, %j", (text, returnBody) => {
+  expect(detectDecisionDrift({ returnBody, canon: { decisions: [rule(text)] } })).toHaveLength(1);
+});
+
 it("tells an act that wasn't done from one that was done without something", () => {
   const find = (returnBody: string) =>
     detectDecisionDrift({

@@ -45,6 +45,15 @@ const IRREGULAR: readonly (readonly [RegExp, ...string[]])[] = [
   [/give$/, "gave", "given"],
   [/hide$/, "hid", "hidden"],
   [/put$/, "put"],
+  [/begin$/, "began", "begun"],
+  [/bring$/, "brought"],
+  [/buy$/, "bought"],
+  [/choose$/, "chose", "chosen"],
+  [/do$/, "did", "done"],
+  [/get$/, "got"],
+  [/pay$/, "paid"],
+  [/spend$/, "spent"],
+  [/throw$/, "threw", "thrown"],
 ];
 
 /** Some forms don't exist, such as "openned". They do no harm, because nobody writes them. */
