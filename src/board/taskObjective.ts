@@ -11,8 +11,33 @@ export function taskObjectiveLine(text: string, limit: number): string | null {
   return truncateWithEllipsis(singleLine(taskObjective(text) ?? ""), limit) || null;
 }
 
+/**
+ * The task as it was given, without what was added to its packet later. Only packets from Ostrand's
+ * own form and tools say where that begins.
+ */
+export function taskAsGiven(text: string): string {
+  const created = text.indexOf("\naction=create_packet\n");
+  return created === -1 ? text : text.slice(0, text.lastIndexOf("\n## ", created) + 1);
+}
+
 /** The text under "Objective" in a task's packet. Null if there is none. */
 export function taskObjective(text: string): string | null {
+  return objectiveAsTyped(text) ?? objectiveUntilHeading(text);
+}
+
+/**
+ * The operator's text can have headings of its own, or code whose comments look like some. It ends
+ * where the packet's next section begins.
+ */
+function objectiveAsTyped(text: string): string | undefined {
+  const lines = text.replaceAll("\r\n", "\n");
+  const given = taskAsGiven(lines);
+  const [, typed] = /^## Objective\n(.*)^## Acceptance Criteria\n/ms.exec(given) ?? [];
+  if (given === lines || typed === undefined) return undefined;
+  return typed.replace(/^## Scope\n\n(?:- Don't do: .*\n)+\n$/m, "").trim() || undefined;
+}
+
+function objectiveUntilHeading(text: string): string | null {
   const kept: string[] = [];
   let isInside = false;
   for (const line of text.split(/\r?\n/)) {

@@ -4,6 +4,7 @@
  */
 
 import { type CreateTaskRequest, LIST_MARK_RE } from "../../../common/board/packet/newTask.js";
+import { taskAsGiven } from "../../board/taskObjective.js";
 import { stripDontDoPrefix } from "./dontDo.js";
 
 const HEADING_RE = /^ {0,3}(?:#{1,6}\s+(?=\S)(.*)|\*\*([^*]+)\*\*)/;
@@ -27,7 +28,7 @@ export function termsOfPacket(
 ): Required<Pick<CreateTaskRequest, "acceptance" | "dontDo">> {
   const dontDo: string[] = [];
   const acceptance: string[] = [];
-  for (const { section, text } of listedItems(packetText)) {
+  for (const { section, text } of listedItems(taskAsGiven(packetText))) {
     const ruledOut = stripDontDoPrefix(text);
     if (ruledOut !== undefined) dontDo.push(ruledOut);
     else if (/acceptance/i.test(section)) acceptance.push(text);
