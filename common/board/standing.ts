@@ -1,6 +1,6 @@
 import type { AgentProfile } from "../agents/agents.js";
 import { addTo } from "../lib/groups.js";
-import { isLiveStatus, type RunRecord } from "../runs/runs.js";
+import { followsDispatch, isLiveStatus, type RunRecord } from "../runs/runs.js";
 import { type LaneAssignment, laneControlId, safeAgentSlug } from "./lanes.js";
 import type { AcceptedTask, LatestLaneReturn, OpsSnapshot } from "./opsSnapshot.js";
 import { isProgressNote } from "./packet/returns.js";
@@ -336,10 +336,8 @@ function followsInstructions(
   lane: LaneFacts | undefined,
 ): boolean {
   if (!lane) return true;
-  if (lane.lacksInstructions) return false;
-  if (run.dispatchId !== undefined) return run.dispatchId === lane.dispatchId;
-  // Clocks can be wrong, so times decide only for runs that don't name their instructions.
-  return Date.parse(run.startedAt) >= Date.parse(lane.assignedAt);
+  const { dispatchId: id, assignedAt: at, lacksInstructions } = lane;
+  return id !== undefined && !lacksInstructions && followsDispatch(run, { id, at });
 }
 
 /** The States that fit each stage, and the one that is read in place of any other. */

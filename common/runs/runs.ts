@@ -35,6 +35,16 @@ export function isLiveStatus(status: RunStatus): boolean {
   return IS_LIVE[status];
 }
 
+/** Whether the run's agent follows the instructions of this dispatch. */
+export function followsDispatch(
+  { dispatchId, startedAt }: Pick<RunRecord, "dispatchId" | "startedAt">,
+  dispatch: { id: string; at: string },
+): boolean {
+  if (dispatchId !== undefined) return dispatchId === dispatch.id;
+  // Clocks can be wrong, so times decide only for runs that don't name their instructions.
+  return Date.parse(startedAt) >= Date.parse(dispatch.at);
+}
+
 /** A process that the run started. */
 interface RunProcess {
   pid: number;

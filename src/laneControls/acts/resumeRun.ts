@@ -1,7 +1,7 @@
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { laneOf, type StandingAct, type TaskStanding } from "../../../common/board/standing.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
-import type { RunRecord } from "../../../common/runs/runs.js";
+import { followsDispatch, type RunRecord } from "../../../common/runs/runs.js";
 import type { Handoff } from "../../dispatch/runAgent.js";
 import { latestDispatchFor } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
@@ -41,15 +41,10 @@ export function resumableRun(question: ResumeQuestion): ResumableRun | undefined
   const taskId = normalizeTaskId(question.taskId);
   const dispatch = latestDispatchFor(ops, taskId, lane.agent);
   if (!dispatch) return undefined;
-  const { id, packetPath, inboxPath: handoffPath, mode, at, agentId = lane.agent } = dispatch;
+  const { packetPath, inboxPath: handoffPath, mode, agentId = lane.agent } = dispatch;
   const workspace = textOrAbsent(dispatch.pin?.sandboxWorkspace) || null;
   const last = runs.find(
-    (run) =>
-      run.taskId === taskId &&
-      run.agent === agentId &&
-      (run.dispatchId === undefined
-        ? Date.parse(run.startedAt) >= Date.parse(at)
-        : run.dispatchId === id),
+    (run) => run.taskId === taskId && run.agent === agentId && followsDispatch(run, dispatch),
   );
   const handoff = { taskId, packetPath, handoffPath, mode, workspace };
   return { agentId, handoff, canRun: lane.acts[0] !== "handOver", last };

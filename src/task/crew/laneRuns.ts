@@ -1,4 +1,4 @@
-import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
+import { followsDispatch, isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import { crewInFlight } from "./crewSummary.js";
@@ -12,11 +12,9 @@ export function runOfLane(
   evidence: LaneEvidence | undefined,
   runs: KnownRuns,
 ): RunRecord | undefined {
-  const { dispatchAt = "", dispatchId } = evidence?.pin ?? {};
+  const pin = evidence?.pin;
   const isOfRound = (run: RunRecord) =>
-    dispatchId !== undefined && run.dispatchId !== undefined
-      ? run.dispatchId === dispatchId
-      : run.startedAt >= dispatchAt;
+    !pin || followsDispatch(run, { id: pin.dispatchId, at: pin.dispatchAt });
   return runs?.find((run) => run.taskId === taskId && run.agent === id && isOfRound(run));
 }
 
