@@ -18,7 +18,12 @@ import {
 import type { DispatchRequest } from "../common/board/dispatch.js";
 import type { PacketEventRequest } from "../common/board/packetEvents.js";
 import type { RunEventPayload } from "../common/runs/runs.js";
-import { type Move, type PlayedModel, playModel } from "../main/agents/testing/playedModel.js";
+import {
+  type Move,
+  modelSettings,
+  type PlayedModel,
+  playModel,
+} from "../main/agents/testing/playedModel.js";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, type RunningApp, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
@@ -223,22 +228,10 @@ const USE_MODEL: Record<ManagedRunAgent, (machine: Machine, origin: string) => P
   },
   async codex({ home, environment }, origin) {
     environment.CODEX_API_KEY = "none";
-    await writeSettings(join(home, ".codex"), `openai_base_url = "${origin}/v1"`);
+    await writeSettings(join(home, ".codex"), modelSettings.codex(origin));
   },
   async kimi({ home }, origin) {
-    await writeSettings(
-      join(home, ".kimi-code"),
-      `default_model = "played"
-[providers.played]
-type = "openai_responses"
-base_url = "${origin}/v1"
-api_key = "none"
-[models.played]
-provider = "played"
-model = "played"
-max_context_size = 100000
-capabilities = ["tool_use"]`,
-    );
+    await writeSettings(join(home, ".kimi-code"), modelSettings.kimi(origin));
   },
 };
 

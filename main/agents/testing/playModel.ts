@@ -7,7 +7,7 @@
  * The file lists moves like `{ "say": "I save it.", "run": "git commit -m Sort" }`; `Move` has all.
  */
 import { readFileSync } from "node:fs";
-import { type Move, playModel } from "./playedModel.js";
+import { type Move, modelSettings, playModel } from "./playedModel.js";
 
 const [, , file = "moves.json", port = "8791"] = process.argv;
 const readMoves = (): Move[] => JSON.parse(readFileSync(file, "utf8"));
@@ -15,15 +15,6 @@ const { origin } = await playModel(readMoves, Number(port));
 console.log(`\
 Claude Code: ANTHROPIC_BASE_URL=${origin} ANTHROPIC_API_KEY=none CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC=1
 Codex:       CODEX_API_KEY=none, and in ~/.codex/config.toml:
-openai_base_url = "${origin}/v1"
+${modelSettings.codex(origin)}
 Kimi:        in ~/.kimi-code/config.toml:
-default_model = "played"
-[providers.played]
-type = "openai_responses"
-base_url = "${origin}/v1"
-api_key = "none"
-[models.played]
-provider = "played"
-model = "played"
-max_context_size = 100000
-capabilities = ["tool_use"]`);
+${modelSettings.kimi(origin)}`);

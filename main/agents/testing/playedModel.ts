@@ -22,6 +22,21 @@ export interface PlayedModel {
   close(): void;
 }
 
+/** What the programs need in their `config.toml`, to get to the played model. */
+export const modelSettings = {
+  codex: (origin: string) => `openai_base_url = "${origin}/v1"`,
+  kimi: (origin: string) => `default_model = "played"
+[providers.played]
+type = "openai_responses"
+base_url = "${origin}/v1"
+api_key = "none"
+[models.played]
+provider = "played"
+model = "played"
+max_context_size = 100000
+capabilities = ["tool_use"]`,
+};
+
 const LAST_WORDS: Move = { say: "That is all." };
 const USAGE = { input_tokens: 1000, output_tokens: 50 };
 
