@@ -1,4 +1,5 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { type RecordVerdict, recordVerdictOf } from "../../common/board/recordVerdict.js";
 
 /** What the board's snapshot says about the record as a whole. */
 
@@ -12,6 +13,12 @@ export function chainHeadPositionOf(ops: HeadFacts | null): number {
 /** Whether the record can prove what was accepted. */
 export function laneControlVerified(ops: HeadFacts | null): boolean {
   return ops?.laneControlIntegrity === "verified" && chainHeadPositionOf(ops) > 0;
+}
+
+/** Without valid records of holds and assignments, the record doesn't count as confirmed. */
+export function shownVerdictOf(ops: OpsSnapshot): RecordVerdict["kind"] | "unreadable" {
+  const { kind } = recordVerdictOf(ops);
+  return kind === "valid" && ops.laneControlIntegrity !== "verified" ? "unanchored" : kind;
 }
 
 /** Whether a command can be found in the record by comparing its last entry before and after. */

@@ -1,6 +1,7 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { type RecordVerdict, recordVerdictOf } from "../../common/board/recordVerdict.js";
+import type { RecordVerdict } from "../../common/board/recordVerdict.js";
 import type { Tone } from "../components/ui/tone.js";
+import { shownVerdictOf } from "./chainHead.js";
 import { eventChainTexts } from "./eventChainProblem.js";
 
 interface Readout {
@@ -25,7 +26,5 @@ export function recordIntegrityChip(ops: OpsSnapshot | null, readError: string |
   if (!ops) {
     return readError === null ? { text: "verifying chain…", tone: "faint" } : READOUTS.unreadable;
   }
-  const { kind } = recordVerdictOf(ops);
-  const isUsable = kind !== "valid" || ops.laneControlIntegrity === "verified";
-  return isUsable ? READOUTS[kind] : UNCONFIRMED;
+  return READOUTS[shownVerdictOf(ops)];
 }

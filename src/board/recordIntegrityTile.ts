@@ -1,5 +1,6 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { type RecordVerdict, recordVerdictOf } from "../../common/board/recordVerdict.js";
+import type { RecordVerdict } from "../../common/board/recordVerdict.js";
+import { shownVerdictOf } from "./chainHead.js";
 import { eventChainTexts } from "./eventChainProblem.js";
 import { integrityLabels } from "./stateLabels.js";
 
@@ -27,7 +28,5 @@ export function recordIntegrityTile(
   readError: string | null,
 ): IntegrityTile {
   if (!ops) return readError ? TILES.unreadable : { valueText: "—", caption: "verifying…" };
-  const { kind } = recordVerdictOf(ops);
-  const isUsable = kind !== "valid" || ops.laneControlIntegrity === "verified";
-  return isUsable ? TILES[kind] : UNCONFIRMED;
+  return TILES[shownVerdictOf(ops)];
 }
