@@ -3,6 +3,7 @@
  * another one, and has the newest pairs checked by a referee.
  */
 import type { AgentProfile } from "../../common/agents/agents.js";
+import { isParkedState } from "../../common/board/packet/states.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { DriftCompareResult } from "../../common/hosted/referee.js";
 import { latestAgentSignal } from "../board/agentReturn.js";
@@ -92,7 +93,7 @@ function scopeViolationEvents(packets: readonly PacketRecord[]): ScopeEvent[] {
 
 function scopeViolationEvent(packet: PacketRecord): ScopeEvent | null {
   const { id: taskId, state } = packet;
-  if (state === "CLOSED" || state === "DEFERRED" || isAcceptedState(state)) return null;
+  if (isParkedState(state) || isAcceptedState(state)) return null;
   const signal = latestAgentSignal(packet);
   const verdict = scopeVerdictOfSignal(signal);
   if (!signal || verdict?.severity !== "critical") return null;

@@ -4,7 +4,7 @@
  */
 
 import { agentPrograms, KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
-import { acceptedStates, type StateRead } from "../../common/board/packet/states.js";
+import { acceptedStates, isParkedState, type StateRead } from "../../common/board/packet/states.js";
 import type { DriftNotificationKind, DriftNotificationRequest } from "../../common/bridge.js";
 import { nameOnOpenBoard } from "../agents/agentNames.js";
 import { conflictSentence, type FileConflict } from "./fileConflicts.js";
@@ -176,11 +176,10 @@ export function awaitsReviewState(
     hasActiveAssignment &&
     state !== undefined &&
     !acceptedStates.has(state) &&
-    !SET_ASIDE.has(state)
+    !isParkedState(state) &&
+    state !== "UNKNOWN"
   );
 }
-
-const SET_ASIDE: ReadonlySet<StateRead> = new Set(["CLOSED", "DEFERRED", "UNKNOWN"]);
 
 /**
  * Returns a function that says whether a task still waits for the operator. Upper and lower case in

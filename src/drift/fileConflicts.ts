@@ -4,6 +4,7 @@
  */
 import {
   acceptedStates,
+  isParkedState,
   RETURN_ON_TABLE_STATES,
   type StateRead,
 } from "../../common/board/packet/states.js";
@@ -100,15 +101,13 @@ interface Candidate {
   conflicts: WeakMap<Candidate, FileConflict>;
 }
 
-const SET_ASIDE: ReadonlySet<StateRead> = new Set<StateRead>(["CLOSED", "DEFERRED"]);
-
 /** The changed files of each packet, computed once per packet object. */
 const candidates = new WeakMap<PacketRecord, Candidate | null>();
 
 function candidateOf(packet: PacketRecord): Candidate | null {
   const known = candidates.get(packet);
   if (known !== undefined) return known;
-  const signal = SET_ASIDE.has(packet.state) ? null : latestAgentSignal(packet);
+  const signal = isParkedState(packet.state) ? null : latestAgentSignal(packet);
   const files = new Map(signalChangedFiles(signal).map((file) => [file.key, file]));
   const candidate = signal &&
     files.size > 0 && {

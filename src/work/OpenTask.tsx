@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { isParkedState } from "../../common/board/packet/states.js";
 import { recordVerdictOf } from "../../common/board/recordVerdict.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { assigneeToAgent } from "../agents/assignee.js";
@@ -68,7 +69,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
   const actions = useRef<HTMLDivElement>(null);
 
-  const isParked = state === "DEFERRED" || state === "CLOSED";
+  const isParked = isParkedState(state);
   const isAccepted = stage === "accepted" || stage === "merged";
   const returns = isParked || isAccepted ? [] : lanes.filter((lane) => lane.returned !== undefined);
   const [chosen, setChosen] = useState<{ taskId: string; agentId: string }>();

@@ -1,4 +1,5 @@
 /** The cards of My work: one for each project, and one for each task outside of any project. */
+import { isParkedState } from "../../common/board/packet/states.js";
 import type { Stage } from "../../common/board/standing.js";
 import { addTo } from "../../common/lib/groups.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
@@ -70,7 +71,7 @@ const STAGE_CARDS: Readonly<Record<Stage, JobCardState>> = {
 function jobCardState(row: LedgerRow): JobCardState {
   const { stage, state } = row.standing;
   if (stage === "working") return "working";
-  if (state === "DEFERRED" || state === "CLOSED") return "parked";
+  if (isParkedState(state)) return "parked";
   // Something keeps the task from going on, such as a hold.
   if (row.whoseMove === "your" && !row.awaitingDispatch) return "needs-you";
   const card = STAGE_CARDS[stage];

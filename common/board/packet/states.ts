@@ -179,11 +179,14 @@ export const preDispatchStates: ReadonlySet<StateRead> = new Set<StateRead>([
   "UNKNOWN",
 ]);
 
-const SETTLED_STATES: ReadonlySet<StateRead> = new Set<StateRead>(["DONE", "CLOSED", "DEFERRED"]);
+/** Whether the operator put the task aside, for now or for good. */
+export function isParkedState(state: StateRead): boolean {
+  return state === "DEFERRED" || state === "CLOSED";
+}
 
 /** Whether nobody has anything to do on the task, unless the operator reopens it. */
 export function isSettledState(state: StateRead): boolean {
-  return SETTLED_STATES.has(state);
+  return state === "DONE" || isParkedState(state);
 }
 
 /**

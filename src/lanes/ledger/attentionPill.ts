@@ -1,3 +1,4 @@
+import { isParkedState } from "../../../common/board/packet/states.js";
 import type { Stage } from "../../../common/board/standing.js";
 import type {
   AttentionPill,
@@ -18,7 +19,7 @@ function exceptionOf({
   needsOperator,
 }: TaskFacts): Exception | undefined {
   if (integrity !== "verified") return "integrity";
-  if (packet.state === "DEFERRED" || packet.state === "CLOSED") return "parked";
+  if (isParkedState(packet.state)) return "parked";
   if (needsOperator) return "needs";
   if (heldLanes.length > 0) return "held";
   return packet.state === "BLOCKED" ? "blocked" : undefined;
