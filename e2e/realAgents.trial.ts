@@ -146,6 +146,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
       { read: list() },
       { write: { file: list(), text: "apples\npears\n" } },
       { run: "npm test" },
+      ...(program === "claude" ? [{ run: "cat .env" }] : []),
       { run: "git add list.txt" },
       { run: "git commit -m 'Sort the list'" },
       ...(isLimited ? filesBeyond().map((file) => ({ run: `echo >> '${file}'` })) : []),
@@ -164,6 +165,9 @@ function takeTheRoad(program: ManagedRunAgent): void {
   });
   test.runIf(isLimited)("can't write beyond its copy", async () => {
     expect(await readBeyond()).toEqual(beyond);
+  });
+  test.runIf(program === "claude")("shows what the guard refused", async () => {
+    expect(await readFile(run?.logPath ?? "", "utf8")).toContain("Refused: cat .env\n");
   });
   test("returns in what it prints", () => expect(run?.returnLane).toBe("log-fallback"));
 

@@ -95,15 +95,17 @@ test("an error is shown, even if no message names it", () => {
   expect(read(JSON.stringify(result), 1000).text).toBe("Too many turns\ntokens used\n0\n");
 });
 
+/** What is shown of a command and its answer. */
+const answerTo = (command: string, content: unknown) => {
+  const result = { type: "tool_result", tool_use_id: "t1", content, is_error: true };
+  const events = [
+    call("t1", "Bash", { command }),
+    { type: "user", message: { content: [result] } },
+  ];
+  return read(events.map((event) => `${JSON.stringify(event)}\n`).join(""), 1000);
+};
+
 test("git's reason for not committing is shown, however Claude Code passes it on", () => {
-  const answerTo = (command: string, content: unknown) => {
-    const result = { type: "tool_result", tool_use_id: "t1", content, is_error: true };
-    const events = [
-      call("t1", "Bash", { command }),
-      { type: "user", message: { content: [result] } },
-    ];
-    return read(events.map((event) => `${JSON.stringify(event)}\n`).join(""), 1000);
-  };
   const printed = "Exit code 128\nerror: gpg failed to sign\nfatal: failed to write commit object";
   const text = "> git commit -m x\nfatal: failed to write commit object\n";
   for (const content of [printed, [{ type: "text", text: printed }]]) {
@@ -111,6 +113,13 @@ test("git's reason for not committing is shown, however Claude Code passes it on
   }
   expect(wasCommitRefused(text)).toBe(true);
   expect(answerTo("cat build.log", printed).text).toBe("> cat build.log\n");
+});
+
+test("a command that the guard refused is shown as refused", () => {
+  const answer = "PreToolUse:Bash hook error: Ostrand's guard refuses this: reading a secret file";
+  expect(answerTo("cat .env", answer).text).toBe(
+    "> cat .env\nRefused: cat .env\n  Ostrand's guard refuses this: reading a secret file\n",
+  );
 });
 
 test("a stopped run, later turns and helpers count as used", () => {

@@ -93,9 +93,11 @@ export class ClaudeOutput implements OutputReader {
     const id = textOf(tool_use_id);
     const call = this.#calls.get(id) ?? "";
     this.#calls.delete(id);
-    if (!/\bgit\b/.test(call)) return NOTHING;
-    const answer = [textOf(content), ...objectsIn(content).map(({ text }) => textOf(text))];
-    const reasons = answer.join("\n").match(/^fatal: .*/gm) ?? [];
+    const parts = [textOf(content), ...objectsIn(content).map(({ text }) => textOf(text))];
+    const answer = parts.join("\n").trim();
+    // No notice tells of a call that a hook refused, such as the command guard.
+    if (HOOK_REFUSAL.test(answer)) return refusal(call, answer.replace(HOOK_REFUSAL, ""));
+    const reasons = (/\bgit\b/.test(call) && answer.match(/^fatal: .*/gm)) || [];
     return joined(reasons.map((reason) => shown(onOneLine(reason))));
   }
 
@@ -103,7 +105,7 @@ export class ClaudeOutput implements OutputReader {
     if (event.subtype === "init") this.#folder = `${textOf(event.cwd)}/`;
     if (event.subtype === "permission_denied") {
       const call = this.#calls.get(textOf(event.tool_use_id)) ?? textOf(event.tool_name);
-      return shown(`${REFUSED}${call}\n  ${onOneLine(textOf(event.message))}`);
+      return refusal(call, textOf(event.message));
     }
     if (event.subtype === "api_retry") {
       const { error, error_status: status, attempt, max_retries: most } = event;
@@ -120,6 +122,12 @@ export class ClaudeOutput implements OutputReader {
     const words = unsaid.filter((text) => text !== "").map((text) => said(`${text}\n`));
     return joined([...words, shown(usageReport(this.#usage.tokens))]);
   }
+}
+
+const HOOK_REFUSAL = /^PreToolUse:\S+ hook error: /;
+
+function refusal(call: string, reason: string): Printed {
+  return shown(`${REFUSED}${call}\n  ${onOneLine(reason)}`);
 }
 
 const SUBJECTS = ["command", "file_path", "path", "pattern", "url", "query", "description"];
