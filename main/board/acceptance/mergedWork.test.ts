@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync, renameSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { RecentDispatch } from "../../../common/board/opsSnapshot.js";
@@ -34,6 +34,6 @@ test("accepted work counts as merged once the operator's branch has it, or its b
   expect(await isMerged()).toBe(false);
   git("branch", "-D", "cv/codex/work");
   expect(await isMerged()).toBe(true);
-  rmSync(path.join(folder, "shop"), { recursive: true });
-  expect(await isMerged()).toBe(true);
+  renameSync(path.join(folder, "shop"), path.join(folder, "elsewhere"));
+  expect(await isMerged()).toBe(false);
 });

@@ -1,7 +1,6 @@
 import { laneControlId } from "../../../common/board/lanes.js";
 import type { AcceptedTask, RecentDispatch } from "../../../common/board/opsSnapshot.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
-import { pathPresent } from "../../platform/wholeFiles.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { unmergedBranches } from "../../repository/git/unmergedBranches.js";
 
@@ -27,15 +26,12 @@ export async function withMerges(
       const branch = textOrAbsent(pin?.sandboxBranch);
       if (task.isMerged || copy === undefined || branch === undefined) return task;
       const repository = await repositoryOfCopy(copy);
-      const asked = branches.get(repository) ?? branchesToMerge(repository);
+      const asked = branches.get(repository) ?? unmergedBranches(repository);
       branches.set(repository, asked);
       const unmerged = await asked;
-      // Without an answer, the work counts as not merged yet.
+      // Without an answer, for example from a disk that isn't connected, the work counts as not
+      // merged yet.
       return unmerged === null || unmerged.has(branch) ? task : { ...task, isMerged: true };
     }),
   );
-}
-
-async function branchesToMerge(repository: string): Promise<ReadonlySet<string> | null> {
-  return (await pathPresent(repository)) ? await unmergedBranches(repository) : new Set();
 }
