@@ -25,6 +25,7 @@ test.each<
   ["in the folder where Python starts", FLAT, MODULE, "", false],
   ["where pytest alone doesn't look", FLAT, ["pytest"], "", true],
   ["where pytest looks, too", { ...FLAT, "conftest.py": "" }, ["pytest"], "", false],
+  ["beside tests that are a package", { ...FLAT, "tests/__init__.py": "" }, ["pytest"], "", false],
   ["of no interest to another check", SRC, ["python3", "-m", "mypy"], "", false],
 ])("a package that is %s", async (_what, files, command, own, notes) => {
   const folder = makeTestFolder();

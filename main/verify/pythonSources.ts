@@ -66,8 +66,8 @@ export async function importedElsewhereNote(
   const environment = checkEnv(env);
   const program = findCheckProgram(python.program, copy, { env: environment });
   if (program.kind !== "found") return null;
-  // Pytest looks in the folder of the topmost conftest.py.
-  const looksHere = python.isModule || existsSync(path.join(copy, "conftest.py"));
+  const looksHere =
+    python.isModule || LOOKED_BESIDE.some((file) => existsSync(path.join(copy, file)));
   const { end, stdout } = await runProgram(
     program.path,
     [...python.options, "-c", LOOK_UP, imported, looksHere ? "" : "pytest"],
@@ -79,6 +79,12 @@ export async function importedElsewhereNote(
   if (isPathInside(folder, realPathOfExistingPart(copy))) return null;
   return `${name} imported ${imported} from ${folder} and not from the copy, so it didn’t see this work — give the check PYTHONPATH "${sources.folder || "."}" in .corvane/verify.json`;
 }
+
+/**
+ * Pytest looks in the folder of the topmost conftest.py, and in the one that holds the tests if they
+ * are a package themselves.
+ */
+const LOOKED_BESIDE = ["conftest.py", "tests/__init__.py", "test/__init__.py"];
 
 interface Python {
   program: string;
