@@ -37,7 +37,10 @@ export interface LaneDiff {
   /** Files that the lane changed, but that a merge leaves out, because the branch undid them once. */
   undone: string[];
   foreign: ForeignCommits;
-  /** New files come after the others, and uncommitted changes come last. Their files are named `committed/…` and `uncommitted/…`. */
+  /**
+   * New files come after the others, and uncommitted changes come last. Their files are named
+   * `committed/…` and `uncommitted/…`.
+   */
   patch: string;
   /** The patch was shortened or leaves files out. */
   truncated: boolean;

@@ -212,7 +212,8 @@ export function runProgramSync(
 
 /**
  * Starts a program that continues after this process has ended. On Windows it has no console; see
- * `processInWindow` for one that needs it. Rejects with the system's error when it can't be started; how it ends isn't reported.
+ * `processInWindow` for one that needs it. Rejects with the system's error when it can't be
+ * started; how it ends isn't reported.
  */
 export function startDetachedProgram(
   program: string,

@@ -1,4 +1,4 @@
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import {
   ACTION_LABELS,
@@ -13,9 +13,11 @@ import {
   parseBoundaryRules,
 } from "../../common/guard/boundaryRules.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { prettyJson } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { writeFileAtomic } from "../platform/wholeFiles.js";
 
 /** A `never` rule forbids this action. */
 export class BoundaryDeniedError extends Error {
@@ -97,7 +99,6 @@ export async function loadBoundaryStore(userDataDir: string): Promise<BoundarySt
 }
 
 const syncs = createKeyedQueue();
-let temporaryFiles = 0;
 
 /** Replaces all rules with those of the page, after any earlier update. Never rejects. */
 export function syncBoundaryRulesToStore(
@@ -123,12 +124,5 @@ async function storeRules(rules: BoundaryRule[], storePath: string): Promise<voi
     return;
   }
   await mkdir(path.dirname(storePath), { recursive: true });
-  const temporary = `${storePath}.${process.pid}.${temporaryFiles++}.tmp`;
-  try {
-    await writeFile(temporary, `${JSON.stringify({ version: 1, rules }, null, 2)}\n`);
-    await rename(temporary, storePath);
-  } catch (error) {
-    await rm(temporary, { force: true });
-    throw error;
-  }
+  await writeFileAtomic(storePath, prettyJson({ version: 1, rules }));
 }

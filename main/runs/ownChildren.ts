@@ -71,8 +71,8 @@ export async function isOwnerAlive(child: OwnChildRecord): Promise<boolean> {
 }
 
 /**
- * Keeps one record for each process id, or each run without one: the latest, or the first when their times can't be
- * compared.
+ * Keeps one record for each process id, or each run without one: the latest, or the first when
+ * their times can't be compared.
  */
 export function mergeOwnChildren(
   base: readonly OwnChildRecord[],

@@ -118,8 +118,8 @@ async function noteFoldersAbove(copyPath: string, boundMs: number): Promise<Chec
 }
 
 /**
- * The exam of a copy, to be stored in its dispatch record. Rejects when the copy or an exam file can't be read. Anything else
- * that can't be read in time is noted as such.
+ * The exam of a copy, to be stored in its dispatch record. Rejects when the copy or an exam file
+ * can't be read. Anything else that can't be read in time is noted as such.
  */
 export async function captureConfigPin(
   workspace: string,

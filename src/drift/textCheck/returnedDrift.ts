@@ -81,8 +81,8 @@ async function reportOf(
 }
 
 /**
- * Leaves out decisions that were made or reworded after the return. For example, when the operator chooses one agent's
- * proposal, the others didn't go against that choice.
+ * Leaves out decisions that were made or reworded after the return. For example, when the operator
+ * chooses one agent's proposal, the others didn't go against that choice.
  */
 function canonAt({ ingestedAt }: Signal, canon: ContinuityCanon): ContinuityCanon {
   const decisions = canon.decisions.filter(
