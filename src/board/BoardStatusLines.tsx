@@ -65,6 +65,7 @@ export function BoardStatusLines({ shownInBody }: Props) {
         folderPath={board.folderPath}
         trigger={board.opsError ?? board.error}
         onCleared={() => void board.refresh()}
+        onDamaged={() => void board.refresh()}
       />
     </>
   );

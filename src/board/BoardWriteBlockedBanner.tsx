@@ -15,6 +15,8 @@ interface Props {
   trigger: unknown;
   /** Called when the board can be written again. */
   onCleared: () => void;
+  /** Called when the record turns out to be damaged, which the page may not show yet. */
+  onDamaged?: () => void;
 }
 
 interface PartProps extends Omit<Props, "folderPath"> {
@@ -23,14 +25,14 @@ interface PartProps extends Omit<Props, "folderPath"> {
 }
 
 /** Explains why the board can't be written, and offers a repair where that is safe. */
-export function BoardWriteBlockedBanner({ folderPath, trigger, onCleared }: Props) {
+export function BoardWriteBlockedBanner({ folderPath, trigger, onCleared, onDamaged }: Props) {
   const target = folderPath || savedBoardFolderPath();
   const bridge = getTavrinBridge();
   const [clearings, setClearings] = useState(0);
   if (!target || !bridge) return null;
   // The keys start both parts again for another board, so that late answers for this one are
   // dropped.
-  const props = { bridge, folderPath: target, trigger, onCleared };
+  const props = { bridge, folderPath: target, trigger, onCleared, onDamaged };
   return (
     <>
       <LockBanner
@@ -152,11 +154,16 @@ function lockText({ unreadable, pid, acquiredAt, note }: EventLockDiagnosis): st
   return `The event-log lock is held by a process that is no longer running (pid ${pid ?? "?"}${since}). ${lockNoteText(note)}`;
 }
 
-function CrashBanner({ bridge, folderPath, trigger, onCleared }: PartProps) {
+function CrashBanner({ bridge, folderPath, trigger, onCleared, onDamaged }: PartProps) {
   const [crash, setCrash] = useDiagnosis(() => diagnoseCrash(bridge, folderPath), trigger);
   const [error, setError] = useState<string>();
   const [isRepairing, setRepairing] = useState(false);
-  if (crash?.state !== "repairable" && crash?.state !== "not_repairable") return null;
+  const isDamaged = crash?.state === "repairable" || crash?.state === "not_repairable";
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only new damage counts, not a new function
+  useEffect(() => {
+    if (isDamaged) onDamaged?.();
+  }, [isDamaged]);
+  if (!isDamaged) return null;
 
   async function repair() {
     setRepairing(true);

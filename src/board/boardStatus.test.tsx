@@ -84,6 +84,7 @@ describe("the banner of a board that can't be written", () => {
   const boardClearStaleLock = vi.fn<TavrinBridge["boardClearStaleLock"]>();
   const boardRepairCrashLeftovers = vi.fn<TavrinBridge["boardRepairCrashLeftovers"]>();
   const onCleared = vi.fn();
+  const onDamaged = vi.fn();
 
   beforeEach(() => {
     lock = {
@@ -111,7 +112,9 @@ describe("the banner of a board that can't be written", () => {
   });
 
   const show = () =>
-    render(<BoardWriteBlockedBanner folderPath="/b" trigger={null} onCleared={onCleared} />);
+    render(
+      <BoardWriteBlockedBanner folderPath="/b" trigger={null} {...{ onCleared, onDamaged }} />,
+    );
   const press = async (name: string) =>
     fireEvent.click(await screen.findByRole("button", { name }));
 
@@ -148,6 +151,7 @@ describe("the banner of a board that can't be written", () => {
     show();
     await screen.findByText("The last line was cut off.");
     expect(screen.getAllByRole("alert")).toHaveLength(1);
+    expect(onDamaged).toHaveBeenCalledTimes(1);
     boardRepairCrashLeftovers.mockRejectedValueOnce(new Error("disk full"));
     await press("Repair");
     await screen.findByText("disk full.");
