@@ -15,8 +15,8 @@ export interface DriftCompareRequest {
 export interface Contradiction {
   claim: string;
   agent_side: string;
-  /** The agent wrote its side word for word. Otherwise it's the referee's own wording. */
-  isQuote: boolean;
+  /** What the agent wrote there. Absent if its side is in the referee's own words. */
+  quote?: string;
   referee_side: string;
 }
 
@@ -44,13 +44,44 @@ export interface DriftCompareFailure {
   code?: "referee_not_independent" | "vendor_not_supported" | "held_by_boundary";
 }
 
-/** Whether these words stand in the text, as whole words and in the same order. */
-export function standsIn(text: string, words: string): boolean {
-  const quote = plainLine(words).replace(/^["'“”‘’«»….]+|["'“”‘’«»….]+$/g, "");
-  const written = plainLine(text);
+/** Ends a sentence, a paragraph or an item of a list, but not a line within a sentence. */
+const SENTENCE_END = /(?<=[.!?…]["'”’»)]?)\s+(?=[^\sa-z])|\n(?=[ \t]*(?:\n|[-*•#|]|\d+[.)]))/;
+/** A text without full stops isn't quoted whole. */
+const MAX_CONTEXT = 300;
+
+/**
+ * The sentences of a text in which these words stand, as whole words and in the same order.
+ * Undefined if they don't. A part of a sentence can say its opposite, as in "No tests were removed."
+ */
+export function quoteFrom(text: string, words: string): string | undefined {
+  const sought = plainLine(words).replace(/^["'“”‘’«»….]+|["'“”‘’«»….]+$/g, "");
+  const sentences = text.split(SENTENCE_END).map(plainLine).filter(Boolean);
+  const written = sentences.join(" ");
   const isWordAt = (place: number) => /[\p{L}\p{N}]/u.test(written.charAt(place));
-  for (let at = written.indexOf(quote); quote && at !== -1; at = written.indexOf(quote, at + 1)) {
-    if (!isWordAt(at - 1) && !isWordAt(at + quote.length)) return true;
+  for (
+    let at = written.indexOf(sought);
+    sought && at !== -1;
+    at = written.indexOf(sought, at + 1)
+  ) {
+    const end = at + sought.length;
+    if (!isWordAt(at - 1) && !isWordAt(end)) return withSentences(sentences, at, end);
   }
-  return false;
+  return undefined;
+}
+
+function withSentences(sentences: readonly string[], start: number, end: number): string {
+  const written = sentences.join(" ");
+  let [from, to] = [0, -1];
+  for (const { length } of sentences) {
+    const next = to + 1;
+    if (next <= start) from = next;
+    to = next + length;
+    if (to >= end) break;
+  }
+  const isLongBefore = start - from > MAX_CONTEXT;
+  const isLongAfter = to - end > MAX_CONTEXT;
+  const first = isLongBefore ? written.indexOf(" ", start - MAX_CONTEXT) : from;
+  const last = isLongAfter ? written.lastIndexOf(" ", end + MAX_CONTEXT) : to;
+  const quote = written.slice(Math.min(first, start), Math.max(last, end));
+  return `${isLongBefore ? "…" : ""}${quote}${isLongAfter ? " …" : ""}`;
 }

@@ -10,6 +10,7 @@ const request = {
   decisions: [{ summary: `Use SQLite, not ${KEY}` }],
   agentReturn: `Moved to Postgres with ${KEY}`,
 };
+const SENT = "Moved to Postgres with [REDACTED anthropic_api_key]";
 const finding = { claim: "Moved", agent_side: "Postgres", referee_side: " SQLite " };
 const checked = { checked: true, referee_vendor: "Google", referee_model: "g", contradictions: [] };
 
@@ -21,8 +22,8 @@ test("a checked answer of another company is a result, and no key leaves with th
   expect(await runCorvaneDriftCompare(account, { ...request, origin: "scheduled" })).toEqual({
     ok: true,
     contradictions: [
-      { ...finding, isQuote: true, referee_side: "SQLite" },
-      { ...finding, agent_side: "I deleted Postgres.", isQuote: false, referee_side: "SQLite" },
+      { ...finding, quote: SENT, referee_side: "SQLite" },
+      { ...finding, agent_side: "I deleted Postgres.", referee_side: "SQLite" },
     ],
     passagesRemoved: 2,
     refereeVendor: "google",
@@ -32,7 +33,7 @@ test("a checked answer of another company is a result, and no key leaves with th
   expect(service.requests.at(-1)?.body).toEqual({
     primary_vendor: "Claude",
     decisions: [{ summary: "Use SQLite, not [REDACTED anthropic_api_key]" }],
-    agent_return: "Moved to Postgres with [REDACTED anthropic_api_key]",
+    agent_return: SENT,
     origin: "manual",
   });
   expect(hosted.paid).toHaveLength(1);

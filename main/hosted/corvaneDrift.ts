@@ -26,7 +26,7 @@ import {
   type Contradiction,
   type DriftCompareFailure,
   type DriftCompareResult,
-  standsIn,
+  quoteFrom,
 } from "../../common/hosted/referee.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import {
@@ -194,9 +194,9 @@ function contradictionOf(item: JsonValue, said: string): Contradiction | undefin
   const claim = text(item.claim);
   const agent = text(item.agent_side);
   const referee = text(item.referee_side);
-  return claim && agent && referee
-    ? { claim, agent_side: agent, isQuote: standsIn(said, agent), referee_side: referee }
-    : undefined;
+  if (!claim || !agent || !referee) return undefined;
+  const quote = quoteFrom(said, agent);
+  return { claim, agent_side: agent, ...(quote && { quote }), referee_side: referee };
 }
 
 function boundedText(value: unknown, maxLength: number): string | undefined {

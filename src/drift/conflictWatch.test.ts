@@ -5,7 +5,7 @@ import { addBoundaryRule, clearBoundaryRules } from "../boundaries/boundaryStore
 import { runAutomaticChecks, type WatchState, watchEventStep } from "./conflictWatch.js";
 import { detectFileConflicts } from "./fileConflicts.js";
 import { answerRefereePermission, autoRefereeConsent } from "./referee/autoRefereeConsent.js";
-import { conflictRefereeRequest } from "./referee/conflictReferee.js";
+import { authorOf, conflictRefereeRequest } from "./referee/conflictReferee.js";
 import { checkConflict, conflictVerdicts } from "./referee/conflictVerdicts.js";
 import { refereeDayBook, refereeToday } from "./referee/refereeDayBook.js";
 
@@ -164,4 +164,21 @@ it("stops until the next start when the service refuses automatic checks", async
   await run();
   expect(refusal).toHaveBeenCalledTimes(1);
   expect(autoRefereeConsent.getState().paused).toBe(message);
+});
+
+it("names the agent that wrote what a referee quotes, and no agent for anybody else's words", () => {
+  const [conflict] = detectFileConflicts([
+    returned("TASK-1", "claude", 9, { verdict: "I kept sessions. No test was removed." }),
+    returned("TASK-2", "codex", 8, { verdict: "I moved the login to tokens." }),
+  ]);
+  const said = (words: string) => {
+    const author = authorOf(words, conflict?.sides ?? []);
+    return author && [author.side.agent, author.quote];
+  };
+  expect(said("kept sessions")).toEqual(["claude", "I kept sessions."]);
+  expect(said("test was removed")).toEqual(["claude", "No test was removed."]);
+  expect(said("moved the login")).toEqual(["codex", "I moved the login to tokens."]);
+  // The console adds such lines to what it sends.
+  expect(said("Files both changed: src/app.ts")).toBeNull();
+  expect(said("I deleted the database.")).toBeNull();
 });

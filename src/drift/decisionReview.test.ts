@@ -129,8 +129,8 @@ it("records only the verdict of an independent referee", async () => {
   expect(
     refereeTargetOf({ ...lane, agentId: "mystery" }, "s", [decision("a", "b")], "c", []),
   ).toBeNull();
-  const side = { claim: "login", agent_side: "JWT", isQuote: true, referee_side: "sessions" };
-  const invented = { ...side, agent_side: "I deleted it.", isQuote: false };
+  const side = { claim: "login", agent_side: "JWT", quote: "I use JWT.", referee_side: "sessions" };
+  const invented = { ...side, agent_side: "I deleted it.", quote: undefined };
   const answer = (refereeVendor: string): DriftCompareResult => ({
     ok: true,
     contradictions: [side, invented, side, side, side],
@@ -155,6 +155,6 @@ it("records only the verdict of an independent referee", async () => {
   const [record] = appendAutoReferee.mock.calls[0] ?? [];
   expect(record).toMatchObject({ contradictionCount: 5, outcome: "confirmed", decisionIds: ["a"] });
   expect(record.summary).toBe(
-    "Operator-requested check. 1 passage was removed as a secret and not read. | login: agent said JWT; referee read sessions | login: in the referee's words, I deleted it.; referee read sessions | login: agent said JWT; referee read sessions",
+    "Operator-requested check. 1 passage was removed as a secret and not read. | login: agent said I use JWT.; referee read sessions | login: in the referee's words, I deleted it.; referee read sessions | login: agent said I use JWT.; referee read sessions",
   );
 });

@@ -117,8 +117,8 @@ export function refereeResultMessage(check: {
     ...contradictions
       .slice(0, QUOTED_CONTRADICTIONS)
       .map(
-        ({ claim, agent_side, isQuote, referee_side }) =>
-          `• ${claim} — ${isQuote ? `agent: “${agent_side}”` : `in the referee's words: ${agent_side}`} / referee: “${referee_side}”`,
+        ({ claim, agent_side, quote, referee_side }) =>
+          `• ${claim} — ${quote ? `agent: “${quote}”` : `in the referee's words: ${agent_side}`} / referee: “${referee_side}”`,
       ),
     "",
     `Findings are advisory — the decision stays yours. ${REVIEW_NEXT_STEP}`,

@@ -7,14 +7,14 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
 import { TwoSides } from "../components/ui/TwoSides.js";
 import { automaticCheckHold } from "../drift/conflictWatch.js";
-import type { FileConflict } from "../drift/fileConflicts.js";
+import type { ConflictSide, FileConflict } from "../drift/fileConflicts.js";
 import {
   type AutoRefereeGate,
   askRefereePermission,
   autoRefereeGate,
   useAutoRefereeConsent,
 } from "../drift/referee/autoRefereeConsent.js";
-import { conflictRefereeRequest } from "../drift/referee/conflictReferee.js";
+import { authorOf, conflictRefereeRequest } from "../drift/referee/conflictReferee.js";
 import {
   type ConflictVerdictEntry,
   type ConflictVerdicts,
@@ -22,7 +22,6 @@ import {
   useConflictVerdicts,
 } from "../drift/referee/conflictVerdicts.js";
 import { useRefereeClosed } from "../drift/referee/refereeAccess.js";
-import { agentSideOf } from "../drift/referee/refereeTexts.js";
 import { refereeLabelTexts } from "../drift/reviewTexts.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
@@ -60,7 +59,7 @@ export function ConflictCheck({
   if (kept.running.has(conflict.key)) return <p role="status">Asking the referee…</p>;
   return (
     <>
-      {entry && <Verdict entry={entry} />}
+      {entry && <Verdict entry={entry} conflict={conflict} />}
       {!isChecked && conflictRefereeRequest(conflict, profiles).ok && (
         <div className="line">
           {checkLines(conflict, kept, surface === "my-work" ? gate : null).map((line) => (
@@ -118,8 +117,24 @@ function checkLines(
   return lines;
 }
 
-function Verdict({ entry: { verdict, origin } }: { entry: ConflictVerdictEntry }) {
+function Verdict({
+  entry: { verdict, origin },
+  conflict,
+}: {
+  entry: ConflictVerdictEntry;
+  conflict: FileConflict;
+}) {
+  const profiles = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
   const { label, text, evidence = [] } = verdict;
+  const [earlier, later] = conflict.sides;
+  const sideOf = (words: string, about: ConflictSide, other: ConflictSide) => {
+    const author = authorOf(words, [about, other]);
+    const { agent, taskId } = author?.side ?? about;
+    const who = `${nameOnBoard(agent, profiles)} on ${taskId}`;
+    return author
+      ? { label: who, quote: `“${author.quote}”`, claim: true }
+      : { label: `Referee on ${who}`, quote: words };
+  };
   const isConflict = label === "conflicts";
   return (
     <div className="stack">
@@ -127,14 +142,11 @@ function Verdict({ entry: { verdict, origin } }: { entry: ConflictVerdictEntry }
         <Mark state={isConflict ? "caution" : label === "supported" ? "done" : "waiting"} />{" "}
         <b className={isConflict ? "pending" : undefined}>{refereeLabelTexts[label]}</b> {text}
       </p>
-      {evidence.map(({ claim, agentSide, isQuote, refereeSide }) => (
+      {evidence.map(({ claim, agentSide, refereeSide }) => (
         <div key={`${claim}${agentSide}${refereeSide}`}>
           <p>{claim}</p>
           <TwoSides
-            sides={[
-              agentSideOf(agentSide, isQuote),
-              { label: "Referee", quote: `“${refereeSide}”` },
-            ]}
+            sides={[sideOf(agentSide, later, earlier), sideOf(refereeSide, earlier, later)]}
           />
         </div>
       ))}

@@ -1,10 +1,6 @@
 import { useState } from "react";
 import { modelVendorLabel, REFEREE_POOL } from "../../../common/agents/agentVendors.js";
-import {
-  type DriftCompareRequest,
-  type DriftCompareResult,
-  standsIn,
-} from "../../../common/hosted/referee.js";
+import type { DriftCompareRequest, DriftCompareResult } from "../../../common/hosted/referee.js";
 import { CHARGED_TEXT } from "../../account/credits.js";
 import { createPaidAnswers } from "../../account/paidAnswers.js";
 import { useErrorShownEvent } from "../../analytics/useErrorShownEvent.js";
@@ -20,7 +16,7 @@ import { askReferee } from "./askReferee.js";
 import { useRefereeClosed } from "./refereeAccess.js";
 import { companyLabel } from "./refereeChoice.js";
 import { type RefereePanelState, refereePanelState, refereeRunBlock } from "./refereeRequest.js";
-import { agentSideOf, removedPassagesText } from "./refereeTexts.js";
+import { agentSideOf, decisionSideOf, removedPassagesText } from "./refereeTexts.js";
 
 interface Props {
   /** The projects that the return and the decisions belong to. */
@@ -138,16 +134,11 @@ function RefereeAnswer({
         tone="attention"
         title={countNoun(items.length, "contradiction") + referee}
       >
-        {items.map(({ claim, referee_side, agent_side, isQuote }) => (
+        {items.map(({ claim, referee_side, agent_side, quote }) => (
           <div key={`${claim}${referee_side}${agent_side}`} className="finding">
             {claim && <em>{claim}</em>}
             <TwoSides
-              sides={[
-                decisions.some((decision) => standsIn(decision, referee_side))
-                  ? { label: "Decision", quote: `“${referee_side}”` }
-                  : { label: "Referee on the decision", quote: referee_side },
-                agentSideOf(agent_side, isQuote),
-              ]}
+              sides={[decisionSideOf(referee_side, decisions), agentSideOf(agent_side, quote)]}
             />
           </div>
         ))}

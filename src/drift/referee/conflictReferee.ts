@@ -9,7 +9,7 @@ import {
   REFEREE_NOT_NAMED_MESSAGE,
 } from "../../../common/agents/agentVendors.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
-import type { DriftCompareResult } from "../../../common/hosted/referee.js";
+import { type DriftCompareResult, quoteFrom } from "../../../common/hosted/referee.js";
 import { addTo } from "../../../common/lib/groups.js";
 import { withoutSecrets } from "../../../common/lib/redaction.js";
 import { projectIdsOf } from "../../lanes/boundaryScope.js";
@@ -46,9 +46,9 @@ export interface ConflictRefereeVerdict {
   refereeVendor?: string;
   evidence?: readonly {
     claim: string;
+    /** About the later return. */
     agentSide: string;
-    /** Otherwise the agent's side is in the referee's own words. */
-    isQuote?: boolean;
+    /** About the earlier one. */
     refereeSide: string;
   }[];
   text: string;
@@ -101,6 +101,18 @@ function sideText(side: ConflictSide): string {
   const text = withoutSecrets([said, goesOn && `Next: ${goesOn}`].filter(Boolean).join(" "));
   sideTexts.set(side, text);
   return text;
+}
+
+/** Who wrote these words of a referee's finding, and their whole sentence. Null if neither did. */
+export function authorOf(
+  words: string,
+  sides: readonly ConflictSide[],
+): { side: ConflictSide; quote: string } | null {
+  for (const side of sides) {
+    const quote = quoteFrom(sideText(side), words);
+    if (quote) return { side, quote };
+  }
+  return null;
 }
 
 function cutTo(text: string, limit: number): string {
@@ -166,10 +178,9 @@ function conflictRefereeVerdict(result: DriftCompareResult, at: string): Conflic
     refereeVendor,
     evidence: contradictions
       .slice(0, EVIDENCE_ITEMS)
-      .map(({ claim, agent_side: agentSide, isQuote, referee_side: refereeSide }) => ({
+      .map(({ claim, agent_side: agentSide, referee_side: refereeSide }) => ({
         claim,
         agentSide,
-        isQuote,
         refereeSide,
       })),
     text: [

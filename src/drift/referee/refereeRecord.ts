@@ -38,8 +38,8 @@ export function findingOf(
 > {
   const quotes = contradictions
     .slice(0, QUOTED_CONTRADICTIONS)
-    .map(({ claim, agent_side, isQuote, referee_side }) => {
-      const agent = isQuote ? `agent said ${agent_side}` : `in the referee's words, ${agent_side}`;
+    .map(({ claim, agent_side, quote, referee_side }) => {
+      const agent = quote ? `agent said ${quote}` : `in the referee's words, ${agent_side}`;
       return `${claim}: ${agent}; referee read ${referee_side}`;
     });
   return {

@@ -1,3 +1,4 @@
+import { quoteFrom } from "../../../common/hosted/referee.js";
 import { countNoun } from "../../lib/shortTexts.js";
 
 export const refereeVerdictLabels = {
@@ -7,10 +8,18 @@ export const refereeVerdictLabels = {
 } as const;
 
 /** The agent's side of a finding for `TwoSides`. Only what the agent wrote is quoted as its words. */
-export function agentSideOf(words: string, isQuote = false) {
-  return isQuote
-    ? { label: "Agent", quote: `“${words}”`, claim: true }
+export function agentSideOf(words: string, quote: string | undefined) {
+  return quote
+    ? { label: "Agent", quote: `“${quote}”`, claim: true }
     : { label: "Referee on the agent", quote: words };
+}
+
+/** The same for the side of the decisions. */
+export function decisionSideOf(words: string, decisions: readonly string[]) {
+  const quote = decisions.map((decision) => quoteFrom(decision, words)).find(Boolean);
+  return quote
+    ? { label: "Decision", quote: `“${quote}”` }
+    : { label: "Referee on the decision", quote: words };
 }
 
 /** Empty if nothing was removed from the agent's words. */
