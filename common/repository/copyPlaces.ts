@@ -8,3 +8,13 @@ export function repositoryBesideCopy(copy: string): string | null {
   const folder = /^(.+)[\\/][^\\/]+[\\/]*$/.exec(copy)?.[1] ?? "";
   return folder.endsWith(COPIES_SUFFIX) ? folder.slice(0, -COPIES_SUFFIX.length) : null;
 }
+
+/** The branch on which an agent does a task. */
+export function laneBranch(agentId: string, taskId: string): string {
+  return `${laneBranchFolder(agentId)}/${taskId.toUpperCase()}`;
+}
+
+/** The beginning that all branches of an agent share. */
+export function laneBranchFolder(agentId: string): string {
+  return `cv/${agentId.toLowerCase()}`;
+}

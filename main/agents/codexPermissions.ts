@@ -1,6 +1,6 @@
 import { mkdir, realpath } from "node:fs/promises";
 import path from "node:path";
-import { laneBranchFolder } from "../repository/copyPlaces.js";
+import { laneBranchFolder } from "../../common/repository/copyPlaces.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
 
 /**

@@ -19,16 +19,6 @@ export function copyFolder(repository: string, agentId: string, taskId: string):
   return path.join(worktreesRoot(repository), copyName(agentId, taskId));
 }
 
-/** The branch on which an agent does a task. */
-export function laneBranch(agentId: string, taskId: string): string {
-  return `${laneBranchFolder(agentId)}/${taskId.toUpperCase()}`;
-}
-
-/** The beginning that all branches of an agent share. */
-export function laneBranchFolder(agentId: string): string {
-  return `cv/${agentId.toLowerCase()}`;
-}
-
 /**
  * The repository to which a copy belongs, judged by its path. Any other folder is returned
  * unchanged.

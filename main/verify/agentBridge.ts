@@ -1,10 +1,11 @@
 import { lstat, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { laneBranch } from "../../common/repository/copyPlaces.js";
 import { isMissing, whyNotWritten } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
-import { copyFolder, laneBranch } from "../repository/copyPlaces.js";
+import { copyFolder } from "../repository/copyPlaces.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { linkedWorktrees } from "../repository/git/folders.js";
 import { commitAt } from "../repository/git/headCommit.js";

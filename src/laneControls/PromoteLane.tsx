@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
+import { laneBranch } from "../../common/repository/copyPlaces.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
@@ -38,7 +39,7 @@ function Promotion({
   const { boardFolderPath, taskId, agentId, repoPath } = lane;
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
   const [phase, act] = useLaneAct("promotion", place);
-  const branch = `cv/${agentId}/${taskId}`;
+  const branch = laneBranch(agentId, taskId);
 
   if (phase?.kind === "answered") {
     const { result } = phase;
