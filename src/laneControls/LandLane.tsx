@@ -1,9 +1,10 @@
-import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
+import { laneControlId } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { Stage, TaskStanding } from "../../common/board/standing.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
+import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { timeAgo } from "../lib/times.js";
@@ -45,9 +46,7 @@ export function LandLane({ stage, ...lane }: LaneProps) {
   const laneId = laneControlId(taskId, agentId);
   // The result of a merge made in this window says more than the record does.
   const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
-  const landed = ops.promotions.findLast(
-    (entry) => entry.taskId === taskId && safeAgentSlug(entry.agent) === safeAgentSlug(agentId),
-  );
+  const landed = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
   if (stage !== "merged" || isTold || !landed) return <Merge stage={stage} {...lane} />;
   const agent = nameOnBoard(agentId, ops.agents);
   return (

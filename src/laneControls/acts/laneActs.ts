@@ -110,10 +110,13 @@ export function useLaneAct<Name extends LaneActName>(
  */
 export function useLaneActsOfTask(boardFolderPath: string, taskId: string): readonly BegunAct[] {
   const entries = useStore(acts);
-  return [...entries.values()].filter(
-    ({ place }) => place.boardFolderPath === boardFolderPath && place.taskId === taskId,
-  );
+  return [...entries.values()].filter(isOnTask(boardFolderPath, taskId));
 }
+
+const isOnTask =
+  (boardFolderPath: string, taskId: string) =>
+  ({ place }: BegunAct) =>
+    place.boardFolderPath === boardFolderPath && place.taskId === taskId;
 
 type PhaseKind = LaneActPhases[LaneActName]["kind"];
 
@@ -149,13 +152,7 @@ export function dropFinishedActs(
   taskId: string,
   isMeant: (name: LaneActName) => boolean = () => true,
 ): void {
-  drop(
-    ({ name, place, phase }) =>
-      place.boardFolderPath === boardFolderPath &&
-      place.taskId === taskId &&
-      isMeant(name) &&
-      phase.kind !== "draft",
-  );
+  drop(boardFolderPath, taskId, ({ name, phase }) => isMeant(name) && phase.kind !== "draft");
 }
 
 const REFUSALS: ReadonlySet<PhaseKind> = new Set<PhaseKind>(["refused", "error", "failed"]);
@@ -163,12 +160,10 @@ const REFUSALS: ReadonlySet<PhaseKind> = new Set<PhaseKind>(["refused", "error",
 /** Removes refusals of earlier acts, because what they were about has changed. */
 function dropRefusals({ boardFolderPath, taskId }: Omit<LanePlace, "lane">): void {
   drop(
-    ({ name, place, phase }) =>
-      place.boardFolderPath === boardFolderPath &&
-      place.taskId === taskId &&
-      // What hindered a start may be true for the next one too.
-      name !== "start" &&
-      REFUSALS.has(phase.kind),
+    boardFolderPath,
+    taskId,
+    // What hindered a start may be true for the next one too.
+    ({ name, phase }) => name !== "start" && REFUSALS.has(phase.kind),
   );
 }
 
@@ -205,18 +200,15 @@ const isOnLane = (name: LaneActName) => name === "hold" || name === "command";
 
 /** Forgets that a dialog was open, because the page on which it was is gone. The draft is kept. */
 function dropOpenDialogs(boardFolderPath: string, taskId: string): void {
-  drop(
-    ({ name, place, phase }) =>
-      place.boardFolderPath === boardFolderPath &&
-      place.taskId === taskId &&
-      isOnLane(name) &&
-      phase.kind === "draft",
-  );
+  drop(boardFolderPath, taskId, ({ name, phase }) => isOnLane(name) && phase.kind === "draft");
 }
 
-function drop(isDone: (act: BegunAct) => boolean): void {
+function drop(boardFolderPath: string, taskId: string, isDone: (act: BegunAct) => boolean): void {
   const held = acts.getState();
-  const left = [...held].filter(([, act]) => IS_UNDER_WAY[act.phase.kind] || !isDone(act));
+  const isMeant = isOnTask(boardFolderPath, taskId);
+  const left = [...held].filter(
+    ([, act]) => IS_UNDER_WAY[act.phase.kind] || !isMeant(act) || !isDone(act),
+  );
   if (left.length < held.size) acts.setState(new Map(left), true);
 }
 
@@ -249,9 +241,9 @@ export function followLaneRound(place: LanePlace, round: LaneRound): void {
   if (!isNewReturn && !isNewStart && !isNewRun) return;
   const places = [lane, normalizePathKey(round.workspacePath ?? "")];
   drop(
+    boardFolderPath,
+    taskId,
     (act) =>
-      act.place.boardFolderPath === boardFolderPath &&
-      act.place.taskId === taskId &&
       places.includes(act.place.lane) &&
       ((isNewReturn && !isOnLane(act.name)) ||
         (isNewStart && act.name === "start") ||
