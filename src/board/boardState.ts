@@ -34,6 +34,18 @@ export function presentRecord({ error, opsSnapshot }: BoardState): OpsSnapshot |
   return error === null ? opsSnapshot : null;
 }
 
+/** Whether the tasks and the record were both read at the last attempt. */
+export function isBoardRead({ error, opsError }: Pick<BoardState, "error" | "opsError">): boolean {
+  return error === null && opsError === null;
+}
+
+/** Whether the page knows enough of the board to offer the start of an agent. */
+export function offersStarts(board: BoardState): boolean {
+  const { folderPath, opsSnapshot } = board;
+  const isVerified = opsSnapshot?.laneControlIntegrity === "verified";
+  return folderPath !== null && isBoardRead(board) && isVerified;
+}
+
 export const INITIAL_BOARD_STATE: BoardState = {
   folderPath: null,
   packets: [],

@@ -1,7 +1,7 @@
 import { useCallback, useMemo } from "react";
 import { laneOf } from "../../../common/board/standing.js";
 import { isLiveStatus } from "../../../common/runs/runs.js";
-import { type BoardState, presentRecord } from "../../board/boardState.js";
+import { type BoardState, isBoardRead, presentRecord } from "../../board/boardState.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
 import { nonHumanAgents } from "../../dispatch/agentModes.js";
@@ -28,8 +28,8 @@ export function AgentRunsPage() {
   const runs = useRuns((known) => known);
   const bridge = getTavrinBridge();
   const failure = boardReadFailure(board);
-  const isBoardRead = board.error === null && board.opsError === null;
-  const areAgentsKnown = isBoardRead && opsSnapshot !== null && !opsSnapshot.agentListProblem;
+  const areAgentsKnown =
+    isBoardRead(board) && opsSnapshot !== null && !opsSnapshot.agentListProblem;
   const leftovers = useLeftovers(bridge, folderPath);
   const requests = useLaunchRequests();
   const builders = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);

@@ -8,6 +8,7 @@ import { nameOnBoard } from "../../agents/agentNames.js";
 import { CommandApproval, runCommandTexts } from "../../agents/CommandApproval.js";
 import { runCommandSource, useCommandApproval } from "../../agents/useCommandApproval.js";
 import type { Board } from "../../board/boardClient.js";
+import { offersStarts } from "../../board/boardState.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { Button } from "../../components/ui/Button.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
@@ -63,12 +64,7 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
   const releases = useDependencyReleases(folderPath, readyTasks);
   const selected = [...selection].filter(([, agentId]) => agentId !== "");
   const batch = useBatch({ board, onRefresh }, agents, releases);
-  const canRun =
-    folderPath !== null &&
-    board.error === null &&
-    board.opsError === null &&
-    opsSnapshot?.laneControlIntegrity === "verified" &&
-    selected.length > 0;
+  const canRun = offersStarts(board) && selected.length > 0;
 
   return (
     <Disclosure summary="Run independent tasks with your band" className="batch">

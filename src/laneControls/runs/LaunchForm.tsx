@@ -11,6 +11,7 @@ import {
   useCommandApproval,
 } from "../../agents/useCommandApproval.js";
 import type { Board } from "../../board/boardClient.js";
+import { isBoardRead, offersStarts } from "../../board/boardState.js";
 import { Button } from "../../components/ui/Button.js";
 import { Field } from "../../components/ui/Field.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
@@ -54,13 +55,8 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
   const agents = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);
   const agent = agents.find(({ id }) => id === agentId);
   const packet = taskId === null ? undefined : packetsById.get(taskId);
-  const canPrepare =
-    bridge !== undefined &&
-    folderPath !== null &&
-    board.error === null &&
-    board.opsError === null &&
-    opsSnapshot?.laneControlIntegrity === "verified";
-  const writableFolder = board.error === null && board.opsError === null ? folderPath : null;
+  const canPrepare = bridge !== undefined && offersStarts(board);
+  const writableFolder = isBoardRead(board) ? folderPath : null;
   const onAgentSaved = () => {
     onDeclared();
     onRefresh();
