@@ -113,6 +113,8 @@ export interface RunRecord {
   waitMessage: string | null;
   /** Why a run never had a process, or which signal ended it. */
   failureReason: string | null;
+  /** The system couldn't start the program. */
+  couldNotStart?: true;
   tempDir: string | null;
   /**
    * Processes of the run that are still alive: they resisted a stop, or the agent left them behind.

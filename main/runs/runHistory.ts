@@ -208,6 +208,7 @@ export function parseStoredRun(run: JsonObject): RunEventPayload | undefined {
         ? failureReason.slice(0, REASON_CHARS_MAX)
         : null,
     tempDir: null,
+    ...(run.couldNotStart === true && { couldNotStart: true }),
     commitRefused: run.commitRefused === true,
     historical: true,
   };

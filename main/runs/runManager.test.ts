@@ -302,7 +302,9 @@ test("a failed start releases everything, whatever the reason", async () => {
   const notFound = "codex was not found on PATH";
   await expect(startRun(input)).rejects.toThrow(notFound);
   const [missing] = listRuns();
-  expect(missing).toMatchObject({ status: "failed", pid: null, failureReason: notFound });
+  expect(missing).toMatchObject({
+    ...{ status: "failed", pid: null, couldNotStart: true, failureReason: notFound },
+  });
   expect(readFileSync(missing?.logPath ?? "", "utf8")).toContain(
     `[spawn failed] Error: ${notFound}`,
   );
@@ -313,6 +315,7 @@ test("a failed start releases everything, whatever the reason", async () => {
   expect(unread).toMatchObject({
     status: "failed",
     pid: null,
+    couldNotStart: true,
     failureReason: expect.stringContaining("ENOENT"),
   });
   expect(readFileSync(unread.logPath, "utf8")).toMatch(/\[process error\] .*ENOENT\n$/);

@@ -229,6 +229,7 @@ async function launchRun(
     slot.release();
     void removeRunTempDir(record.runId);
     record.failureReason = refusalReason(error, null);
+    record.couldNotStart = true;
     endQueued(record, "failed");
     throw error;
   }

@@ -202,6 +202,7 @@ async function endWithoutExit(
   { brake, slot }: RunMeans,
 ): Promise<void> {
   record.status = "failed";
+  if (record.pid === null) record.couldNotStart = true;
   record.endedAt = new Date().toISOString();
   closingLogs.add(record.runId);
   leave(record);

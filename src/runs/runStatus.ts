@@ -28,10 +28,12 @@ export function runNeedsAttention(
 
 /** There was no process, and nothing that one would have left behind. */
 export function neverStarted(
-  run: Pick<RunRecord, "pid" | "exitCode" | "logBytes"> & { tail: string | null },
+  run: Pick<RunRecord, "pid" | "exitCode" | "logBytes" | "couldNotStart"> & {
+    tail: string | null;
+  },
 ): boolean {
-  const { pid, exitCode, tail, logBytes } = run;
-  return pid === null && exitCode === null && !tail?.trim() && !logBytes;
+  const { pid, exitCode, tail, logBytes, couldNotStart = false } = run;
+  return couldNotStart || (pid === null && exitCode === null && !tail?.trim() && !logBytes);
 }
 
 export function runDurationText(

@@ -61,6 +61,8 @@ test("updates the note about a stop with its result", () => {
   const left = run("a", { leftProcesses: [{ pid: 7, name: "node" }] });
   expect(stopNoteText(run("a"), stopAcceptedNote(left))).toMatch(/left running was ended/);
   expect([neverStarted(killed), neverStarted({ ...killed, tail: "x" })]).toEqual([true, false]);
+  // Its log says why.
+  expect(neverStarted({ ...killed, logBytes: 900, couldNotStart: true })).toBe(true);
 });
 
 test("keeps a run that changed after the list was requested", () => {
