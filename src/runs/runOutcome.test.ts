@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { runFailureHint } from "./runFailureHint.js";
-import { runOutcome } from "./runOutcome.js";
+import { lastRunText, runOutcome } from "./runOutcome.js";
 import { runsByTask } from "./runRecords.js";
 import { consoleRuns, runConsoleSummary } from "./runSummary.js";
 import { runRecord } from "./testing/runRecord.js";
@@ -49,6 +49,12 @@ test.each<[Partial<RunRecord>, string | undefined, string | undefined]>([
 ])("describes the end of %j as: %s", (changes, headline, tail) => {
   const outcome = runOutcome(runRecord("a", changes), "codex");
   expect([outcome.headline, outcome.tail]).toEqual([headline, tail]);
+});
+
+test("the last run is told in whole sentences", () => {
+  const failureReason = "codex was not found on PATH";
+  const missing = runRecord("a", { ...NEVER, status: "failed", failureReason });
+  expect(lastRunText(missing, "Codex")).toBe(`Codex was never started. ${failureReason}.`);
 });
 
 test.each<[Partial<RunRecord>, RegExp | null]>([

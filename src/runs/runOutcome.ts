@@ -1,3 +1,4 @@
+import { endSentence } from "../../common/lib/endSentence.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { runStates } from "./runStates.js";
@@ -69,12 +70,14 @@ export function runOutcome(run: RunRecord, agent: string): RunOutcome {
 /** A shorter text, for a run that ended some time ago. */
 export function lastRunText(run: RunRecord, agent: string): string {
   if (run.returnLane) return `${agent} returned its work. It waits for your review.`;
-  const sentence = runStates[run.status].sentence(agent);
+  const sentence = neverStarted(run)
+    ? `${agent} was never started.`
+    : runStates[run.status].sentence(agent);
   const more =
     run.status === "exited"
       ? (unwrittenReturnText(run) ?? "No return was recorded.")
       : runFailureReason(run);
-  return more ? `${sentence} ${more}` : sentence;
+  return more ? `${sentence} ${endSentence(more)}` : sentence;
 }
 
 /** Null unless the disk doesn't take the agent's return. */
