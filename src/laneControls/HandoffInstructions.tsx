@@ -4,16 +4,13 @@ import { Field } from "../components/ui/Field.js";
 import { TextArea } from "../components/ui/TextInput.js";
 import { handoffInstructionsText } from "../dispatch/agentModes.js";
 import type { Handoff } from "../dispatch/runAgent.js";
+import { copyToClipboard } from "../lib/clipboard.js";
 
 /** For an agent that works in its own program, which Ostrand can't run. */
 export function HandoffInstructions({ handoffPath, workspace }: Handoff) {
   const [isCopied, setCopied] = useState<boolean>();
   const instructions = handoffInstructionsText(handoffPath, workspace);
-  const copy = () =>
-    navigator.clipboard.writeText(instructions).then(
-      () => setCopied(true),
-      () => setCopied(false),
-    );
+  const copy = () => copyToClipboard(instructions).then(setCopied);
   return (
     <>
       <p>

@@ -4,6 +4,7 @@ import { laneBranch } from "../../common/repository/copyPlaces.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
+import { copyToClipboard } from "../lib/clipboard.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDrafts.js";
 import { mergeCommand, promoteLane, promotionText } from "./acts/promotion.js";
@@ -120,13 +121,7 @@ function CopyCommand({ command }: { command: string | null }) {
   const [isCopied, setIsCopied] = useState(false);
   if (command === null) return null;
   const copy = async () => {
-    const copied = navigator.clipboard.writeText(command);
-    setIsCopied(
-      await copied.then(
-        () => true,
-        () => false,
-      ),
-    );
+    setIsCopied(await copyToClipboard(command));
     setTimeout(() => setIsCopied(false), 2000);
   };
   return (

@@ -22,6 +22,7 @@ import { Chip } from "../components/ui/Chip.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { Facts } from "../components/ui/Facts.js";
 import { PathText } from "../components/ui/PathText.js";
+import { copyToClipboard } from "../lib/clipboard.js";
 import { formatDispatchTime } from "../lib/times.js";
 import type { AgentAction, ConnectedApps } from "./useConnectedApps.js";
 
@@ -126,13 +127,9 @@ function LoginFix({ name, agent }: { name: string; agent: string }) {
   const [copied, setCopied] = useState(false);
   const [first] = commands;
   async function copy(command: string): Promise<void> {
-    await navigator.clipboard.writeText(command).then(
-      () => {
-        setCopied(true);
-        setTimeout(setCopied, 2_000, false);
-      },
-      () => {},
-    );
+    if (!(await copyToClipboard(command))) return;
+    setCopied(true);
+    setTimeout(setCopied, 2_000, false);
   }
   return (
     <div>

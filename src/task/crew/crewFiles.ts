@@ -5,17 +5,7 @@ import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.
 import type { BoardRead } from "../laneEvidence.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 
-/**
- * Reads a lane's files, and copies texts that the operator has to pass on to an agent himself.
- * Nothing here changes the board.
- */
-
-export function copyToClipboard(text: string): Promise<boolean> {
-  return navigator.clipboard.writeText(text).then(
-    () => true,
-    () => false,
-  );
-}
+/** Opens and reads a lane's files. Nothing here changes the board. */
 
 export async function openHandoffFile(path: string): Promise<void> {
   await getTavrinBridge()
