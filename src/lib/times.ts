@@ -8,6 +8,12 @@ const MINUTE_MS = 60 * SECOND_MS;
 const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
 
+/** Sorts ISO times as text, the oldest first. Missing ones count as the oldest. */
+export function byTime(a: string | null, b: string | null): number {
+  const [one, other] = [a ?? "", b ?? ""];
+  return one < other ? -1 : one > other ? 1 : 0;
+}
+
 /** The unit is chosen before rounding, so 59.7 seconds are "60s". */
 export function compactAge(ms: number): string {
   if (ms < 0) return "just now";

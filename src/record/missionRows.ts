@@ -7,7 +7,7 @@ import type {
 } from "../../common/authority/missions.js";
 import { singleLine } from "../../common/board/signalText.js";
 import { clipOneLine, countNoun } from "../lib/shortTexts.js";
-import { clockTime } from "../lib/times.js";
+import { byTime, clockTime } from "../lib/times.js";
 import { type ChainRecordRow, linkRows, type RecordBundle, type UnlinkedRow } from "./recordRow.js";
 
 /** More than fits on one line. Longer names would only slow down the page. */
@@ -26,12 +26,7 @@ export async function missionToRecords(mission: ReplayedMission): Promise<ChainR
       ? [synthesizedRow(missionTag, transmission, transmission.synthesized)]
       : []),
   ]);
-  return await linkRows(rows.sort(byTimeText));
-}
-
-/** Sorted by time as text. Rows without a time come first. */
-function byTimeText({ row: a }: UnlinkedRow, { row: b }: UnlinkedRow): number {
-  return a.at < b.at ? -1 : a.at > b.at ? 1 : 0;
+  return await linkRows(rows.sort((a, b) => byTime(a.row.at, b.row.at)));
 }
 
 function responsesOf({ targets, responses }: MissionTransmission): MissionResponse[] {

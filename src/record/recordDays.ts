@@ -1,5 +1,5 @@
 import { addTo } from "../../common/lib/groups.js";
-import { localDayKey } from "../lib/times.js";
+import { byTime, localDayKey } from "../lib/times.js";
 import { isRealDate } from "./recordFilters.js";
 import type { ChainRecordRow } from "./recordRow.js";
 
@@ -22,15 +22,9 @@ export function groupRecordsByDay(rows: readonly ChainRecordRow[]): RecordDay[] 
   return [...days]
     .map(([day, rowsOfDay]) => ({
       day,
-      rows: rowsOfDay.sort((a, b) => newestFirst(a.at, b.at)),
+      rows: rowsOfDay.sort((a, b) => byTime(b.at, a.at)),
     }))
-    .sort(
-      (a, b) => Number(isRealDate(b.day)) - Number(isRealDate(a.day)) || newestFirst(a.day, b.day),
-    );
-}
-
-function newestFirst(a: string, b: string): number {
-  return a > b ? -1 : a < b ? 1 : 0;
+    .sort((a, b) => Number(isRealDate(b.day)) - Number(isRealDate(a.day)) || byTime(b.day, a.day));
 }
 
 export function dayHeading(day: string, now = new Date()): string {

@@ -1,6 +1,7 @@
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import type { MarkState } from "../components/ui/Mark.js";
 import { countNoun } from "../lib/shortTexts.js";
+import { byTime } from "../lib/times.js";
 import { runListTexts } from "./runListTexts.js";
 import { runFailureReason } from "./runOutcome.js";
 import { isAtWork, runStates } from "./runStates.js";
@@ -14,7 +15,7 @@ const LISTED_MAX = 12;
 export function consoleRuns(runs: readonly RunRecord[]): RunRecord[] {
   return runs
     .filter(({ historical, status }) => !historical || isLiveStatus(status))
-    .sort((a, b) => (a.startedAt < b.startedAt ? 1 : a.startedAt > b.startedAt ? -1 : 0))
+    .sort((a, b) => byTime(b.startedAt, a.startedAt))
     .slice(0, LISTED_MAX);
 }
 

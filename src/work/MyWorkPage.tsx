@@ -12,6 +12,7 @@ import { Rows } from "../components/ui/Rows.js";
 import { useGoTo } from "../lib/goTo.js";
 import { useFirstRead } from "../lib/pageSurface.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
+import { byTime } from "../lib/times.js";
 import { useNow } from "../lib/useNow.js";
 import { useWindowTitle } from "../lib/useWindowTitle.js";
 import { useProjects } from "../project/projectsStore.js";
@@ -186,8 +187,7 @@ function CalmHeadline({ text }: { text: string }) {
 
 /** Cards without a time come last. */
 function newestFirst(cards: readonly JobCard[]): JobCard[] {
-  const timeOf = ({ lastEventAt }: JobCard) => lastEventAt ?? "";
-  return cards.toSorted((a, b) => (timeOf(a) < timeOf(b) ? 1 : timeOf(a) > timeOf(b) ? -1 : 0));
+  return cards.toSorted((a, b) => byTime(b.lastEventAt, a.lastEventAt));
 }
 
 /** The card's row, or the heading of its group if the row is hidden. */

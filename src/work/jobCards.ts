@@ -5,6 +5,7 @@ import { addTo } from "../../common/lib/groups.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { Tone } from "../components/ui/tone.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
+import { byTime } from "../lib/times.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { tasksOfProject } from "../project/tasksOfProject.js";
 
@@ -125,7 +126,7 @@ function leadCard(cards: readonly JobCard[]): JobCard | undefined {
     inState("queued") ??
     inState("proven") ??
     inState("accepted-override") ??
-    cards.toSorted((a, b) => newestFirst(a.lastEventAt, b.lastEventAt))[0]
+    cards.toSorted((a, b) => byTime(b.lastEventAt, a.lastEventAt))[0]
   );
 }
 
@@ -141,15 +142,9 @@ function cardWithoutTask({ id, title, agents = [], crewStatus = [] }: Project): 
     title,
     state: "needs-you",
     agents,
-    lastEventAt: times.sort(newestFirst)[0] ?? null,
+    lastEventAt: times.sort(byTime).at(-1) ?? null,
     costTokens: null,
   };
-}
-
-/** Compares the times as text. Missing ones come last. */
-function newestFirst(a: string | null, b: string | null): number {
-  const [left, right] = [a ?? "", b ?? ""];
-  return left === right ? 0 : left < right ? 1 : -1;
 }
 
 export interface JobCardGroup {
@@ -164,7 +159,7 @@ export function groupJobCards(cards: readonly JobCard[]): JobCardGroup[] {
     label: jobCardStates[state].label,
     cards: cards
       .filter((card) => card.state === state)
-      .sort((a, b) => newestFirst(a.lastEventAt, b.lastEventAt)),
+      .sort((a, b) => byTime(b.lastEventAt, a.lastEventAt)),
   })).filter((group) => group.cards.length > 0);
 }
 

@@ -4,6 +4,7 @@ import { nameOnBoard } from "../../agents/agentNames.js";
 import { latestAgentSignal } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { keepUnchanged } from "../../lib/keepUnchanged.js";
+import { byTime } from "../../lib/times.js";
 import { agentLivery } from "./agentLivery.js";
 import { agentReportFreshness } from "./agentReport.js";
 import { attentionPill, ledgerState } from "./attentionPill.js";
@@ -48,10 +49,8 @@ export function groupLedgerRows(inputs: LedgerInputs): Ledger {
 /** Returned work comes first, and within each kind the newest. */
 function inOrder(rows: readonly LedgerRow[]): LedgerRow[] {
   const isReturned = ({ standing }: LedgerRow) => Number(standing.stage === "returned");
-  const timeOf = ({ chainTruth }: LedgerRow) => chainTruth.at ?? "";
   return rows.toSorted(
-    (a, b) =>
-      isReturned(b) - isReturned(a) || (timeOf(a) < timeOf(b) ? 1 : timeOf(a) > timeOf(b) ? -1 : 0),
+    (a, b) => isReturned(b) - isReturned(a) || byTime(b.chainTruth.at, a.chainTruth.at),
   );
 }
 

@@ -1,5 +1,6 @@
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
 import { keepUnchanged } from "../../lib/keepUnchanged.js";
+import { byTime } from "../../lib/times.js";
 import { MAX_DECISIONS, MAX_STATE_ENTRIES, MAX_THREADS } from "../../project/canonChanges.js";
 
 /**
@@ -26,7 +27,7 @@ export function mergeContinuityCanon(
     decisions: kept,
     droppedDecisionCount: everRecorded - kept.length,
     currentState: union(older.currentState, newer.currentState)
-      .sort((a, b) => compareText(a.at, b.at))
+      .sort((a, b) => byTime(a.at, b.at))
       .slice(-MAX_STATE_ENTRIES),
     openThreads: union(
       older.openThreads,
@@ -34,7 +35,7 @@ export function mergeContinuityCanon(
       // If either copy says that a thread is resolved, it stays resolved.
       (old, next) => (old.status === "resolved" && next.status === "open" ? old : next),
     )
-      .sort((a, b) => compareText(a.openedAt, b.openedAt))
+      .sort((a, b) => byTime(a.openedAt, b.openedAt))
       .slice(-MAX_THREADS),
   };
   return keepUnchanged(page, merged);
@@ -70,8 +71,4 @@ function union<Entry extends { id: string }>(
     entries.set(entry.id, old ? choose(old, entry) : entry);
   }
   return [...entries.values()];
-}
-
-function compareText(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }

@@ -7,6 +7,7 @@ import { TextInput } from "../../components/ui/TextInput.js";
 import { hasHostedService, isWebShell } from "../../lib/bridge.js";
 import { type DraftForm, useDraft } from "../../lib/drafts.js";
 import { countNoun } from "../../lib/shortTexts.js";
+import { byTime } from "../../lib/times.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import { DECISION_CHARS } from "../../project/canonChanges.js";
 import { ownPlan } from "../../project/generatedRoadmap.js";
@@ -94,11 +95,11 @@ function RuleForm({ projectId }: { projectId: string }) {
 /** Closed at first, because the operator comes for the decisions below. */
 function CurrentState({ canon: { currentState } }: { canon: ContinuityCanon }) {
   if (currentState.length === 0) return null;
-  const byTime = currentState.toSorted((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0));
+  const oldestFirst = currentState.toSorted((a, b) => byTime(a.at, b.at));
   return (
     <Disclosure summary="Current state">
       <div className="stack">
-        {byTime.map(({ id, label, detail }) => (
+        {oldestFirst.map(({ id, label, detail }) => (
           <p key={id}>
             {label}: {detail}
           </p>
