@@ -27,7 +27,11 @@ export function redactNamedCredentials(text: string, replacement: () => string):
 
 /** The sign between a name and its value. Inside JSON text, a backslash precedes each quote. */
 export const SIGN = /\\?["']?\]?[ \t]*(?::=|=>|={1,3}|:(?!:))[ \t]*/.source;
-const NAME_RE = new RegExp(`(?<![\\w-])([\\w-]+)${SIGN}`, "g");
+/** Between the name and its value in code, as in `password: str = "…"`. */
+const TYPE =
+  /(?:&(?:'static )?str|[Ss]tr(?:ing)?|bytes|Optional\[str\])(?:[ \t]*\|[ \t]*(?:None|null|undefined))?[ \t]*=[ \t]*/
+    .source;
+const NAME_RE = new RegExp(`(?<![\\w-])([\\w-]+)${SIGN}(?:${TYPE})?`, "g");
 
 /** What tells several of a kind apart, as in `API_KEY_2` and `TOKEN_PROD`. */
 const WHICH_RE =

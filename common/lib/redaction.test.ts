@@ -36,6 +36,22 @@ test.each([
   ['{"authorization":"Basic YW5hOnB3MTIz"}', '{"authorization":"Basic [REDACTED]"}'],
   ["it sent Bearer a9b8c7d6e5f4 back", "it sent Bearer [REDACTED] back"],
   ["git clone https://ana:pw@host/app", "git clone https://ana:[REDACTED]@host/app"],
+  ["https://ana:p@ss@host/x, b@c", "https://ana:[REDACTED]@host/x, b@c"],
+  ["DSN=https://0f9a8b7c6d5e4f3a@o1.host/12", "DSN=https://[REDACTED]@o1.host/12"],
+  ["https://x/f?sv=2020&sig=abcDEF0123%2Bxyz%3D&se=1", "https://x/f?sv=2020&sig=[REDACTED]&se=1"],
+  ["Authorization: ApiKey 0f9a8b7c6d5e", "Authorization: ApiKey [REDACTED]"],
+  ["shop --db-password hunter2 --fast", "shop --db-password [REDACTED] --fast"],
+  ["ENV DB_PASSWORD hunter2", "ENV DB_PASSWORD [REDACTED]"],
+  ["PASS=hunter2", "PASS=[REDACTED]"],
+  // Code and documents
+  ['password: str = "hunter2"', 'password: str = "[REDACTED]"'],
+  ['const apiKey: string = "abcd1234efgh";', 'const apiKey: string = "[REDACTED]";'],
+  ['process.env.DB_PASSWORD || "hunter2"', 'process.env.DB_PASSWORD || "[REDACTED]"'],
+  ['os.getenv("DB_PASSWORD", "hunter2")', 'os.getenv("DB_PASSWORD", "[REDACTED]")'],
+  ["define('DB_PASSWORD', 'hunter2');", "define('DB_PASSWORD', '[REDACTED]');"],
+  ["<password>hunter2</password>", "<password>[REDACTED]</password>"],
+  ["- **Password:** hunter2.", "- **Password:** [REDACTED]."],
+  ["`db_password`: `hunter2`", "`db_password`: `[REDACTED]`"],
   // Keys without a name
   [`key ${ANTHROPIC}, done`, "key [REDACTED anthropic_api_key], done"],
   [`${OPENAI} AKIA${"A1".repeat(8)}`, "[REDACTED openai_api_key] [REDACTED aws_access_key]"],
@@ -44,6 +60,7 @@ test.each([
   [`pypi-${"a1B2".repeat(9)}`, "[REDACTED pypi_token]"],
   [`hf_${"a1B2".repeat(9)}`, "[REDACTED hugging_face_token]"],
   [`SG.${"a1B2".repeat(5)}.${"a1B2".repeat(9)}`, "[REDACTED sendgrid_api_key]"],
+  [`gsk_${"a1B2".repeat(9)} xapp-1-${"A1b2".repeat(9)}`, "[REDACTED] [REDACTED]"],
   [`hvs.${"a1B2".repeat(9)}`, "[REDACTED vault_token]"],
   [`whsec_${"a1B2".repeat(8)}`, "[REDACTED stripe_webhook_secret]"],
   [`to ${SLACK}`, "to https://[REDACTED slack_webhook]"],
@@ -82,6 +99,15 @@ test.each([
   'token: "I moved the shop to Postgres."',
   "docker run -u 1000:1000 shop",
   "All tests pass: 12, fail: 0",
+  "PASS=12 FAIL=0",
+  "PASS: shop2.test.ts",
+  "run it with --max-token 4096 --token-file key1.txt --password $PW1",
+  'fields("password", "username2")',
+  "password: string | undefined = readLine()",
+  "<token>$(shop.token2)</token>",
+  "- **Password:** at least 12 letters",
+  "git@host:shop/app.git and ssh://git@host/app",
+  'errors.password || "Enter one of 8 letters"',
 ])("%j holds no credential", (text) => {
   expect(redactSecrets(text)).toEqual({ text, count: 0 });
 });
@@ -118,7 +144,11 @@ test("secrets are removed from a whole request, including keys that were cut off
 
 test("a long hostile text takes time in proportion to its length", () => {
   const parts = [
-    ..."password= token=a. token=( token=${ _key= a=b& ://a: cookie:a=b; sk-".split(" "),
+    ..."password= token=a. token=( token=${ _key= a=b& ://a: cookie:a=b; sk- ://a:b@ --password env.token <token &sig= `password`: authorization:a1".split(
+      " ",
+    ),
+    "--token ENV token ",
+    "authorization: a ",
     "password=\" token=' ",
     ...["+", "a1"].map((part) => PEM("BEGIN") + part.repeat(999)),
   ];
