@@ -40,6 +40,11 @@ const STAGES = [
 ] as const;
 export type Stage = (typeof STAGES)[number];
 
+/** Whether the operator accepted this work, merged or not. */
+export function isAcceptedStage(stage: Stage | undefined): boolean {
+  return stage === "accepted" || stage === "merged";
+}
+
 export type StandingAct =
   /** Write instructions for the agent, and make its copy. */
   | "start"

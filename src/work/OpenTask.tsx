@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { isParkedState } from "../../common/board/packet/states.js";
 import { recordVerdictOf } from "../../common/board/recordVerdict.js";
+import { isAcceptedStage } from "../../common/board/standing.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { assigneeToAgent } from "../agents/assignee.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
@@ -70,7 +71,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const actions = useRef<HTMLDivElement>(null);
 
   const isParked = isParkedState(state);
-  const isAccepted = stage === "accepted" || stage === "merged";
+  const isAccepted = isAcceptedStage(stage);
   const returns = isParked || isAccepted ? [] : lanes.filter((lane) => lane.returned !== undefined);
   const [chosen, setChosen] = useState<{ taskId: string; agentId: string }>();
   const onScreen =

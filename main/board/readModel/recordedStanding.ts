@@ -6,6 +6,7 @@ import {
 import type { StateRead } from "../../../common/board/packet/states.js";
 import {
   factsByTask,
+  isAcceptedStage,
   type LaneStanding,
   laneOf,
   type StandingRecord,
@@ -83,7 +84,7 @@ export async function packetAsRecorded(
     const task = recordedStanding(record.chained, taskId, written);
     const { stage, state } = laneOf(task, agentId) ?? task;
     // The operator repeats an accept whose packet couldn't be written.
-    if (action === "accept" && (stage === "accepted" || stage === "merged")) return text;
+    if (action === "accept" && isAcceptedStage(stage)) return text;
     return state === written || state === "UNKNOWN" ? text : replaceOrInsertState(text, state);
   };
 }

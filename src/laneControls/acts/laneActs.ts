@@ -7,7 +7,7 @@
 import { useEffect, useRef } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
-import type { Stage } from "../../../common/board/standing.js";
+import { isAcceptedStage, type Stage } from "../../../common/board/standing.js";
 import { normalizePathKey } from "../../lanes/laneRecords.js";
 import { notify } from "../../lib/notify.js";
 import type { AcceptPhase } from "./acceptLane.js";
@@ -180,7 +180,7 @@ export function useCurrentRefusals(
     seen.current = { stage, isUnderReview };
     if (before.stage === stage && before.isUnderReview === isUnderReview) return;
     // An accept may have told that the packet still lacks it.
-    if (stage !== "accepted" && stage !== "merged") dropRefusals({ boardFolderPath, taskId });
+    if (!isAcceptedStage(stage)) dropRefusals({ boardFolderPath, taskId });
   }, [boardFolderPath, taskId, stage, isUnderReview]);
 }
 

@@ -1,4 +1,4 @@
-import { laneOf, type TaskStanding } from "../../../common/board/standing.js";
+import { isAcceptedStage, laneOf, type TaskStanding } from "../../../common/board/standing.js";
 import { agentDisplayName, nameOnBoard } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
@@ -144,7 +144,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
 
 /** Only one agent's work on a task is accepted. This says whose. */
 function Accepted({ standing, taskId, agentId }: { standing: TaskStanding } & LaneOf) {
-  const taken = standing.lanes.find(({ stage }) => stage === "accepted" || stage === "merged");
+  const taken = standing.lanes.find(({ stage }) => isAcceptedStage(stage));
   if (!taken) return null;
   if (taken.agent === agentId) {
     return <p className="verified">The work on {taskId} was accepted.</p>;

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { isAcceptedStage } from "../../../common/board/standing.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
@@ -81,7 +82,7 @@ function proofOfTask(
   const { ops = null, runs = null } = read ?? {};
   const state = packets.get(taskId)?.state ?? "UNKNOWN";
   const { stage } = standingOnBoard({ ops, taskId, state, runs });
-  return { accepted: stage === "accepted" || stage === "merged", merged: stage === "merged" };
+  return { accepted: isAcceptedStage(stage), merged: stage === "merged" };
 }
 
 /** The plan, with its conditions updated from the agents' current returns. */

@@ -1,3 +1,4 @@
+import { isAcceptedStage } from "../../../common/board/standing.js";
 import { useBoard } from "../../board/useBoard.js";
 import { isJudgeable } from "../../laneControls/LaneVerdict.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
@@ -27,7 +28,7 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
     state,
     runs: read?.runs ?? null,
   });
-  const isTaken = standing.stage === "accepted" || standing.stage === "merged";
+  const isTaken = isAcceptedStage(standing.stage);
   return {
     project,
     lanes,
