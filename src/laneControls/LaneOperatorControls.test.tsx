@@ -213,6 +213,7 @@ test("nothing runs on the old instructions while the new ones are written", asyn
     },
     canRun: true,
     last: undefined,
+    isUnfinished: false,
   };
   rerender(<Panel work={work} state="IN_PROGRESS" resumeRun={resumeRun} />);
   await screen.findByText("Writing new instructions…", {}, SLOW);

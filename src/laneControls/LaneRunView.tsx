@@ -130,6 +130,9 @@ function Outcome({ outcome }: { outcome: RunOutcome }) {
 }
 
 function receiptText({ resumed, handoff, repo }: RunContext, agent: StartAgent): string {
+  if (resumed?.isUnfinished) {
+    return `${agent.label} returned its work unfinished. Run it again in its isolated copy.`;
+  }
   if (resumed?.last)
     return `${lastRunText(resumed.last, agent.label)} Run it again in its isolated copy.`;
   if (resumed)

@@ -4,13 +4,12 @@ import { Quote } from "../components/ui/Quote.js";
 import { isReviewDue } from "../lanes/gauntletArming.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
-import { uncommittedStep } from "../lanes/returnStep.js";
-import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import { laneVerifyRecord } from "../lanes/verifyState.js";
 import { COMMIT_REQUEST } from "./acts/askForChanges.js";
 import { type LaneActName, useCurrentRefusals, useLaneActsOfTask } from "./acts/laneActs.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
+import { useNextStep } from "./useNextStep.js";
 
 export type ReviewVerdict = "accepted" | "accepted_with_override" | "changes_requested";
 
@@ -44,13 +43,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const own = laneOf(standing, agentId);
   useCurrentRefusals(boardFolderPath ?? "", taskId, { stage: own?.stage, isUnderReview });
   const canJudge = own !== undefined && isJudgeable(own);
-  const isReturned = own?.stage === "returned";
-  const diff = useLaneDiff({
-    ...{ ops, boardFolderPath, taskId },
-    agentId: isReturned ? agentId : null,
-  });
-  const isUncommitted = isReturned && diff.value?.uncommitted === true;
-  const nextStep = isUncommitted ? uncommittedStep(own.isCommitRefused) : own?.acts[0];
+  const { next, isUncommitted } = useNextStep({ ops, boardFolderPath, taskId, lane: own });
   const tell = (verdict: ReviewVerdict) => {
     props.onRefresh();
     props.onReviewed?.(verdict);
@@ -68,7 +61,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
         <LaneAcceptControl
           {...lane}
           verifyState={state}
-          isNext={nextStep === "accept" && !isUnderReview}
+          isNext={next === "accept" && !isUnderReview}
           isUnderReview={isUnderReview}
           onAccepted={(withOverride) => tell(withOverride ? "accepted_with_override" : "accepted")}
         />
@@ -76,8 +69,8 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
       {canSendBack && (
         <LaneRequestChangesControl
           {...lane}
-          isNext={own?.stage === "returned" && nextStep === "requestChanges"}
-          suggestion={isUncommitted && !own.isCommitRefused ? COMMIT_REQUEST : undefined}
+          isNext={own?.stage === "returned" && next === "requestChanges"}
+          suggestion={isUncommitted && !own?.isCommitRefused ? COMMIT_REQUEST : undefined}
           onRequested={() => tell("changes_requested")}
         />
       )}

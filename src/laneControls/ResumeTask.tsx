@@ -6,7 +6,7 @@ import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 import { useIsOpen } from "../lib/useIsOpen.js";
 
-interface Props {
+export interface SetAsideTask {
   taskId: string;
   packetPath: string;
   /** The task's own State, and the one in which it goes on. */
@@ -33,7 +33,7 @@ const RESUMES = {
 } satisfies Partial<Record<StateRead, object>>;
 
 /** Lets a blocked or parked task go on where it stood. */
-export function ResumeTask({ taskId, packetPath, state, resumedState }: Props) {
+export function ResumeTask({ taskId, packetPath, state, resumedState }: SetAsideTask) {
   const appendPacketEvent = useBoard((board) => board.appendPacketEvent);
   const [isSending, setIsSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);

@@ -55,6 +55,12 @@ test("tells of change requests and merges in the order of the record", () => {
     "You accepted the work of codex ✓ — a receipt was minted.",
     "The work of codex was merged into your branch.",
   ]);
+  const again = [{ ...lane("codex", 5), assignedAt: "2100-01-01T00:00:00Z" }];
+  expect(told({ laneAssignments: again }).slice(0, 3)).toEqual([
+    "codex finished its run.",
+    'You asked codex for changes: "Mend the form"',
+    "codex was put on the task again.",
+  ]);
   // It was merged without an accept.
   expect(told({ acceptedTasks: [{ ...merge, byMerge: true }] })).toHaveLength(5);
 });

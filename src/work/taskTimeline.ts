@@ -102,11 +102,16 @@ function recordedActs(
   if (run) {
     const { status, startedAt, endedAt, agent } = run;
     const lane = given.find((each) => each.agent === agent) ?? given[0] ?? newest;
-    // After a request for changes, the agent was put on the task again and hasn't run since.
+    // After a request for changes, the agent was put on the task again and hasn't run since. What it
+    // returned led to that request.
     const isEarlier = Date.parse(startedAt) < Date.parse(lane.assignedAt);
+    const answer = changes.findLast(
+      (request) => request.agent === agent && request.chainPosition < lane.chainPosition,
+    );
+    const position = isEarlier ? (answer ?? lane).chainPosition - 0.5 : lane.chainPosition + 0.5;
     const at = endedAt ?? startedAt;
     const seen = { at, provenance: "machine:liveness", ...actorOf(agent), status };
-    acts.push([lane.chainPosition + (isEarlier ? -0.5 : 0.5), { kind: "liveness", ...seen }]);
+    acts.push([position, { kind: "liveness", ...seen }]);
   }
   for (const { agent, reason, at = "", chainPosition } of changes) {
     const asked = { ...named(agent), ...(reason && { reason }) };

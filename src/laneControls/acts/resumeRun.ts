@@ -15,10 +15,12 @@ export interface ResumableRun {
   canRun: boolean;
   /** The last run since the task was started. */
   last: RunRecord | undefined;
+  /** The agent returned that it can't go on. */
+  isUnfinished: boolean;
 }
 
-export function resumedContext({ last, handoff, canRun }: ResumableRun): RunContext {
-  return { handoff, canRun, repo: null, resumed: { last } };
+export function resumedContext({ last, isUnfinished, handoff, canRun }: ResumableRun): RunContext {
+  return { handoff, canRun, repo: null, resumed: { last, isUnfinished } };
 }
 
 interface ResumeQuestion {
@@ -46,6 +48,7 @@ export function resumableRun(question: ResumeQuestion): ResumableRun | undefined
   const last = runs.find(
     (run) => run.taskId === taskId && run.agent === agentId && followsDispatch(run, dispatch),
   );
+  const isUnfinished = lane.returned !== undefined;
   const handoff = { taskId, packetPath, handoffPath, mode, workspace };
-  return { agentId, handoff, canRun: lane.acts[0] !== "handOver", last };
+  return { agentId, handoff, canRun: lane.acts[0] !== "handOver", last, isUnfinished };
 }

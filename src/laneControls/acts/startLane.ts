@@ -28,7 +28,7 @@ export interface RunContext {
   /** Says what went wrong after the start was saved. */
   warning?: string | undefined;
   /** Set if the task had been started before this control appeared. */
-  resumed?: { last: RunRecord | undefined };
+  resumed?: { last: RunRecord | undefined; isUnfinished: boolean };
 }
 
 /** Undefined if nothing was started here. */

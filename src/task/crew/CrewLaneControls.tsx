@@ -108,6 +108,11 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         {verdict}
         {holdControl}
       </div>
+      {own?.stage === "ended" && !isLaunching && (
+        <ResumeRun
+          {...{ ops, boardFolderPath, taskId, agentId, packetPath, standing, onRefresh }}
+        />
+      )}
       {!isJustAccepted && <Accepted {...{ taskId, agentId, standing }} />}
       <p>
         <LinkButton onClick={() => page.setState({ witnessedLane: key })}>

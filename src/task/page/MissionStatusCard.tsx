@@ -5,6 +5,7 @@ import { Mark, type MarkState } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { type ToneClass, toneClass } from "../../components/ui/tone.js";
 import { dispatchCanonFor } from "../../dispatch/dispatchCanon.js";
+import { ResumeTask } from "../../laneControls/ResumeTask.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { hasLaunchedCrew } from "../crew/crewSummary.js";
@@ -59,6 +60,7 @@ export function MissionStatusCard({ facts, ...acts }: Props) {
     >
       {explanation && <p className="muted">{explanation}</p>}
       <NextMove text={next} decisions={dispatchCanonFor(project)?.decisionCount ?? 0} />
+      {isLocal(facts) && facts.setAside && <ResumeTask {...facts.setAside} />}
       {isLocal(facts) && !hasLaunchedCrew(project) && <CrewChoice project={project} />}
       {!project.isDogfood && !isOnlyWritten(facts) && (
         <ol title={`${done}/${steps.length} steps complete`}>

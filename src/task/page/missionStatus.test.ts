@@ -16,6 +16,8 @@ const facts = (changes: Partial<ProjectRecord>, passed: readonly string[] = []) 
   ),
   endedRuns: [],
   taken: null,
+  nextAct: undefined,
+  setAside: null,
   judgedLanes: [],
   isLaunching: false,
   isReviewing: false,
@@ -82,6 +84,17 @@ test("asks for no more checks once the work was accepted", () => {
     explanation: "You took the work of Codex.",
     tone: "verified",
   });
+});
+
+test.each([
+  ["unpark", "Parked", /^Un-park it/],
+  ["unblock", "All selected agents returned · 0/2 verified", /^Unblock it/],
+  ["release", "All selected agents returned · 0/2 verified", /^Release its hold/],
+  ["checks", "All selected agents returned · 0/2 verified", /^Run the committed checks/],
+  ["requestChanges", "All selected agents returned · 0/2 verified", /^Request changes/],
+] as const)("leads to the same next step as the other pages: %s", (nextAct, headline, next) => {
+  const status = missionStatus({ ...facts({ crewStatus: both }), nextAct });
+  expect(status).toMatchObject({ headline, next: expect.stringMatching(next) });
 });
 
 test("doesn't wait for an agent that never received the task", () => {

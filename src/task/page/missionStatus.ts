@@ -1,7 +1,8 @@
-import type { TaskStanding } from "../../../common/board/standing.js";
+import type { StandingAct, TaskStanding } from "../../../common/board/standing.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
+import type { SetAsideTask } from "../../laneControls/ResumeTask.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import {
   hasAttachedSource,
@@ -38,6 +39,10 @@ export interface MissionFacts {
   endedRuns: readonly RunRecord[];
   /** The latest task if its work was accepted. */
   taken: TakenTask | null;
+  /** The next step with the latest task, as on every other page. */
+  nextAct: StandingAct | undefined;
+  /** The latest task if the operator has to take it up again first. */
+  setAside: SetAsideTask | null;
   /** The lanes of the latest task whose work can be sent back. */
   judgedLanes: readonly string[];
   isLaunching: boolean;
@@ -68,11 +73,31 @@ export function missionStatus(facts: MissionFacts): MissionStatus {
   }
   if (isReviewing) return REVIEWING;
   if (isLaunching) return LAUNCHING;
-  if (facts.taken) return takenStatus(facts.taken);
+  const status = crewStatus(facts);
+  const next = facts.nextAct && NEXT_STEPS[facts.nextAct];
+  return { ...status, ...next };
+}
+
+function crewStatus(facts: MissionFacts): MissionStatus {
+  const { project, taken } = facts;
+  if (taken) return takenStatus(taken);
   if (hasAnyReturnedCrew(project)) return returnedStatus(facts);
   if (hasLaunchedCrew(project)) return waitingStatus(facts);
   return readyStatus(facts);
 }
+
+/** For steps that come before what the agents' progress suggests. */
+const NEXT_STEPS: Readonly<Partial<Record<StandingAct, Partial<MissionStatus>>>> = {
+  unpark: {
+    headline: "Parked",
+    next: "Un-park it, and it goes on where it stood.",
+    tone: "neutral",
+  },
+  unblock: { next: "Unblock it, and it goes on where it stood.", tone: "pending" },
+  release: { next: "Release its hold in Crew status.", tone: "pending" },
+  accept: { next: "Accept the returned work in Crew status, or request changes." },
+  requestChanges: { next: "Request changes on the returned work in Crew status." },
+};
 
 const SAMPLE: MissionStatus = {
   headline: "Sample project",

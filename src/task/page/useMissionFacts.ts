@@ -1,6 +1,7 @@
 import { isAcceptedStage } from "../../../common/board/standing.js";
 import { useBoard } from "../../board/useBoard.js";
 import { isJudgeable } from "../../laneControls/LaneVerdict.js";
+import { useNextStep } from "../../laneControls/useNextStep.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { isWebShell } from "../../lib/bridge.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
@@ -21,18 +22,27 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
   const read = useBoardRead(project);
   const lanes = read?.lanes ?? NO_LANES;
   const taskId = latestTaskOf(project) ?? "";
-  const state = useBoard((board) => board.packetsById.get(taskId)?.state ?? "UNKNOWN");
+  const packet = useBoard((board) => board.packetsById.get(taskId));
+  const state = packet?.state ?? "UNKNOWN";
   const standing = standingOnBoard({
     ops: read?.ops ?? null,
     taskId,
     state,
     runs: read?.runs ?? null,
   });
+  const [lane] = standing.lanes;
+  const { ops = null, boardFolderPath = null } = read ?? {};
+  const { next } = useNextStep({ ops, boardFolderPath, taskId, lane });
+  const nextAct = next ?? standing.acts[0];
+  const isSetAside = nextAct === "unpark" || nextAct === "unblock";
   const isTaken = isAcceptedStage(standing.stage);
   return {
     project,
     lanes,
     taken: isTaken ? { taskId, standing } : null,
+    // What came back after a merge can be answered, but nothing waits for that.
+    nextAct: standing.stage === "merged" && nextAct === "requestChanges" ? undefined : nextAct,
+    setAside: isSetAside && packet ? { taskId, packetPath: packet.filePath, ...standing } : null,
     judgedLanes: standing.lanes.filter(isJudgeable).map(({ laneId }) => laneId),
     endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
     isLaunching: useProjectWork(project.id, "launch"),

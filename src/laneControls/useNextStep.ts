@@ -1,0 +1,28 @@
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { LaneStanding, StandingAct } from "../../common/board/standing.js";
+import { uncommittedStep } from "../lanes/returnStep.js";
+import { useLaneDiff } from "../lanes/useLaneDiff.js";
+
+interface Question {
+  ops: OpsSnapshot | null;
+  boardFolderPath: string | null;
+  taskId: string;
+  lane: LaneStanding | undefined;
+}
+
+/**
+ * The next step with a lane. Git also shows returned work that isn't committed, before any check of
+ * it.
+ */
+export function useNextStep({ lane, ...place }: Question): {
+  next: StandingAct | undefined;
+  isUncommitted: boolean;
+} {
+  const isReturned = lane?.stage === "returned" && lane.acts.includes("accept");
+  const diff = useLaneDiff({ ...place, agentId: isReturned ? lane.agent : null });
+  const isUncommitted = isReturned && diff.value?.uncommitted === true;
+  return {
+    next: isUncommitted ? uncommittedStep(lane.isCommitRefused) : lane?.acts[0],
+    isUncommitted,
+  };
+}
