@@ -53,9 +53,12 @@ export function AgentRunsPage() {
   const { packetsById } = board;
   const { boardRuns } = runs;
   const stageOf = useCallback<StageOfRun>(
-    ({ taskId, agent }) => {
+    ({ runId, taskId, agent }) => {
       const packet = packetsById.get(taskId);
       if (!packet) return undefined;
+      // What an earlier run returned was answered before the next one began.
+      const newest = boardRuns.find((run) => run.taskId === taskId && run.agent === agent);
+      if (newest && newest.runId !== runId) return "notChosen";
       const task = { ops: opsSnapshot, taskId, state: packet.state, runs: boardRuns };
       const standing = standingOnBoard(task);
       // The lane of an agent whose task went to another one is over.

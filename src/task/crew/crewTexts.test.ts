@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
+import type { VerifyState } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { crewThreadMessage, tellCrew } from "./crewMessage.js";
+import { returnedLaneLabel } from "./crewTexts.js";
 import { missingReturnInstructions, returnContractText } from "./returnContract.js";
 
 const lane = (changes: Partial<CrewLaneStatus> = {}): CrewLaneStatus => ({
@@ -28,6 +30,18 @@ test("asks an agent for the block that the board can read", () => {
   expect(text.split("\n---\n")).toHaveLength(2);
   expect(text.split("\n").filter((line) => line === "")).toHaveLength(2);
   expect(missingReturnInstructions([lane({ status: "returned" })])).toBe("");
+});
+
+test("says what the checks of a return said", () => {
+  const failed = { kind: "failed", failCount: 1, checkCount: 2 } as VerifyState;
+  const labels = [undefined, failed, { kind: "passed" } as VerifyState].map(
+    (checks) => returnedLaneLabel("codex", checks, undefined).label,
+  );
+  expect(labels).toEqual([
+    "Result received — not checked yet",
+    "Result received — checks failed",
+    "Result received — checks passed",
+  ]);
 });
 
 test("reports each step of an agent once in the thread", () => {

@@ -26,6 +26,7 @@ const STATUS_LABELS: Readonly<Record<CrewLaneStatus["status"], LaneLabel>> = {
   "not-configured": { label: "Not sent", tone: "pending" },
 };
 
+const FAILED: LaneLabel = { label: "Result received — checks failed", tone: "pending" };
 const RECEIVED: LaneLabel = { label: "Result received", tone: "neutral" };
 const ACCEPTED: LaneLabel = { label: "Result accepted", tone: "verified" };
 
@@ -36,7 +37,7 @@ export function crewStatusLabel(status: CrewLaneStatus["status"]): LaneLabel {
 }
 
 /**
- * A return only means that something arrived. The label says more only if checks have passed or the
+ * A return only means that something arrived. The label says more only if checks have ended or the
  * operator has accepted work on the task. `acceptedAgent` is then the one that did it.
  */
 export function returnedLaneLabel(
@@ -45,7 +46,7 @@ export function returnedLaneLabel(
   acceptedAgent: string | undefined,
 ): LaneLabel {
   if (checks?.kind !== "passed") {
-    if (acceptedAgent === undefined) return NOT_CHECKED;
+    if (acceptedAgent === undefined) return checks?.kind === "failed" ? FAILED : NOT_CHECKED;
     return safeAgentSlug(acceptedAgent) === agent ? ACCEPTED : RECEIVED;
   }
   const caveat = checks.caveats?.length ? ", with a caveat" : "";

@@ -124,7 +124,7 @@ function resumeCarriesLine(decisions: number): string {
 function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
   const goTo = useGoTo();
   const { project, web, isReviewing, hostedReview } = facts;
-  const checkFirst = prefersChecking(project);
+  const checkFirst = !facts.setAside && prefersChecking(project);
   const launch = launchControl(facts);
   const ask = onAsk && hostedReview?.isSignedIn && (
     <Button

@@ -95,6 +95,8 @@ const NEXT_STEPS: Readonly<Partial<Record<StandingAct, Partial<MissionStatus>>>>
   },
   unblock: { next: "Unblock it, and it goes on where it stood.", tone: "pending" },
   release: { next: "Release its hold in Crew status.", tone: "pending" },
+  runAgain: { next: "Run it again in Crew status, or paste a return from the agent window." },
+  handOver: { next: "Start it in the agent's own window, and paste what it returns." },
   accept: { next: "Accept the returned work in Crew status, or request changes." },
   requestChanges: { next: "Request changes on the returned work in Crew status." },
 };
