@@ -90,6 +90,7 @@ function crewStatus(facts: MissionFacts): MissionStatus {
 const NEXT_STEPS: Readonly<Partial<Record<StandingAct, Partial<MissionStatus>>>> = {
   unpark: {
     headline: "Parked",
+    explanation: "You set this task aside. What its agents returned stays with it.",
     next: "Un-park it, and it goes on where it stood.",
     tone: "neutral",
   },
