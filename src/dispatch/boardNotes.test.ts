@@ -1,7 +1,8 @@
-import { cp, readFile, rename, writeFile } from "node:fs/promises";
+import { appendFile, cp, readFile, rename, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
+import { signalBlock } from "../../common/board/packet/signalBlock.js";
 import {
   appendMissionEvent,
   listMissions,
@@ -144,5 +145,42 @@ test.each(CHANGES.slice(0, 3))(
   async (_what, change) => {
     const project = await projectAfter(change, { isSent: false });
     expect(project && wordsToSend(project).messages.at(-1)).toBe("Downwards.");
+  },
+);
+
+test.each(["a new board", "a moved one"])(
+  "%s in the place of another one gets none of its words",
+  async (what) => {
+    const former = `${await elsewhere()}-former`;
+    const project = await projectAfter(
+      async (board) => {
+        const other = await makeActBoard("READY");
+        const created = signalBlock({ taskId: TASK, state: "READY", action: "create_packet" });
+        await appendFile(other.filePath, `\n${created}\n`);
+        if (what === "a moved one") {
+          await boardClient.getState().scan(other.boardFolderPath);
+          const [packet = expect.fail("The board has no task.")] = boardClient.getState().packets;
+          const id = openWorkingNotes(packet).replace("/project/", "");
+          await submitThreadMessage(id, "Upwards.");
+          boardClient.getState().disconnect();
+        }
+        await rename(board, former);
+        await rename(other.boardFolderPath, board);
+        return board;
+      },
+      { rule: RULE, isSent: true },
+    );
+    expect(project?.canon).toBeUndefined();
+    expect(project && wordsToSend(project).messages.at(-1)).toBe(
+      what === "a new board" ? undefined : "Upwards.",
+    );
+
+    await boardClient.getState().scan(former);
+    const bridge = startBridge({ readOpsSnapshot });
+    const question = { boardFolderPath: former, taskId: TASK, agent: "codex" };
+    const may = await mayStart(bridge, { ...question, steps: ["handOver"] });
+    const own = may.ok ? may.permit.project : undefined;
+    expect(own?.canon?.decisions).toMatchObject([{ decisionText: RULE }]);
+    expect(own && wordsToSend(own).attached).toContain("TypeError");
   },
 );

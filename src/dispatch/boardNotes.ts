@@ -15,9 +15,10 @@ import { clockTime } from "../lib/times.js";
 import { validateContinuityCanon } from "../project/canonChanges.js";
 import { missionIdOf } from "../project/missionEvents.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
+import { isAbsoluteLocalPath } from "../project/projectSource.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { taskPanelCopy } from "../project/taskPanelCopy.js";
-import { isOfBoard } from "../project/tasksOfProject.js";
+import { isOfBoard, tasksOfProject } from "../project/tasksOfProject.js";
 import { projectForTask } from "./taskProject.js";
 
 type NotesBridge = Pick<
@@ -47,6 +48,7 @@ export function notesOfBoard(folder: string): Promise<void> {
 async function findNotes(bridge: NotesBridge, folder: string): Promise<void> {
   try {
     await followMovedBoard(bridge, folder);
+    await leaveFormerBoard(bridge, folder);
     await takeOverNotes(bridge, folder);
   } catch (error) {
     console.warn(`[board-notes] the notes of ${folder} weren't read: ${errorMessageOf(error)}`);
@@ -66,11 +68,40 @@ async function followMovedBoard(bridge: NotesBridge, folder: string): Promise<vo
   const here = await logsIn(folder);
   const found = others.filter((project) => here.has(missionIdOf(project)));
   for (const former of new Set(found.map(({ boardFolderPath }) => boardFolderPath ?? ""))) {
-    const there = await logsIn(former);
+    const there = isAbsoluteLocalPath(former) ? await logsIn(former) : new Set();
     for (const project of found) {
       if (project.boardFolderPath !== former || there.has(missionIdOf(project))) continue;
       change(project.id, (current) => ({ ...current, boardFolderPath: folder }));
     }
+  }
+}
+
+/**
+ * The folder may hold another board than before, and each board numbers its tasks from 1. Projects
+ * of the former board must not take over this board's tasks. They are found again by their logs
+ * when their own board is opened.
+ */
+async function leaveFormerBoard(bridge: NotesBridge, folder: string): Promise<void> {
+  const { list, change } = projectsStore.getState();
+  const ofFolder = list().filter(
+    (project) => !project.isDogfood && project.boardFolderPath && isOfBoard(project, folder),
+  );
+  if (ofFolder.length === 0) return;
+  const logs = new Set((await bridge.missionList(folder)).map(({ missionId }) => missionId));
+  const { folderPath, packetsById } = boardClient.getState();
+  if (folderPath !== folder) return;
+  const isHere = (project: ProjectRecord) => logs.has(missionIdOf(project));
+  const taken = new Set(ofFolder.filter(isHere).flatMap(tasksOfProject));
+  for (const project of ofFolder) {
+    const begun = project.chat[0]?.at ?? "";
+    const isOwn = (taskId: string) => {
+      const packet = packetsById.get(taskId);
+      const created = packet?.signals.find(({ action }) => action === "create_packet")?.at ?? "";
+      // A project is made for a task that exists already.
+      return packet && !taken.has(taskId) && created <= begun;
+    };
+    if (isHere(project) || tasksOfProject(project).some(isOwn)) continue;
+    change(project.id, (current) => ({ ...current, boardFolderPath: `formerly ${folder}` }));
   }
 }
 

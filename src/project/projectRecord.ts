@@ -9,7 +9,10 @@ export interface ProjectRecord {
   id: string;
   /** The name of the project's log on the board. */
   missionId: string;
-  /** The task that the project was made for, and the board with that task. */
+  /**
+   * The task that the project was made for, and the board with that task. "formerly <folder>" if
+   * that board was moved away and not opened since.
+   */
   taskId?: string;
   boardFolderPath?: string;
   title: string;
