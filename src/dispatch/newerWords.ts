@@ -1,10 +1,12 @@
 import type { ContinuityCanon } from "../../common/board/canon.js";
 import { laneControlId } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { TavrinBridge } from "../../common/bridge.js";
 import { boardClient, useBoard } from "../board/useBoard.js";
 import { latestDispatchFor, normalizePathKey } from "../lanes/laneRecords.js";
 import { projectOfTask } from "../lanes/projectTasks.js";
 import { type ProjectsStore, projectsStore, useProjects } from "../project/projectsStore.js";
+import { notesOfBoard } from "./boardNotes.js";
 import { addedMessages } from "./launchWords.js";
 
 interface SentTask {
@@ -20,8 +22,16 @@ interface SentTask {
  * recorded decisions, or the present place of the task's file. Then the task is sent again before
  * the agent runs.
  */
-export function lacksNewerWords(task: SentTask): boolean {
-  return lacks(task, boardClient.getState().opsSnapshot, projectsStore.getState());
+export async function lacksNewerWords(
+  bridge: Pick<TavrinBridge, "readOpsSnapshot">,
+  task: SentTask,
+): Promise<boolean> {
+  await notesOfBoard(task.boardFolderPath);
+  // The page may not have read the operator's last steer yet.
+  const ops = await bridge
+    .readOpsSnapshot(task.boardFolderPath)
+    .catch(() => boardClient.getState().opsSnapshot);
+  return lacks(task, ops, projectsStore.getState());
 }
 
 export function useLacksNewerWords(task: SentTask | null): boolean {

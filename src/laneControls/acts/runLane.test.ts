@@ -40,17 +40,17 @@ async function runAfter(change: (board: ActBoard, projectId: string) => unknown)
     at,
   });
   await new Promise((resolve) => setTimeout(resolve, 5));
+  const seen = await readOpsSnapshot(board.boardFolderPath);
   const changed = await change(board, id);
   const packetPath = typeof changed === "string" ? changed : board.filePath;
   const boardFolderPath = path.resolve(packetPath, "../..");
-  const opsSnapshot = await readOpsSnapshot(boardFolderPath);
-  boardClient.setState({ folderPath: boardFolderPath, opsSnapshot });
+  boardClient.setState({ folderPath: boardFolderPath, opsSnapshot: seen });
   const bridge = startBridge({ readOpsSnapshot });
   const noAnswer = (name: string) =>
     /^(?:on|watch)[A-Z]/.test(name) ? () => () => {} : () => Promise.reject(new Error(name));
   const known: Record<string, unknown> = {
     ...bridge,
-    missionList: async () => [],
+    missionList: async () => projectsStore.getState().list(),
     loadContinuityCanon: async () => null,
   };
   vi.stubGlobal(

@@ -43,7 +43,7 @@ export async function runLane(
   const unfollow = runStore.subscribe(look);
 
   const question = { ...lane, copy: run.handoff.workspace };
-  const outcome = lacksNewerWords(request)
+  const outcome = (await lacksNewerWords(bridge, request))
     ? await attemptStart(bridge, { ...question, steps: ["handOver", "run"] }, async (permit) => {
         const dispatch = await dispatchTask(bridge, permit, {
           taskId,
