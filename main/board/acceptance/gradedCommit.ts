@@ -10,6 +10,8 @@ import { changeTimesOf, compareWithHead } from "../../verify/copyContent.js";
 import { withCopyView } from "../../verify/copyView.js";
 import type { Exam } from "../../verify/examFiles.js";
 import { previewMerge } from "../../verify/mergePreview.js";
+import { loadVerifyConfig } from "../../verify/verifyConfig.js";
+import { changedScripts } from "./changedScripts.js";
 import { type MergeNote, noteOfMerge } from "./mergeNote.js";
 import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
 
@@ -29,7 +31,8 @@ interface FoundCommit {
   leftOut: string[];
   /** When each file of the commit was last changed. */
   changeTimes: ReadonlyMap<string, number>;
-  /** This and the next member are set only after the checks ran. */
+  /** This and the next two members are set only after the checks ran. */
+  scripts: string[];
   merge: MergeNote | undefined;
   /** Says that the commit isn't on the lane's branch. A sentence without its full stop. */
   offBranch: string | undefined;
@@ -43,15 +46,21 @@ export async function readGradedWork(
   { isAfterwards = false } = {},
 ): Promise<GradedWork> {
   const exam = await resolveExamPin(lookup, graded);
-  const commit = await readFoundCommit(workspace, lookup, isAfterwards).catch(() => undefined);
+  const checks = isAfterwards
+    ? await loadVerifyConfig(workspace, graded).catch(() => [])
+    : undefined;
+  const ran = checks?.map(({ command }) => command);
+  const commit = await readFoundCommit(workspace, lookup, ran).catch(() => undefined);
   return { exam, commit };
 }
 
 async function readFoundCommit(
   folder: string,
   lookup: PinnedDispatchLookup,
-  isAfterwards: boolean,
+  /** The commands of the checks, once they ran. */
+  ran: readonly (readonly string[])[] | undefined,
 ): Promise<FoundCommit> {
+  const isAfterwards = ran !== undefined;
   const laneBranch = lookup.kind === "match" ? lookup.branch : null;
   const commits = ["HEAD^{commit}", `refs/heads/${laneBranch ?? ""}^{commit}`];
   const [head, laneHead = null] = required(await objectIds(folder, commits));
@@ -68,6 +77,7 @@ async function readFoundCommit(
       ignored: names.filter((name) => leftOutByGit.has(name)),
       leftOut: await newlyIgnored(view, ignored),
       changeTimes: await changeTimesOf(view),
+      scripts: ran && merge ? await changedScripts(view, merge, ran) : [],
       merge: merge ? noteOfMerge(merge) : undefined,
       offBranch:
         isAfterwards && laneBranch !== null
@@ -114,7 +124,7 @@ export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
     const unknown = "Ostrand could not tell whether the copy holds what its commit does";
     return { exam, commit: undefined, caveats: [unknown] };
   }
-  const { head, changeTimes, merge, offBranch } = left.commit;
+  const { head, changeTimes, scripts, merge, offBranch } = left.commit;
   const timesBefore = found.commit.changeTimes;
   const touched = [...changeTimes.keys()].filter(
     (name) => timesBefore.has(name) && timesBefore.get(name) !== changeTimes.get(name),
@@ -139,6 +149,10 @@ export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
       touched,
       (names) =>
         `${names} was written while the checks ran — run them again, or change the check that writes it (npm install writes its lock file, npm ci doesn't)`,
+    ],
+    [
+      scripts.map((name) => `“${name}”`),
+      (names) => `this task changes ${names} in package.json, and with that what the checks test`,
     ],
   ];
   return {

@@ -172,6 +172,22 @@ test("a file that a merge would leave out is named, and keeps the copy from bein
   expect(edited.checkInputs.caveats).toEqual([expect.stringMatching(/in README\.md$/)]);
 });
 
+test("a changed script is named if the checks run it", async () => {
+  const { copy, shop, request } = await makeReturnedWork(["npm", "test"]);
+  const packageWith = (changes: Record<string, string>) => {
+    const scripts = { test: "npm run unit", unit: "test -e done.txt", build: "true", ...changes };
+    return { "package.json": JSON.stringify({ scripts }) };
+  };
+  const caveats = async () => (await verifyReturnedPacket(request)).checkInputs.caveats;
+  shop.commit(packageWith({}));
+  copy.git("merge", "--quiet", shop.git("branch", "--show-current"));
+  expect(await caveats()).toEqual([]);
+  copy.commit(packageWith({ unit: "true", build: "false", lint: "true" }));
+  expect(await caveats()).toEqual([
+    "this task changes “unit” in package.json, and with that what the checks test",
+  ]);
+});
+
 test("work on a branch of the agent's own is merged once it is moved as the checks say", async () => {
   const { copy, shop, request } = await makeReturnedWork();
   const lane = copy.git("branch", "--show-current");
