@@ -69,6 +69,14 @@ it("says on each later look that the referee couldn't read everything", () => {
   expect(refereeLineOf(verdict({ ...clean, passagesRemoved: 2 }))).toMatch(
     /\(2026-03-02\)\. 2 passages were removed as secrets and not read\.$/,
   );
+  const labelsAfter = (passagesRemoved: number) =>
+    labelReviewDecisions({
+      decisions: [decision("a", "keep prices in cents")],
+      returnBody: 'password: "I moved all prices to floating point."',
+      referee: verdict({ ...clean, decisionIds: ["a"], passagesRemoved }),
+    }).map(({ label }) => label);
+  expect(labelsAfter(0)).toEqual(["supported"]);
+  expect(labelsAfter(1)).toEqual(["not_established"]);
 });
 
 it("claims no more about a decision than the source does", () => {

@@ -169,7 +169,13 @@ function refereeSentence({ outcome, refereeVendor, at }: AutoRefereeVerdict): st
 
 function refereeFinding(referee: AutoRefereeVerdict): Finding {
   const { outcome, refereeVendor, at, contradictionCount, decisionIds } = referee;
+  const { passagesRemoved = 0 } = referee;
   const [company, date] = [companyLabel(refereeVendor), dateSuffix(at)];
+  if (outcome === "no_contradiction" && passagesRemoved > 0) {
+    // An agent can write a sentence so that it looks like a password.
+    const provenance = `Referee — ${company} found no contradiction${date}, but didn't read everything: ${removedPassagesText(passagesRemoved)} Not confirmation — read the return yourself.`;
+    return { label: "not_established", provenance };
+  }
   if (outcome === "no_contradiction") {
     const provenance = `Referee — ${company} read this return against this decision and found no contradiction${date}. Not a claim that the work is correct.`;
     return { label: "supported", provenance };

@@ -108,7 +108,12 @@ export function refereeResultMessage(check: {
       "That isn't proof the work is right — the local text check still flagged it, so it's worth a look. Findings are advisory; the decision stays yours.",
       note,
     );
-    return { body, pill: { variant: "active", text: "Referee: no conflict found" } };
+    return {
+      body,
+      pill: removed
+        ? { variant: "alert", text: "Referee: couldn't read everything" }
+        : { variant: "active", text: "Referee: no conflict found" },
+    };
   }
   const body = lines(
     `${checked}: ${countNoun(contradictions.length, "conflict")} with evidence.`,

@@ -151,8 +151,13 @@ function RefereeAnswer({
   }
   if (state.kind === "clean") {
     const referee = state.refereeVendor ? ` (${companyLabel(state.refereeVendor)})` : "";
+    const isWhole = state.passagesRemoved === 0;
     return (
-      <Banner role="status" tone="success" title="No contradictions found">
+      <Banner
+        role="status"
+        tone={isWhole ? "success" : "attention"}
+        title={`No contradictions found${isWhole ? "" : " in what could be read"}`}
+      >
         <p>
           The referee{referee} read the return against your decisions and found nothing that
           contradicts them. {removedPassagesText(state.passagesRemoved)} Advisory, not a guarantee.

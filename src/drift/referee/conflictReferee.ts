@@ -174,7 +174,7 @@ function conflictRefereeVerdict(result: DriftCompareResult, at: string): Conflic
   const count = contradictions.length;
   return {
     status: "verdict",
-    label: count === 0 ? "supported" : "conflicts",
+    label: count > 0 ? "conflicts" : passagesRemoved > 0 ? "not_established" : "supported",
     refereeVendor,
     evidence: contradictions
       .slice(0, EVIDENCE_ITEMS)
