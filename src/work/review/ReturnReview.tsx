@@ -257,7 +257,7 @@ function CheckState({ state, onVerify }: { state: VerifyState; onVerify: () => v
     );
   }
   return (
-    <p className="line">
+    <p className="check-state">
       {state.kind === "passed" && <Mark state={state.caveats ? "caution" : "done"} />}
       {state.kind === "failed" && <Mark state="failed" />}
       {sentence}
