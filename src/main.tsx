@@ -10,6 +10,7 @@ import { errorScreenCopy } from "./components/shell/errorScreenCopy.js";
 import { ToastHost } from "./components/shell/ToastHost.js";
 import { startBoardNotes } from "./dispatch/boardNotes.js";
 import { getTavrinBridge } from "./lib/bridge.js";
+import { tellOfCutPastes } from "./lib/cutPastes.js";
 import { plainErrorText } from "./lib/errorTexts.js";
 import { installRuntimeDiagnostics } from "./lib/runtimeDiagnostics.js";
 import { openStoredValues } from "./lib/storedValues.js";
@@ -26,6 +27,7 @@ function openPage({ lostSettings }: { lostSettings: boolean }): void {
   if (lostSettings) doubtBoundaryRules();
   installRuntimeDiagnostics();
   initTheme();
+  tellOfCutPastes();
   startBoardNotes();
   startCanonMirror();
   startBoundaryRuleSync();

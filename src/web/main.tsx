@@ -5,6 +5,7 @@ import { isSet } from "../../common/product.js";
 import { ErrorBoundary } from "../components/shell/ErrorBoundary.js";
 import { ToastHost } from "../components/shell/ToastHost.js";
 import { setWebBridge } from "../lib/bridge.js";
+import { tellOfCutPastes } from "../lib/cutPastes.js";
 import { installRuntimeDiagnostics } from "../lib/runtimeDiagnostics.js";
 import { initTheme } from "../lib/theme.js";
 import { createWebClient } from "./client/webClient.js";
@@ -14,6 +15,7 @@ import { webApiBase } from "./webBuild.js";
 
 installRuntimeDiagnostics();
 initTheme();
+tellOfCutPastes();
 setWebBridge(createWebClient(), isSet(webApiBase));
 
 const root = document.getElementById("root");
