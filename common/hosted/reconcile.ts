@@ -25,6 +25,8 @@ export interface ReconcileResponse {
   divergences: readonly Divergence[];
   claimMethod: string;
   claimsSent: number;
+  /** The service takes only so many, so nobody checked these. */
+  claimsNotSent: number;
   /** How many secrets were removed from the agent's words. */
   passagesRemoved: number;
   /** SHA-256 of the evidence that was sent. */

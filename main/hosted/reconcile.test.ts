@@ -69,8 +69,6 @@ test("claims are the sentences and list items, each once", () => {
     "Added tests!",
     "Bumped to 2.0.1 and released",
   ]);
-  const many = Array.from({ length: 100 }, (_, index) => `Sentence number ${index}.`).join(" ");
-  expect(decomposeClaims(many)).toHaveLength(40);
 });
 
 test("the evidence holds every change, with marks in the place of secrets", () => {
@@ -129,6 +127,11 @@ test("the service judges the claims, and an incomplete answer never counts as ag
   });
   expect(service.requests.at(-1)?.body).toMatchObject({ claims: [narrative], allow_llm: true });
 
+  const first = narrative;
+  narrative = [first, ...Array.from({ length: 50 }, (_, at) => `Sentence number ${at}.`)].join(" ");
+  expect(await reconcile()).toMatchObject({ response: { claimsSent: 40, claimsNotSent: 11 } });
+  narrative = first;
+
   const endless = { ...findings, divergences: Array(1000).fill(findings.divergences[0]) };
   const invented = { ...findings, divergences: [{ claim: "I broke it.", label: "contradicts" }] };
   for (const answer of [{ method: "llm-nli" }, endless, invented]) {
@@ -137,7 +140,7 @@ test("the service judges the claims, and an incomplete answer never counts as ag
   }
   narrative = "Done.";
   expect(await reconcile()).toMatchObject({ ok: true, response: { method: "none" } });
-  expect(hosted.paid).toHaveLength(4);
+  expect(hosted.paid).toHaveLength(5);
   expect(await reconcile({ ...lane, taskId: "" })).toMatchObject({
     error: "validation",
     message: "taskId must be a non-empty string",

@@ -70,10 +70,12 @@ export async function handleReconcile(
     const message = `Could not assemble reconcile evidence: ${errorMessageOf(error)}`;
     return { ok: false, error: "assembly_error", message };
   }
-  const claims = decomposeClaims(said);
+  const allClaims = decomposeClaims(said);
+  const claims = allClaims.slice(0, MAX_RECONCILE_CLAIMS);
   const sent = {
     claimMethod: CLAIM_METHOD,
     claimsSent: claims.length,
+    claimsNotSent: allClaims.length - claims.length,
     passagesRemoved: removedPassages(said),
     evidenceSha256: sha256(evidence),
   };
@@ -120,7 +122,6 @@ export function decomposeClaims(narrative: string): string[] {
       const key = sentence.replace(/\s+/g, " ").toLowerCase();
       if (sentence.length < MIN_CLAIM_LENGTH || claims.has(key)) continue;
       claims.set(key, sentence);
-      if (claims.size === MAX_RECONCILE_CLAIMS) return [...claims.values()];
     }
   }
   return [...claims.values()];

@@ -109,13 +109,19 @@ export function ReconcilePanel(props: Props) {
 }
 
 function Findings({ response }: { response: ReconcileResponse }) {
-  const { method, claimMethod, claimsSent, passagesRemoved } = response;
+  const { method, claimMethod, claimsSent, claimsNotSent, passagesRemoved } = response;
   const { contradicted, neutral } = reconcileView(response);
   const headline = method === "none" ? reconcileNoClaimsText : reconcileAlignedText;
   return (
     <>
       <p className="hint">{reconcileMethodBanner(method)}</p>
       {contradicted.length + neutral.length === 0 && <p>{headline}</p>}
+      {claimsNotSent > 0 && (
+        <p className="pending">
+          Only the first {countNoun(claimsSent, "claim")} of the report could be checked. Nobody has
+          checked the other {claimsNotSent}.
+        </p>
+      )}
       {contradicted.map((claim) => (
         <Claim key={claim.claim} of={claim} isContradicted />
       ))}

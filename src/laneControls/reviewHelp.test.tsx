@@ -68,6 +68,7 @@ test("keeps the result of a comparison when its panel closes, and marks guesses 
       note: "",
       claimMethod: "deterministic-sentence-split",
       claimsSent: 1,
+      claimsNotSent: 3,
       passagesRemoved: 0,
       evidenceSha256: "",
       divergences: [{ claim: "All tests pass.", label: "contradicts", method: "lexical-fallback" }],
@@ -91,4 +92,5 @@ test("keeps the result of a comparison when its panel closes, and marks guesses 
   end(answer);
   await screen.findByText("Unconfirmed by its own evidence");
   screen.getByText(/\(1 claim checked\)/);
+  screen.getByText(/checked the other 3\.$/);
 });
