@@ -32,6 +32,6 @@ test.each([[[]], [["round down"]]])(
     const packet = await readFile(filePath, "utf8");
     const worked = `${packet}\n## Acceptance check\n- [x] The tests pass: done\n`;
     expect(taskObjective(worked)).toBe(OBJECTIVE);
-    expect(termsOfPacket(worked)).toEqual({ acceptance: ["The tests pass"], dontDo });
+    expect(termsOfPacket(worked)).toEqual({ acceptance: ["The tests pass"], dontDo, others: [] });
   },
 );

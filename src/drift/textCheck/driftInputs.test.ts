@@ -1,4 +1,8 @@
 import { expect, it } from "vitest";
+import {
+  acceptanceCriteriaForWrite,
+  dontDoForWrite,
+} from "../../../common/board/packet/newTask.js";
 import { testPacket } from "../../board/testing/packets.js";
 import { emptyContinuityCanon } from "../../project/canonChanges.js";
 import { tasksWithReturn } from "../pulledReturn.js";
@@ -46,7 +50,25 @@ Prose.
   expect(termsOfPacket(packet)).toEqual({
     acceptance: ["The list is sorted"],
     dontDo: ["add a dependency"],
+    others: [],
   });
+});
+
+it("keeps what a new packet's lists don't take", () => {
+  const items = (count: number, text: string) =>
+    Array.from({ length: count }, (_, at) => `- ${text} ${at}`).join("\n");
+  const long = "x".repeat(301);
+  const packet = `# TASK-1 - Sort
+## Scope
+- Only src/prices
+${items(21, "Don't do: touch file")}
+## Acceptance
+- ${long}
+${items(21, "Passes test")}`;
+  const { acceptance, dontDo, others } = termsOfPacket(packet);
+  expect(dontDoForWrite(dontDo)).toHaveLength(20);
+  expect(acceptanceCriteriaForWrite(acceptance)).toHaveLength(20);
+  expect(others).toEqual(["Only src/prices", "Don't do: touch file 20", long, "Passes test 20"]);
 });
 
 it("loads a project's decisions once, and says what it left out", () => {

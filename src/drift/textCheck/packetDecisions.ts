@@ -3,7 +3,14 @@
  * and scope lists.
  */
 
-import { type CreateTaskRequest, LIST_MARK_RE } from "../../../common/board/packet/newTask.js";
+import {
+  ACCEPTANCE_LINE_MAX,
+  ACCEPTANCE_MAX_LINES,
+  type CreateTaskRequest,
+  DONT_DO_LINE_MAX,
+  DONT_DO_MAX_LINES,
+  LIST_MARK_RE,
+} from "../../../common/board/packet/newTask.js";
 import { taskAsGiven } from "../../board/taskObjective.js";
 import { stripDontDoPrefix } from "./dontDo.js";
 
@@ -22,18 +29,29 @@ export function extractPacketDecisions(packetText: string): string[] {
   return listedItems(packetText).map(({ text }) => text);
 }
 
+/** What a packet asks for, as far as a new packet has lists for it. */
+export interface PacketTerms extends Required<Pick<CreateTaskRequest, "acceptance" | "dontDo">> {
+  /** The rest: the scope, and what exceeds the limits of these lists in a hand-written packet. */
+  others: string[];
+}
+
 /** The same lists, for a new packet about the same work. */
-export function termsOfPacket(
-  packetText: string,
-): Required<Pick<CreateTaskRequest, "acceptance" | "dontDo">> {
-  const dontDo: string[] = [];
-  const acceptance: string[] = [];
+export function termsOfPacket(packetText: string): PacketTerms {
+  const terms: PacketTerms = { acceptance: [], dontDo: [], others: [] };
+  const { acceptance, dontDo, others } = terms;
   for (const { section, text } of listedItems(taskAsGiven(packetText))) {
     const ruledOut = stripDontDoPrefix(text);
-    if (ruledOut !== undefined) dontDo.push(ruledOut);
-    else if (/acceptance/i.test(section)) acceptance.push(text);
+    if (ruledOut !== undefined) {
+      const fits = dontDo.length < DONT_DO_MAX_LINES && ruledOut.length <= DONT_DO_LINE_MAX;
+      if (fits) dontDo.push(ruledOut);
+      else others.push(text);
+    } else {
+      const fits = acceptance.length < ACCEPTANCE_MAX_LINES && text.length <= ACCEPTANCE_LINE_MAX;
+      if (fits && /acceptance/i.test(section)) acceptance.push(text);
+      else others.push(text);
+    }
   }
-  return { acceptance, dontDo };
+  return terms;
 }
 
 function listedItems(packetText: string): { section: string; text: string }[] {

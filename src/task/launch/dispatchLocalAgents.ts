@@ -85,15 +85,21 @@ async function makePacket({
   terms,
 }: LocalLaunch): Promise<HashedPacket> {
   const ids = crew.map(({ agentId }) => agentId);
+  const { others = [], ...lists } = terms ?? {};
   const { filePath, filename, hash } = await bridge.createTask({
     folderPath: boardFolderPath,
     title: project.title,
-    objective: agentLoopObjective(project),
+    objective: [
+      agentLoopObjective(project),
+      // The next packet reads them from this section again.
+      ...(others.length > 0 ? ["", "## Scope", ""] : []),
+      ...others.map((text) => `- ${text}`),
+    ].join("\n"),
     owner: agentDisplayName(ids[0] ?? "claude"),
     reviewer: reviewerText(ids),
     governor: "operator",
     state: "READY",
-    ...terms,
+    ...lists,
   });
   const taskId = /^TASK-\d+/i.exec(filename)?.[0].toUpperCase();
   if (!taskId) throw new Error(`Ostrand created a packet without a valid TASK id: ${filename}`);

@@ -19,6 +19,10 @@ State: IN_PROGRESS
 ## Acceptance Criteria
 
 - [x] The list is sorted
+
+## Scope of the files
+
+- Only src/list
 `;
 
 test("repeats what the last task required and ruled out when the agents are launched again", async () => {
@@ -40,6 +44,12 @@ test("repeats what the last task required and ruled out when the agents are laun
   });
   await launchLocalAgents(id);
   expect(createTask.mock.calls).toMatchObject([
-    [{ acceptance: ["The list is sorted"], dontDo: ["add a dependency"] }],
+    [
+      {
+        objective: expect.stringMatching(/\n\n## Scope\n\n- Only src\/list$/),
+        acceptance: ["The list is sorted"],
+        dontDo: ["add a dependency"],
+      },
+    ],
   ]);
 });

@@ -1,7 +1,7 @@
 import type { AgentProfile } from "../../../common/agents/agents.js";
-import type { CreateTaskRequest } from "../../../common/board/packet/newTask.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { CrewPermit } from "../../dispatch/mayStart.js";
+import type { PacketTerms } from "../../drift/textCheck/packetDecisions.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import type { LaunchedPacket } from "./laneOutcome.js";
 
@@ -16,7 +16,7 @@ export interface LocalLaunch {
   /** The project's task, if nobody has received it yet. */
   ownPacket?: HashedPacket | undefined;
   /** What the project's last packet required and ruled out. A new packet repeats it. */
-  terms?: Pick<CreateTaskRequest, "acceptance" | "dontDo"> | undefined;
+  terms?: PacketTerms | undefined;
   /**
    * Called each time an agent makes progress. `isOutcome` means that nothing more will be done for
    * it.
