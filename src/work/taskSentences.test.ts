@@ -196,6 +196,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "runAgain",
   ],
   [
+    "a return that the disk doesn't take",
+    told("ended", { acts: ["runAgain"] }, ended({ returnProblem: "the disk is full" })),
+    "The agent’s return can’t be written into the task: the disk is full. Ostrand tries again until it can.",
+    "Run it again, or look at what it left",
+    "runAgain",
+  ],
+  [
     "a run that never started",
     told(
       "ended",

@@ -7,7 +7,7 @@ import type { AgentReport, LedgerRow, ObservedRun } from "../lanes/ledger/ledger
 import { visibleAgentReport } from "../lanes/ledger/whoseMove.js";
 import { uncommittedStep } from "../lanes/returnStep.js";
 import type { VerifyState } from "../lanes/verifyState.js";
-import { runFailureReason } from "../runs/runOutcome.js";
+import { runFailureReason, unwrittenReturnText } from "../runs/runOutcome.js";
 import { neverStarted } from "../runs/runStatus.js";
 import { jobStateDefinition } from "./jobCards.js";
 
@@ -361,6 +361,8 @@ function howItEnded(run: ObservedRun): string {
   }
   // The page learns of a run's end sooner than of what it put on the board.
   if (run?.returnLane) return "Its agent has returned — the record doesn’t show the return yet.";
+  const unwritten = run && unwrittenReturnText(run);
+  if (unwritten) return unwritten;
   return run && neverStarted(run)
     ? `This needs your eyes — its run never started${whyNot(run)}`
     : "This needs your eyes — its run ended, and nothing came back.";
