@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { StandingAct } from "../../common/board/standing.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
 import { laneCue, silenceText, splitLaneVerbs, verbConsequence, verbLabel } from "./laneCues.js";
@@ -46,6 +47,13 @@ test.each<[string, Partial<LedgerRow>, string | undefined, string?]>([
   const cue = laneCue(ledgerRowOf("TASK-1", changes));
   expect(cue?.type).toBe(type);
   expect(cue?.verbs.map(({ verb }) => verb).join(" ")).toBe(verbs);
+});
+
+test("says that returned work can be judged while another agent works", () => {
+  const said = (acts: readonly StandingAct[]) =>
+    silenceText(ledgerRowOf("TASK-1", { standing: standingAt("working", { acts }) }));
+  expect(said(["checks", "accept"])).toMatch(/can already be judged/);
+  expect(said(["run"])).toMatch(/nothing for you/);
 });
 
 test("says that merged work is done, and not that somebody works on it", () => {

@@ -190,6 +190,9 @@ export function silenceText(row: LedgerRow): string {
   if (row.whoseMove === "parked") {
     return "You accepted this work, and there is nothing left to merge — nobody’s move.";
   }
+  if (row.standing.acts.includes("accept")) {
+    return "An agent is still working. What another one returned can already be judged.";
+  }
   return agentReportsWorking(row)
     ? "The agent reports it is working — nothing for you until it returns or goes quiet."
     : "The model is working — nothing for you until it returns or a gap opens.";

@@ -12,6 +12,7 @@ import { LaneStartControl } from "../../laneControls/LaneStartControl.js";
 import { LaneVerdict } from "../../laneControls/LaneVerdict.js";
 import { PolicyScopeCheck } from "../../laneControls/PolicyScopeCheck.js";
 import { ReconcilePanel } from "../../laneControls/ReconcilePanel.js";
+import { useNextStep } from "../../laneControls/useNextStep.js";
 import { WorkspaceVerifyStrip } from "../../laneControls/WorkspaceVerifyStrip.js";
 import type { LaneHoldView } from "../../lanes/laneHold.js";
 import { laneTarget, normalizeTaskId } from "../../lanes/laneTarget.js";
@@ -49,6 +50,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
     runs: useBoardRuns(),
   });
   const own = laneOf(standing, agentId);
+  const { next } = useNextStep({ ops, boardFolderPath, taskId, lane: own });
   const isReturned = lane.status === "returned";
   // The receipt says it already.
   const isJustAccepted = useLaneActsOfTask(boardFolderPath, taskId).some(
@@ -97,6 +99,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         packetPath={packetPath || null}
         taskId={taskId}
         workspacePath={workspacePath}
+        isNext={next === "checks" && own === standing.lanes[0]}
         disabled={isLaunching}
         onVerified={onRefresh}
       />
