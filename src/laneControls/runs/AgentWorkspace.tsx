@@ -1,4 +1,3 @@
-import { RefreshCw } from "lucide-react";
 import {
   type ReactNode,
   useCallback,
@@ -8,25 +7,17 @@ import {
   useRef,
   useState,
 } from "react";
-import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
-import { AgentListNotice } from "../../board/AgentListNotice.js";
-import { BoardWriteBlockedBanner } from "../../board/BoardWriteBlockedBanner.js";
-import { boardReadErrorMessage } from "../../board/boardStatus.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useAgentNames } from "../../board/useAgentNames.js";
-import { Banner } from "../../components/ui/Banner.js";
 import { Button } from "../../components/ui/Button.js";
 import { Card } from "../../components/ui/Card.js";
 import { Choice } from "../../components/ui/Choice.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
-import { Mark, type MarkState } from "../../components/ui/Mark.js";
 import { Page } from "../../components/ui/Page.js";
 import { PageHeader } from "../../components/ui/PageHeader.js";
-import { StatusBar } from "../../components/ui/StatusBar.js";
-import { UserMessageView } from "../../components/ui/UserMessageView.js";
 import { emptyStates } from "../../lib/emptyStates.js";
 import { pageTitleFor } from "../../lib/pageTitles.js";
-import { pathName } from "../../lib/pathName.js";
 import { useNow } from "../../lib/useNow.js";
 import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
 import {
@@ -35,32 +26,21 @@ import {
   type RunListView,
   runListFresh,
   runsForBoard,
-  type StageOfRun,
 } from "../../runs/runRecords.js";
-import { runNeedsAttention } from "../../runs/runStatus.js";
 import { RecordedWork } from "./RecordedWork.js";
 import { RunFinder } from "./RunFinder.js";
 import { RunPanel } from "./RunPanel.js";
+import { WorkspaceNotices, type WorkspaceReadings, WorkspaceStatus } from "./WorkspaceStatus.js";
 import "./runsWorkspace.css";
 
-interface Props {
-  folderPath: string | null;
+interface Props extends Omit<WorkspaceReadings, "fresh"> {
   packets: readonly PacketRecord[];
   packetsById: ReadonlyMap<string, PacketRecord>;
   /** The runs of all boards. */
   runs: readonly RunRecord[];
   /** The runs were read at least once. */
   observed: boolean;
-  lastSnapshotAt: number | null;
-  /** Why the runs couldn't be read. */
-  error: string | null;
-  /** Whether runs can be observed here at all. */
-  available: boolean;
-  boardError: string | null;
-  boardErrorSource: "tasks" | "status" | "chain";
-  onRefresh: () => void;
   overrideAcceptedTaskIds: ReadonlySet<string>;
-  stageOf?: StageOfRun;
   /** Returns whether the request to stop was accepted. */
   onStop?: ((runId: string) => Promise<boolean>) | undefined;
   taskControls?: (packet: PacketRecord) => ReactNode;
@@ -118,7 +98,7 @@ export function AgentWorkspace(props: Props) {
         }
       />
       <WorkspaceStatus {...props} runs={boardRuns} fresh={fresh} />
-      <Notices {...props} fresh={fresh} />
+      <WorkspaceNotices {...props} fresh={fresh} />
       {props.leftovers}
       {launch.wasOpened && (
         // The form stays mounted while it is hidden, because a task prepared in it is already
@@ -293,89 +273,6 @@ function panelsTitle(
   if (layout === "grid") return "Your agents, side by side";
   if (taskId !== undefined) return packet?.title ?? "Task detail";
   return runTitle ?? "Agent activity";
-}
-
-interface StatusProps extends Props {
-  fresh: boolean;
-}
-
-function WorkspaceStatus({ fresh, runs, folderPath, onRefresh, ...props }: StatusProps) {
-  const active = runs.filter(({ status }) => isLiveStatus(status)).length;
-  const attention = runs.filter((run) => runNeedsAttention(run, props.stageOf?.(run))).length;
-  const [mark, connection] = connectionState(fresh, props);
-  return (
-    <StatusBar label="Supervisor">
-      <Mark state={mark} />
-      <span>{connection}</span>
-      <span className="cut" title={folderPath ?? undefined}>
-        {folderPath ? pathName(folderPath) : "No board selected"}
-      </span>
-      <span>{fresh ? `${active} active` : "Active count unconfirmed"}</span>
-      <span>{fresh ? `${attention} need attention` : "Status not current"}</span>
-      <Button
-        kind="quiet"
-        small
-        icon={RefreshCw}
-        className="end"
-        aria-label="Refresh workspace"
-        onClick={onRefresh}
-      >
-        Refresh
-      </Button>
-    </StatusBar>
-  );
-}
-
-function connectionState(
-  fresh: boolean,
-  { available, lastSnapshotAt }: Pick<Props, "available" | "lastSnapshotAt">,
-): [MarkState, string] {
-  if (!available) return ["caution", "Desktop bridge unavailable"];
-  if (fresh) return ["done", "Supervisor connected"];
-  return lastSnapshotAt === null
-    ? ["waiting", "Connecting to supervisor"]
-    : ["caution", "Updates interrupted"];
-}
-
-/** Explains why some of the data below may be missing or outdated. */
-function Notices({ fresh, boardError, boardErrorSource, onRefresh, ...props }: StatusProps) {
-  const problem = runsProblem(fresh, props);
-  return (
-    <>
-      {problem && (
-        <Banner tone="pending" role="status">
-          <p>{problem}</p>
-        </Banner>
-      )}
-      {boardError !== null && (
-        // biome-ignore lint/a11y/useValidAriaRole: this is the component's own property, where null means no role
-        <UserMessageView
-          message={boardReadErrorMessage(boardError, boardErrorSource)}
-          role={null}
-          onAction={onRefresh}
-        />
-      )}
-      <AgentListNotice />
-      <BoardWriteBlockedBanner
-        folderPath={props.folderPath}
-        trigger={boardError}
-        onCleared={onRefresh}
-      />
-    </>
-  );
-}
-
-function runsProblem(
-  fresh: boolean,
-  { available, error, lastSnapshotAt }: Pick<Props, "available" | "error" | "lastSnapshotAt">,
-): string | null {
-  if (!available) {
-    return "Open this workspace in the Ostrand desktop app to supervise local agents. This browser cannot observe or run your local agents.";
-  }
-  if (error !== null) return error;
-  return lastSnapshotAt !== null && !fresh
-    ? "Run updates are stale; the panels below show the last observation."
-    : null;
 }
 
 function NoRuns({ isFiltered, observed }: { isFiltered: boolean; observed: boolean }) {

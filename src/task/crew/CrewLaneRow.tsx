@@ -102,12 +102,16 @@ const MARKS: Readonly<Record<string, MarkState>> = {
   pending: "caution",
 };
 
+function isBlocked({ returnState }: CrewLaneStatus): boolean {
+  return returnState?.trim().toUpperCase() === "BLOCKED";
+}
+
 function StatusChip({
   lane,
   evidence,
   read,
 }: Pick<Props, "lane" | "read"> & { evidence: LaneEvidence | undefined }) {
-  if (lane.returnState?.trim().toUpperCase() === "BLOCKED") {
+  if (isBlocked(lane)) {
     return (
       <Chip bare tone="alarm" mark="failed">
         BLOCKED
@@ -148,7 +152,6 @@ function Hold({ hold, lane }: { hold: LaneHoldView; lane: CrewLaneStatus }) {
     );
   }
   const { level, reason, laneId, chainPosition, at } = hold.hold;
-  const isBlocked = lane.returnState?.trim().toUpperCase() === "BLOCKED";
   return (
     <Banner tone="pending" title={`HELD · ${level}`}>
       <p>{reason}</p>
@@ -156,7 +159,7 @@ function Hold({ hold, lane }: { hold: LaneHoldView; lane: CrewLaneStatus }) {
         {laneId} · chain #{chainPosition} · {at}
       </p>
       <p className="hint">
-        Workflow remains {isBlocked ? "BLOCKED" : crewStatusLabel(lane.status).label}.
+        Workflow remains {isBlocked(lane) ? "BLOCKED" : crewStatusLabel(lane.status).label}.
       </p>
     </Banner>
   );
