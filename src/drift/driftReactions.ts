@@ -26,28 +26,32 @@ export interface DriftReaction {
  */
 export function planDriftReactions(
   results: readonly DriftResult[],
-  reminders: OpsSnapshot["autoRegrounds"],
+  { autoRegrounds, pendingRegrounds }: Pick<OpsSnapshot, "autoRegrounds" | "pendingRegrounds">,
 ): DriftReaction[] {
   const lastReminders = new Map(
-    reminders.map((reminder) => [
-      reactionKey(dashSlug(reminder.agent), reminder.regroundedDecisionId),
-      reminder.chainPosition,
-    ]),
+    autoRegrounds.map((reminder) => [keyOf(reminder), reminder.chainPosition]),
   );
+  // The agent gets these with its next dispatch, so it hasn't ignored them.
+  const undelivered = new Set(pendingRegrounds.map(keyOf));
   const reactions = new Map<string, DriftReaction>();
   for (const { agentId, signalId, taskId, chainPosition = Infinity, flags } of results) {
     const laneId = dashSlug(agentId);
     for (const flag of flags) {
       const key = reactionKey(laneId, flag.contradictedDecisionId);
       const remindedAt = lastReminders.get(key);
-      // The reminder is newer than this return, so this return was already dealt with.
-      const isAnswered = remindedAt !== undefined && remindedAt > chainPosition;
+      // A reminder that is newer than this return was already made for it.
+      const isAnswered =
+        undelivered.has(key) || (remindedAt !== undefined && remindedAt > chainPosition);
       if (isAnswered || reactions.has(key)) continue;
       const kind = remindedAt === undefined ? "reground" : "escalate";
       reactions.set(key, { kind, laneId, signalId, taskId, flag });
     }
   }
   return [...reactions.values()];
+}
+
+function keyOf(reminder: { agent: string; regroundedDecisionId: string }): string {
+  return reactionKey(dashSlug(reminder.agent), reminder.regroundedDecisionId);
 }
 
 function reactionKey(laneId: string, decisionId: string): string {

@@ -100,6 +100,11 @@ test("reminds an agent once, no matter how often the page checks, and then tells
   ]);
   expect(kinds()).toEqual(["first-drift"]);
 
+  // The agent gets the reminder with its next dispatch and can't know it yet.
+  returnWork("Done: there is a separate retry queue with workers.");
+  await sync(store);
+  expect(labels()).toEqual(["reminder"]);
+
   await slipAgain("d-2");
   await sync(store);
   await sync();

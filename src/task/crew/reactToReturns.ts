@@ -78,7 +78,7 @@ async function react(synced: SyncedReturns): Promise<Escalated | undefined> {
     readReport: (reportPath, lane) => readReport(reportPath, lane, { synced, bridge }),
   });
   const results = withoutToldDrift(found, project, ops);
-  const reactions = planDriftReactions(results, ops.autoRegrounds);
+  const reactions = planDriftReactions(results, ops);
   if (reactions.length === 0) return undefined;
   const regrounds = reactions.filter(({ kind }) => kind === "reground");
   const escalations = reactions.filter(({ kind }) => kind === "escalate");
