@@ -191,7 +191,7 @@ async function notesOn(bridge: NotesBridge, folder: string): Promise<KeptNotes[]
 /** The log also says when the operator changed the source. */
 function isSourceNotice(text: string): boolean {
   const { sourceCleared, sourceUpdated } = taskPanelCopy;
-  return text === sourceCleared || text.startsWith(sourceUpdated(""));
+  return [sourceCleared, sourceUpdated("")].some((notice) => text.startsWith(notice));
 }
 
 function messageOf({ id, text: body, dispatchedAt: at }: MissionTransmission): ChatMessage {

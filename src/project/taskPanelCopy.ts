@@ -8,6 +8,7 @@ export const taskPanelCopy = {
     "Open the task panel, check the board folder for new agent returns, and surface this project's recorded decisions, open threads, and plan. Nothing is dispatched.",
   sourceHeading: "Task source",
   sourceCleared: "Task source cleared.",
+  attachedRemoved: "Your agents no longer get the texts that you had attached.",
   sourceUpdated: (label: string) => `Task source updated: ${label}`,
   sourceChangedPill: "Task source changed",
   sourceClearedPill: "Task source cleared",

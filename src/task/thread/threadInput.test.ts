@@ -57,4 +57,8 @@ test("keeps the work where it is when texts or links are attached, and keeps all
   for (const text of ["line 1\nline 2", "shopA.git", "begin", "/work/shopC"]) {
     expect(get(id)?.source?.context).toContain(text);
   }
+  await updateTaskSource(id, undefined);
+  expect(get(id)?.chat.at(-1)?.body).toBe(
+    "Task source cleared. Your agents no longer get the texts that you had attached.",
+  );
 });

@@ -148,7 +148,9 @@ export async function updateTaskSource(
     pill: source
       ? { variant: "active", text: taskPanelCopy.sourceChangedPill }
       : { variant: "alert", text: taskPanelCopy.sourceClearedPill },
-    body: sourceUpdateBody(source),
+    body: [sourceUpdateBody(source), !source && context && taskPanelCopy.attachedRemoved]
+      .filter(Boolean)
+      .join(" "),
   };
   appendChat(projectId, notice);
   if (isWebShell()) return;
