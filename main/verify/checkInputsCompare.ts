@@ -6,6 +6,7 @@ import {
   type CheckInputState,
 } from "../../common/verify/checkInputs.js";
 import { comparableName } from "../platform/paths.js";
+import { attributesIn } from "../repository/git/lists.js";
 import { isInRunCopyKey, isNpmConfigKey, PACKAGES_KEY } from "./checkInputKeys.js";
 
 /**
@@ -134,11 +135,6 @@ export function trackedCleanPaths(output: string): string[] {
  * git the committed content although the file differs.
  */
 export function filteredPaths(output: string): string[] {
-  const fields = output.split("\0");
-  const paths = new Set<string>();
-  for (let at = 0; at + 2 < fields.length; at += 3) {
-    const [path = "", attribute, value = ""] = fields.slice(at, at + 3);
-    if (attribute === "filter" && value !== "unspecified" && value !== "unset") paths.add(path);
-  }
-  return [...paths];
+  const filters = attributesIn(output).filter(([, attribute]) => attribute === "filter");
+  return [...new Set(filters.map(([path]) => path))];
 }

@@ -1,7 +1,7 @@
 import { appendFile, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
-import type { BoundGit } from "../repository/git/lists.js";
+import { attributesIn, type BoundGit } from "../repository/git/lists.js";
 import type { CopyAtCommit, CopyView } from "./copyView.js";
 import { withCopyView } from "./copyView.js";
 
@@ -89,13 +89,8 @@ export async function newlyConverted(view: CopyView): Promise<string[]> {
   const input = [...files.keys()].join("\0");
   const variables = await layOutLists(view, start, ".gitattributes");
   const before = new Set(attributesIn(await git(ask, { input, variables })).map(String));
-  const converted = new Set<string>();
-  for (const attribute of attributesIn(await git(ask, { input }))) {
-    const [name, , value] = attribute;
-    const converts = value !== "unspecified" && value !== "unset";
-    if (converts && !before.has(String(attribute))) converted.add(name);
-  }
-  const names = [...converted];
+  const added = attributesIn(await git(ask, { input })).filter((each) => !before.has(String(each)));
+  const names = [...new Set(added.map(([name]) => name))];
   if (names.length === 0) return [];
   const ids = await unconvertedIds(view, names);
   return names.filter((name, index) => files.get(name) !== ids[index]);
@@ -118,16 +113,6 @@ async function unconvertedIds({ git, own }: CopyView, names: readonly string[]):
   } finally {
     await writeFile(list, text);
   }
-}
-
-function attributesIn(answer: string): [name: string, attribute: string, value: string][] {
-  const fields = answer.split("\0");
-  const found: [string, string, string][] = [];
-  for (let at = 0; at + 2 < fields.length; at += 3) {
-    const [name = "", attribute = "", value = ""] = fields.slice(at, at + 3);
-    found.push([name, attribute, value]);
-  }
-  return found;
 }
 
 async function haveChanged({ git }: CopyView, since: string, list: string): Promise<boolean> {

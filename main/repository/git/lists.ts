@@ -109,3 +109,14 @@ export function shownEntries(entries: readonly TrackedEntry[]): TrackedEntry[] {
 export function indexInfo(entries: readonly TrackedEntry[]): string {
   return entries.map(({ mode, id, name }) => `${mode} ${id}\t${name}\0`).join("");
 }
+
+/** The attributes that files have, from the output of `git check-attr -z`. */
+export function attributesIn(text: string): [name: string, attribute: string, value: string][] {
+  const fields = text.split("\0");
+  const found: [string, string, string][] = [];
+  for (let at = 0; at + 2 < fields.length; at += 3) {
+    const [name = "", attribute = "", value = ""] = fields.slice(at, at + 3);
+    if (value !== "unspecified" && value !== "unset") found.push([name, attribute, value]);
+  }
+  return found;
+}
