@@ -12,6 +12,11 @@ export function latestAgentSignal({ signals }: Pick<PacketRecord, "signals">): S
   return signals.findLast((signal) => !isConsoleSignal(signal)) ?? null;
 }
 
+/** The agent that a signal block names, or else its owner. Empty if it names neither. */
+export function agentOfSignal({ extras, owner }: SignalRecord): string {
+  return extras.agent?.trim() || owner?.trim() || "";
+}
+
 export function isConsoleSignal({ action, state, extras }: SignalRecord): boolean {
   const declaredAgent = extras.agent;
   return isConsoleAct({ action, declaredAgent, state: normalizeStateForRead(state) });

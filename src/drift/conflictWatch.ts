@@ -3,10 +3,10 @@
  * another one, and has the newest pairs checked by a referee.
  */
 import type { AgentProfile } from "../../common/agents/agents.js";
-import { isParkedState } from "../../common/board/packet/states.js";
+import { acceptedStates, isParkedState } from "../../common/board/packet/states.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { DriftCompareResult } from "../../common/hosted/referee.js";
-import { latestAgentSignal } from "../board/agentReturn.js";
+import { agentOfSignal, latestAgentSignal } from "../board/agentReturn.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import {
   agentShortName,
@@ -14,7 +14,7 @@ import {
   type DriftNotification,
   scopeViolationNotification,
 } from "./driftNotifications.js";
-import { conflictInWindow, type FileConflict, isAcceptedState } from "./fileConflicts.js";
+import { conflictInWindow, type FileConflict } from "./fileConflicts.js";
 import { automaticRefereeHold } from "./referee/askReferee.js";
 import {
   askRefereePermission,
@@ -93,15 +93,18 @@ function scopeViolationEvents(packets: readonly PacketRecord[]): ScopeEvent[] {
 
 function scopeViolationEvent(packet: PacketRecord): ScopeEvent | null {
   const { id: taskId, state } = packet;
-  if (isParkedState(state) || isAcceptedState(state)) return null;
+  if (isParkedState(state) || acceptedStates.has(state)) return null;
   const signal = latestAgentSignal(packet);
   const verdict = scopeVerdictOfSignal(signal);
   if (!signal || verdict?.severity !== "critical") return null;
-  const agent = signal.extras.agent?.trim() || signal.owner?.trim() || "";
   return {
     key: `scope:${taskId}:${signal.at ?? ""}:${verdict.raw}`,
     notification: () =>
-      scopeViolationNotification({ taskId, agentLabel: agentShortName(agent), verdict }),
+      scopeViolationNotification({
+        taskId,
+        agentLabel: agentShortName(agentOfSignal(signal)),
+        verdict,
+      }),
   };
 }
 

@@ -6,10 +6,9 @@ import {
   acceptedStates,
   isParkedState,
   RETURN_ON_TABLE_STATES,
-  type StateRead,
 } from "../../common/board/packet/states.js";
 import { workspaceKey } from "../../common/verify/verifyPass.js";
-import { latestAgentSignal } from "../board/agentReturn.js";
+import { agentOfSignal, latestAgentSignal } from "../board/agentReturn.js";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { type ChangedFile, signalChangedFiles } from "./changedFiles.js";
 
@@ -194,12 +193,8 @@ function findPairs(packets: readonly PacketRecord[]): Pair[] {
 }
 
 function canConflict(a: Candidate, b: Candidate): boolean {
-  if (isAcceptedState(a.packet.state) && isAcceptedState(b.packet.state)) return false;
+  if (acceptedStates.has(a.packet.state) && acceptedStates.has(b.packet.state)) return false;
   return a.packet.id !== b.packet.id;
-}
-
-export function isAcceptedState(state: StateRead): boolean {
-  return acceptedStates.has(state);
 }
 
 function isBefore(cutoff: number | undefined, a: Candidate, b: Candidate): boolean {
@@ -258,7 +253,7 @@ function isEarlier(a: Candidate, b: Candidate): boolean {
 function sideOf({ packet, signal, files }: Candidate, keys: readonly string[]): ConflictSide {
   return {
     taskId: packet.id,
-    agent: signal.extras.agent?.trim() || signal.owner?.trim() || "",
+    agent: agentOfSignal(signal),
     at: signal.at,
     source: keys.some((key) => files.get(key)?.source === "observed") ? "observed" : "reported",
     verdict: signal.verdict,
