@@ -23,7 +23,7 @@ export async function orderedCommands(
   for (const folder of pinned ? [workspace, await repositoryOfCopy(workspace)] : []) {
     const written = examOf(folder);
     for (const exam of [written, withLineEnds("\r\n", written)]) {
-      const found = await readConfigHashes(folder, exam).catch(() => null);
+      const found = await readConfigHashes(exam).catch(() => null);
       if (found?.verifyConfig.sha256 !== pinned) continue;
       const checks = await loadVerifyConfig(folder, exam).catch(() => []);
       return { checks: checks.map(({ command }) => command), merge };

@@ -22,7 +22,7 @@ import {
   readCheckInputs,
 } from "./checkInputs.js";
 import type { DispatchPin, ExamConfigHash, ExamConfigHashes } from "./dispatchPin.js";
-import { type Exam, type ExamFile, examOf } from "./examFiles.js";
+import { type Exam, type ExamFile, examOf, withLineEnds } from "./examFiles.js";
 import { npmSettingsKeys, npmSettingsKeysNow } from "./npmSettingsFiles.js";
 import { loadVerifyConfig } from "./verifyConfig.js";
 
@@ -42,10 +42,7 @@ export interface CheckInputsAhead {
 }
 
 /** The hashes of the two exam files. Rejects when a file exists but can't be read. */
-export async function readConfigHashes(
-  folder: string,
-  exam = examOf(folder),
-): Promise<ExamConfigHashes> {
+export async function readConfigHashes(exam: Exam): Promise<ExamConfigHashes> {
   return {
     verifyConfig: await hashOf(exam, "verify.json"),
     policyConfig: await hashOf(exam, "policy.json"),
@@ -62,6 +59,19 @@ async function hashOf(exam: Exam, name: ExamFile): Promise<ExamConfigHash> {
     if (errorCodeOf(error) === "ENOENT") return { present: false, sha256: null };
     throw error;
   }
+}
+
+/**
+ * Tells which exam files of a copy are those of the operator's repository. Git for Windows writes
+ * them into the copy with other line ends, which mean nothing there.
+ */
+export async function examFilesOf(
+  repository: string,
+  copied: Exam,
+): Promise<(file: keyof ExamConfigHashes) => boolean> {
+  const there = await readConfigHashes(withLineEnds("\n", copied));
+  const own = await readConfigHashes(withLineEnds("\n", examOf(repository)));
+  return (file) => there[file].sha256 === own[file].sha256;
 }
 
 const AHEAD_GIT = { timeLimitMs: 10_000 };
@@ -129,7 +139,7 @@ export async function captureConfigPin(
   const { ahead = null, boundMs = CHECK_INPUT_LOCKED_BOUND_MS } = options;
   const [sandboxWorkspace, hashes] = await Promise.all([
     realpath(workspace),
-    readConfigHashes(workspace),
+    readConfigHashes(examOf(workspace)),
   ]);
   const head = orNull(await headCommit(workspace));
 

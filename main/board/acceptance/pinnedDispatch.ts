@@ -8,12 +8,13 @@ import {
   textOrNull,
 } from "../../../common/lib/json.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
+import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
 import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import type { LaneOrigin } from "../../verify/copyView.js";
 import type { ExamConfigHash, ExamConfigHashes } from "../../verify/dispatchPin.js";
 import type { Exam } from "../../verify/examFiles.js";
-import { readConfigHashes } from "../../verify/examPin.js";
+import { examFilesOf, readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
@@ -165,7 +166,7 @@ export async function resolveExamPin(
 ): Promise<ExamPinGrade> {
   if (lookup.kind === "none") return lookup.result;
   const { dispatchId, exam, realWorkspace } = lookup;
-  const now = await readConfigHashes(realWorkspace, graded).catch(() => undefined);
+  const now = await readConfigHashes(graded).catch(() => undefined);
   if (!now) {
     return {
       status: "pin_unverifiable",
@@ -190,8 +191,15 @@ export async function resolveExamPin(
       `${name} CHANGED after dispatch (pinned ${shortHash(pinned)}… → now ${shortHash(current)}…)`,
     ];
   });
-  return { status: details.length > 0 ? "drift" : "intact", details, dispatchId };
+  if (details.length === 0) return { status: "intact", details, dispatchId };
+  const isOwn = await examFilesOf(await repositoryOfCopy(realWorkspace), graded).catch(() => null);
+  if (isOwn?.("verifyConfig") && isOwn("policyConfig")) details.push(SAME_AS_OPERATORS);
+  return { status: "drift", details, dispatchId };
 }
+
+/** The operator changed the exam himself, and his next dispatch fixes it as it is now. */
+const SAME_AS_OPERATORS =
+  "your repository has the same files, so they count once you send the task to its agent again";
 
 function shortHash({ sha256 }: ExamConfigHash): string {
   return (sha256 ?? "").slice(0, 12);

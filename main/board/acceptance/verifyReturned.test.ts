@@ -105,13 +105,18 @@ test("an exam that the agent changed counts only if the operator's repository ha
   for (const start of [{ mode: "continue", revision } as const, {}]) {
     await work.dispatch(start);
     const { configPin } = await verifyReturnedPacket(work.request);
-    expect(configPin.details[0]).toMatch(/^verify.json CHANGED after dispatch/);
+    expect(configPin.details).toEqual([
+      expect.stringMatching(/^verify.json CHANGED after dispatch/),
+    ]);
     expect(await resolveChainAcceptGate(work.request.boardFolderPath, TASK)).toMatchObject({
       green: false,
       reason: "the exam is not anchored to the dispatch pin (drift)",
     });
   }
   work.shop.write({ ".corvane/verify.json": JSON.stringify(easy) });
+  const { configPin } = await verifyReturnedPacket(work.request);
+  expect(configPin.status).toBe("drift");
+  expect(configPin.details[1]).toContain("they count once you send the task to its agent again");
   await work.dispatch();
   expect(await verifyReturnedPacket(work.request)).toMatchObject({
     configPin: { status: "intact" },

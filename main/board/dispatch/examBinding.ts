@@ -4,8 +4,8 @@ import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js
 import type { PreparedWorkspace } from "../../verify/agentBridge.js";
 import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../verify/checkoutSettings.js";
 import type { DispatchPin, ExamConfigHashes } from "../../verify/dispatchPin.js";
-import { examOf, withLineEnds } from "../../verify/examFiles.js";
-import { readConfigHashes } from "../../verify/examPin.js";
+import { examOf } from "../../verify/examFiles.js";
+import { examFilesOf, readConfigHashes } from "../../verify/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 
 /**
@@ -35,22 +35,16 @@ export async function bindPin(
   };
 }
 
-/**
- * Tells which exam files of the copy are those of the operator's repository. Git for Windows writes
- * them into the copy with other line ends, which mean nothing there.
- */
+/** Tells which exam files of the copy are those of the operator's repository. */
 async function operatorsFiles(
   found: DispatchPin,
   repo: string,
 ): Promise<(file: keyof ExamConfigHashes) => boolean> {
-  const { sandboxWorkspace: workspace } = found;
-  const exam = examOf(workspace);
-  const now = await readConfigHashes(workspace, exam);
-  const copied = await readConfigHashes(workspace, withLineEnds("\n", exam));
-  const own = await readConfigHashes(repo, withLineEnds("\n", examOf(repo)));
+  const exam = examOf(found.sandboxWorkspace);
+  const now = await readConfigHashes(exam);
+  const isOwn = await examFilesOf(repo, exam);
   // The agent may have changed the file since its hash was taken.
-  return (file) =>
-    now[file].sha256 === found[file].sha256 && copied[file].sha256 === own[file].sha256;
+  return (file) => now[file].sha256 === found[file].sha256 && isOwn(file);
 }
 
 /**
