@@ -75,7 +75,7 @@ test("starts at once after a crash, with the working notes from before, even of 
   }, PROJECTS_KEY);
   await second.page.reload();
   await expectNotes(second, "Upwards.", "Downwards.");
-  expect((await second.ask("loadPageValues")).unsaved).toEqual([]);
+  await expect.poll(() => second.ask("loadPageValues")).toMatchObject({ unsaved: [] });
 });
 
 test("opens its window although a start that was killed has left an empty one", async () => {
