@@ -47,28 +47,34 @@ export function notesOfBoard(folder: string): Promise<void> {
 
 async function findNotes(bridge: NotesBridge, folder: string): Promise<void> {
   try {
-    await followMovedBoard(bridge, folder);
-    await leaveFormerBoard(bridge, folder);
-    await takeOverNotes(bridge, folder);
+    const logs = await logsIn(bridge, folder);
+    await followMovedBoard(bridge, folder, logs);
+    leaveFormerBoard(folder, logs);
+    await takeOverNotes(bridge, folder, logs);
   } catch (error) {
     console.warn(`[board-notes] the notes of ${folder} weren't read: ${errorMessageOf(error)}`);
   }
+}
+
+/** The ids of the projects' logs on a board. */
+type Logs = ReadonlySet<string>;
+
+async function logsIn(bridge: NotesBridge, board: string): Promise<Logs> {
+  return new Set((await bridge.missionList(board)).map(({ missionId }) => missionId));
 }
 
 /**
  * A project belongs to this board if its log is here, and no longer in the folder that the project
  * names.
  */
-async function followMovedBoard(bridge: NotesBridge, folder: string): Promise<void> {
+async function followMovedBoard(bridge: NotesBridge, folder: string, logs: Logs): Promise<void> {
   const { list, change } = projectsStore.getState();
-  const others = list().filter((project) => !project.isDogfood && !isOfBoard(project, folder));
-  if (others.length === 0) return;
-  const logsIn = async (board: string) =>
-    new Set((await bridge.missionList(board)).map(({ missionId }) => missionId));
-  const here = await logsIn(folder);
-  const found = others.filter((project) => here.has(missionIdOf(project)));
+  const found = list().filter(
+    (project) =>
+      !project.isDogfood && !isOfBoard(project, folder) && logs.has(missionIdOf(project)),
+  );
   for (const former of new Set(found.map(({ boardFolderPath }) => boardFolderPath ?? ""))) {
-    const there = isAbsoluteLocalPath(former) ? await logsIn(former) : new Set();
+    const there = isAbsoluteLocalPath(former) ? await logsIn(bridge, former) : new Set();
     for (const project of found) {
       if (project.boardFolderPath !== former || there.has(missionIdOf(project))) continue;
       change(project.id, (current) => ({ ...current, boardFolderPath: folder }));
@@ -81,15 +87,13 @@ async function followMovedBoard(bridge: NotesBridge, folder: string): Promise<vo
  * of the former board must not take over this board's tasks. They are found again by their logs
  * when their own board is opened.
  */
-async function leaveFormerBoard(bridge: NotesBridge, folder: string): Promise<void> {
+function leaveFormerBoard(folder: string, logs: Logs): void {
   const { list, change } = projectsStore.getState();
+  const { folderPath, packetsById } = boardClient.getState();
+  if (folderPath !== folder) return;
   const ofFolder = list().filter(
     (project) => !project.isDogfood && project.boardFolderPath && isOfBoard(project, folder),
   );
-  if (ofFolder.length === 0) return;
-  const logs = new Set((await bridge.missionList(folder)).map(({ missionId }) => missionId));
-  const { folderPath, packetsById } = boardClient.getState();
-  if (folderPath !== folder) return;
   const isHere = (project: ProjectRecord) => logs.has(missionIdOf(project));
   const taken = new Set(ofFolder.filter(isHere).flatMap(tasksOfProject));
   for (const project of ofFolder) {
@@ -116,8 +120,8 @@ interface KeptNotes {
 }
 
 /** A task without a project gets one, with the decisions and messages that the board has for it. */
-async function takeOverNotes(bridge: NotesBridge, folder: string): Promise<void> {
-  const notes = await notesOn(bridge, folder);
+async function takeOverNotes(bridge: NotesBridge, folder: string, logs: Logs): Promise<void> {
+  const notes = await notesOn(bridge, folder, logs);
   if (notes.length === 0) return;
   const ops = await bridge.readOpsSnapshot(folder);
   const { folderPath, packetsById } = boardClient.getState();
@@ -150,7 +154,7 @@ async function takeOverNotes(bridge: NotesBridge, folder: string): Promise<void>
   }
 }
 
-async function notesOn(bridge: NotesBridge, folder: string): Promise<KeptNotes[]> {
+async function notesOn(bridge: NotesBridge, folder: string, logs: Logs): Promise<KeptNotes[]> {
   const file = await bridge.loadContinuityCanon(folder);
   const canons = new Map(
     Object.values(file?.canons ?? {})
@@ -163,11 +167,12 @@ async function notesOn(bridge: NotesBridge, folder: string): Promise<KeptNotes[]
     .list()
     .filter((project) => isOfBoard(project, folder));
   const known = new Set(here.map(missionIdOf));
-  const logs = (await bridge.missionList(folder)).filter(({ missionId }) => !known.has(missionId));
   const missions = await Promise.all(
-    logs.map(({ missionId }) =>
-      bridge.missionLoad({ boardFolderPath: folder, missionId }).catch(() => null),
-    ),
+    [...logs]
+      .filter((missionId) => !known.has(missionId))
+      .map((missionId) =>
+        bridge.missionLoad({ boardFolderPath: folder, missionId }).catch(() => null),
+      ),
   );
   const written = missions.flatMap((mission): KeptNotes[] => {
     if (!mission) return [];
