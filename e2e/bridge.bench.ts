@@ -8,7 +8,7 @@ import { TASK_FILE_RE } from "../common/board/packet/packet.js";
 import { isJsonObject } from "../common/lib/json.js";
 import { scanQueueFolder } from "../main/board/queueScan.js";
 import { createDesktop } from "../main/platform/browser/createDesktop.js";
-import { benchLimit, undisturbedMs } from "../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../tools/benchLimits.js";
 import { openScreen } from "./machine.js";
 
 const REQUESTS = 200;
@@ -56,7 +56,7 @@ afterAll(async () => {
 const evaluate = (script: string) => () => window.evaluate(script);
 
 benchLimit(`${REQUESTS} requests through the bridge, against bare protocol calls`, 4, async () => {
-  const [requests = 0, calls = 1] = await undisturbedMs(
+  const [requests = 0, calls = 1] = await medianMs(
     evaluate(
       `(async () => { for (let n = 0; n < ${REQUESTS}; n++) await request("bench:small", n); })()`,
     ),
@@ -68,7 +68,7 @@ benchLimit(`${REQUESTS} requests through the bridge, against bare protocol calls
 });
 
 benchLimit("an answer of 20 MB through the bridge, against one bare call", 2, async () => {
-  const [answer = 0, call = 1] = await undisturbedMs(
+  const [answer = 0, call = 1] = await medianMs(
     evaluate(`request("bench:long").then((text) => text.length)`),
     evaluate(`${JSON.stringify(LONG_ANSWER)}.length`),
   );
@@ -93,7 +93,7 @@ benchLimit(
     })`);
     await scan("{}");
     let changes = 0;
-    const [refreshMs = 0, firstMs = 1] = await undisturbedMs(
+    const [refreshMs = 0, firstMs = 1] = await medianMs(
       async () => {
         changes += 1;
         await writeFile(packets[0] ?? "", `${PACKET}${changes}`);

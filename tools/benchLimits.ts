@@ -26,11 +26,10 @@ const LEAST_ROUNDS = 7;
 const LEAST_MS = 2000;
 
 /**
- * How long each action takes in milliseconds while nothing disturbs it: the time that an eighth of
- * its rounds keep within. Other programs only ever add time. The actions take turns, so that a
- * computer that becomes slower affects them equally.
+ * The median time of each action in milliseconds. The actions take turns, so that other load on the
+ * computer affects them equally.
  */
-export async function undisturbedMs(...acts: (() => Promise<unknown>)[]): Promise<number[]> {
+export async function medianMs(...acts: (() => Promise<unknown>)[]): Promise<number[]> {
   const times = acts.map((): number[] => []);
   const end = performance.now() + LEAST_MS;
   for (let round = 0; round < LEAST_ROUNDS || performance.now() < end; round++) {
@@ -40,7 +39,7 @@ export async function undisturbedMs(...acts: (() => Promise<unknown>)[]): Promis
       times[index]?.push(performance.now() - start);
     }
   }
-  return times.map((figures) => atShare(figures, 1 / 8));
+  return times.map(median);
 }
 
 /** For measurements that time themselves: the least that each gives in three turns. */
@@ -55,9 +54,5 @@ export async function leastOfTurns(...measures: (() => Promise<number>)[]): Prom
 }
 
 export function median(figures: number[]): number {
-  return atShare(figures, 1 / 2);
-}
-
-function atShare(figures: number[], share: number): number {
-  return figures.toSorted((a, b) => a - b)[Math.floor(figures.length * share)] ?? 0;
+  return figures.toSorted((a, b) => a - b)[figures.length >> 1] ?? 0;
 }

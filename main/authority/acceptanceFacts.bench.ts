@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, describe } from "vitest";
-import { benchLimit, undisturbedMs } from "../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { openBoardFolder } from "../record/boardPathSafety.js";
 import { sampleEvent, writeLongLog } from "../record/testing/longLog.js";
 import { readDependencyRelease } from "./acceptanceFacts.js";
@@ -24,7 +24,7 @@ const tasks = Array.from({ length: 200 }, (_, task) => ({
 
 describe("a record of 50,000 entries", () => {
   benchLimit("release of 200 tasks, against that of one", 3, async () => {
-    const [allMs = 0, oneMs = 0] = await undisturbedMs(
+    const [allMs = 0, oneMs = 0] = await medianMs(
       () => readDependencyRelease({ boardFolderPath: board, tasks }),
       () => readDependencyRelease({ boardFolderPath: board, tasks: tasks.slice(0, 1) }),
     );

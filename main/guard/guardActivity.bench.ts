@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll } from "vitest";
-import { benchLimit, undisturbedMs } from "../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { openBoardFolder } from "../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
 import { sampleEvent, writeLongLog } from "../record/testing/longLog.js";
@@ -34,7 +34,7 @@ const runs = Array.from({ length: 50 }, (_, index) => ({
 benchLimit("the three activity views of 50 runs against checking the chain", 0.2, async () => {
   const walk = () => walkAnchoredEventChain(eventPathOf(board), { fresh: true });
   const { chained } = await walk();
-  const [views = 1, check = 0] = await undisturbedMs(async () => {
+  const [views = 1, check = 0] = await medianMs(async () => {
     projectGuardActivity(chained, true);
     projectRunGuards(chained, true, runs, "linux");
     projectAcpActivity(chained, true);

@@ -3,7 +3,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, describe } from "vitest";
-import { benchLimit, median, undisturbedMs } from "../../tools/benchLimits.js";
+import { benchLimit, median, medianMs } from "../../tools/benchLimits.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { openBoardFolder } from "./boardPathSafety.js";
 import { diagnoseCrashLeftovers } from "./crashDiagnosis.js";
@@ -37,13 +37,13 @@ const append = (board: string) =>
 describe("a record of 50,000 entries", () => {
   benchLimit("check of an unchanged log, in passes", 1.9, async () => {
     await check(long);
-    const [checkMs = 0, passMs = 0] = await undisturbedMs(() => check(long), pass);
+    const [checkMs = 0, passMs = 0] = await medianMs(() => check(long), pass);
     return checkMs / passMs;
   });
 
   benchLimit("append, in passes more than on an empty board", 3, async () => {
     await append(long);
-    const [longMs = 0, emptyMs = 0, passMs = 0] = await undisturbedMs(
+    const [longMs = 0, emptyMs = 0, passMs = 0] = await medianMs(
       () => append(long),
       () => append(empty),
       pass,
@@ -52,7 +52,7 @@ describe("a record of 50,000 entries", () => {
   });
 
   benchLimit("first check, against one of 5,000 entries", 15, async () => {
-    const [longMs = 0, shortMs = 0] = await undisturbedMs(
+    const [longMs = 0, shortMs = 0] = await medianMs(
       () => checkAll(long),
       () => checkAll(short),
     );

@@ -5,7 +5,7 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, vi } from "vitest";
 import type { RunStartInput } from "../../common/runs/runs.js";
-import { benchLimit, undisturbedMs } from "../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { startProgram } from "../platform/processes.js";
 import { eventPathOf } from "../record/headRecords.js";
 import { writeLongLog } from "../record/testing/longLog.js";
@@ -34,7 +34,7 @@ benchLimit("200 MB of an agent's output against `program | cat > file`", 5, asyn
   await small.agent("codex", flood);
   const input = await small.dispatch("codex");
   const copy = `${flood} | cat > ${path.join(small.machine, "file")}`;
-  const [supervised = 0, piped = 1] = await undisturbedMs(
+  const [supervised = 0, piped = 1] = await medianMs(
     () => runToItsEnd(input),
     () => once(startProgram("sh", ["-c", copy]), "close"),
   );
@@ -44,7 +44,7 @@ benchLimit("200 MB of an agent's output against `program | cat > file`", 5, asyn
 benchLimit("a run on 50,000 records against reading and hashing them", 10, async () => {
   await large.agent("kimi", "true");
   const input = await large.dispatch("kimi");
-  const [run = 0, hash = 1] = await undisturbedMs(
+  const [run = 0, hash = 1] = await medianMs(
     () => runToItsEnd(input),
     async () =>
       createHash("sha256")
@@ -56,7 +56,7 @@ benchLimit("a run on 50,000 records against reading and hashing them", 10, async
 
 benchLimit("the start brake on 200 logs of 10 MB against logs of 1 MB", 1.5, async () => {
   const [ofOne, ofTen] = [boardWithLogs(1_000_000), boardWithLogs(10_000_000)];
-  const [short = 1, long = 0] = await undisturbedMs(
+  const [short = 1, long = 0] = await medianMs(
     async () => measureRunLogs(ofOne, new Map()),
     async () => measureRunLogs(ofTen, new Map()),
   );

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, describe } from "vitest";
-import { benchLimit, undisturbedMs } from "../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { readContentBeyond } from "./copyContent.js";
@@ -30,7 +30,7 @@ describe("a copy with 100,000 untracked files", () => {
       await runGit(copy, ["diff", "--name-status", "-z", "main...HEAD"], { atMost });
       await runGit(copy, ["status", "--porcelain", "-z", "--untracked-files=all"], { atMost });
     };
-    const [observedMs = 0, gitMs = 0] = await undisturbedMs(
+    const [observedMs = 0, gitMs = 0] = await medianMs(
       () => observeChanges({ folder: copy, commit, origin: { commit, checkout: null } }),
       gitAlone,
     );
@@ -51,7 +51,7 @@ describe("a copy with 30,000 files", () => {
   benchLimit("what its commit doesn't hold, against git status", 30, async () => {
     const { git } = makeTestRepository(shop, {});
     const commit = git("rev-parse", "HEAD");
-    const [readMs = 0, statusMs = 0] = await undisturbedMs(
+    const [readMs = 0, statusMs = 0] = await medianMs(
       () => readContentBeyond({ folder: shop, commit }),
       () => runGit(shop, ["status", "--porcelain"]),
     );
@@ -70,7 +70,7 @@ describe("a policy over many names", () => {
   const judge = (files: string[]) => async () => violationsOf(policy, "lane", files, files.length);
 
   benchLimit("200,000 against 100,000", 2.5, async () => {
-    const [allMs = 0, halfMs = 0] = await undisturbedMs(judge(names), judge(names.slice(0, FILES)));
+    const [allMs = 0, halfMs = 0] = await medianMs(judge(names), judge(names.slice(0, FILES)));
     return allMs / halfMs;
   });
 });

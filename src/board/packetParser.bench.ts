@@ -1,4 +1,4 @@
-import { benchLimit, undisturbedMs } from "../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { parsePacket } from "./packetParser.js";
 
 const TEXTS = {
@@ -11,7 +11,7 @@ for (const [name, text] of Object.entries(TEXTS)) {
   const parse = (length: number) => async () =>
     parsePacket(`# TASK-1 - Mend\n\n${text.repeat(length / text.length)}`, "TASK-1-mend.md", "");
   benchLimit(`${name} of 1 MB, against half of it`, 2.5, async () => {
-    const [longMs = 0, shortMs = 0] = await undisturbedMs(parse(1_000_000), parse(500_000));
+    const [longMs = 0, shortMs = 0] = await medianMs(parse(1_000_000), parse(500_000));
     return longMs / shortMs;
   });
 }

@@ -1,4 +1,4 @@
-import { benchLimit, undisturbedMs } from "../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { testPacket } from "../board/testing/packets.js";
 import { type WatchState, watchEventStep } from "./conflictWatch.js";
@@ -29,7 +29,7 @@ benchLimit(
   async () => {
     let packets = returns.map((packet) => ({ ...packet }));
     let state = look(packets, {});
-    const [one = 0, all = 1] = await undisturbedMs(
+    const [one = 0, all = 1] = await medianMs(
       async () => {
         packets = packets.with(999, { ...(returns[999] as PacketRecord) });
         state = look(packets, state);

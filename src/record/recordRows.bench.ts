@@ -1,4 +1,4 @@
-import { benchLimit, undisturbedMs } from "../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { parsePacket } from "../board/packetParser.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { mergeRows, readTaskRows } from "./useChainRecords.js";
@@ -21,13 +21,13 @@ const readAnew = (packet: PacketRecord) => ({ ...packet });
 const firstPass = (count: number) => () => rowsOf(packets.slice(0, count).map(readAnew));
 
 benchLimit("the record's rows of 2,000 tasks against those of 200", 20, async () => {
-  const [largeMs = 0, smallMs = 0] = await undisturbedMs(firstPass(2000), firstPass(200));
+  const [largeMs = 0, smallMs = 0] = await medianMs(firstPass(2000), firstPass(200));
   return largeMs / smallMs;
 });
 
 benchLimit("the record's rows after one change, against all of 2,000 tasks", 0.1, async () => {
   await rowsOf(packets);
-  const [changeMs = 0, firstMs = 0] = await undisturbedMs(
+  const [changeMs = 0, firstMs = 0] = await medianMs(
     () => rowsOf(packets.with(7, readAnew(packets[7] as PacketRecord))),
     firstPass(2000),
   );

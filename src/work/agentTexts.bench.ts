@@ -1,7 +1,7 @@
 /**
  * Agents write these texts. Processing twice as much text may take little more than twice the time.
  */
-import { benchLimit, undisturbedMs } from "../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { testPacket } from "../board/testing/packets.js";
 import { detectFileConflicts } from "../drift/fileConflicts.js";
 import { detectDecisionDrift } from "../drift/textCheck/decisionDrift.js";
@@ -13,7 +13,7 @@ const MOST = 2.5;
 const SIZE = 512 * 1024;
 
 async function growth(act: (size: number) => unknown, size: number): Promise<number> {
-  const [twice = 0, once = 1] = await undisturbedMs(
+  const [twice = 0, once = 1] = await medianMs(
     async () => act(2 * size),
     async () => act(size),
   );
@@ -64,7 +64,7 @@ const returns = Array.from({ length: RETURNS }, (_, index) =>
 // The garbage collector works more for many returns. Comparing each with each would take 64 times
 // as long.
 benchLimit("file conflicts: 8 times the returns", 24, async () => {
-  const [manyMs = 0, fewMs = 1] = await undisturbedMs(
+  const [manyMs = 0, fewMs = 1] = await medianMs(
     async () => detectFileConflicts(returns.slice()),
     async () => detectFileConflicts(returns.slice(0, RETURNS / 8)),
   );

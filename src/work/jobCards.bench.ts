@@ -1,4 +1,4 @@
-import { benchLimit, undisturbedMs } from "../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
 import { buildJobCards, groupJobCards } from "./jobCards.js";
 
@@ -15,6 +15,6 @@ const cardsOf = (count: number) => async () =>
   groupJobCards(buildJobCards(projects, rows.slice(0, count)));
 
 benchLimit("the cards of 2,000 tasks against those of 200", 20, async () => {
-  const [largeMs = 0, smallMs = 0] = await undisturbedMs(cardsOf(2000), cardsOf(200));
+  const [largeMs = 0, smallMs = 0] = await medianMs(cardsOf(2000), cardsOf(200));
   return largeMs / smallMs;
 });

@@ -6,7 +6,7 @@ import { setTimeout } from "node:timers/promises";
 import { afterAll, describe } from "vitest";
 import { TASK_FILE_RE } from "../../../common/board/packet/packet.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
-import { benchLimit, undisturbedMs } from "../../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../../tools/benchLimits.js";
 import { sha256 } from "../../platform/sha256.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
@@ -34,7 +34,7 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
   benchLimit("looking for new returns, in passes", 1.9, async () => {
     const look = () => readEventLinesWithIngestion(long, eventPathOf(long));
     await look();
-    const [lookMs = 0, passMs = 0] = await undisturbedMs(look, pass);
+    const [lookMs = 0, passMs = 0] = await medianMs(look, pass);
     return lookMs / passMs;
   });
 
@@ -42,7 +42,7 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
     const packet = path.join(long, "queue", "TASK-0007-mend.md");
     await writeFile(packet, "# TASK-0007 - Mend\nState: IN_PROGRESS\n");
     let returned = 0;
-    const [takeInMs = 0, passMs = 0] = await undisturbedMs(async () => {
+    const [takeInMs = 0, passMs = 0] = await medianMs(async () => {
       const blocks = Array.from({ length: 100 }, () => {
         returned += 1;
         return signalBlock({ taskId: "TASK-0007", state: "RETURNED", next: `Look at ${returned}` });
@@ -56,12 +56,12 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
 
   benchLimit("the whole answer, in passes", 2, async () => {
     await readOpsSnapshot(long);
-    const [readMs = 0, passMs = 0] = await undisturbedMs(() => readOpsSnapshot(long), pass);
+    const [readMs = 0, passMs = 0] = await medianMs(() => readOpsSnapshot(long), pass);
     return readMs / passMs;
   });
 
   benchLimit("the whole answer, against one of 5,000 entries", 20, async () => {
-    const [longMs = 0, shortMs = 0] = await undisturbedMs(
+    const [longMs = 0, shortMs = 0] = await medianMs(
       () => readOpsSnapshot(long),
       () => readOpsSnapshot(short),
     );
@@ -78,7 +78,7 @@ describe("a queue of 2,000 packets", async () => {
   for (const packet of packets) await writeFile(packet, text);
 
   benchLimit("its scan, against reading the files one by one", 4, async () => {
-    const [scanMs = 0, readMs = 0] = await undisturbedMs(
+    const [scanMs = 0, readMs = 0] = await medianMs(
       () => scanQueueFolder(board, { taskFileRe: TASK_FILE_RE }),
       async () => {
         for (const packet of packets) await readFile(packet, "utf8");

@@ -1,7 +1,7 @@
 import { describe } from "vitest";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
-import { benchLimit, undisturbedMs } from "../../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../../tools/benchLimits.js";
 
 const packet = `${"A sentence about the work.\n".repeat(30)}\n${signalBlock({
   taskId: "TASK-0007",
@@ -22,7 +22,7 @@ describe("signal blocks in 8 times the text", () => {
     };
     // If the time grew with the square of the length, it would take 64 times as long.
     benchLimit(name, 32, async () => {
-      const [longMs = 0, shortMs = 1] = await undisturbedMs(parse(4_000_000), parse(500_000));
+      const [longMs = 0, shortMs = 1] = await medianMs(parse(4_000_000), parse(500_000));
       return longMs / shortMs;
     });
   }

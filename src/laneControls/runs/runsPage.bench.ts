@@ -5,7 +5,7 @@ import { createRoot } from "react-dom/client";
 import { MemoryRouter } from "react-router-dom";
 import { vi } from "vitest";
 import type { RunRecord } from "../../../common/runs/runs.js";
-import { benchLimit, undisturbedMs } from "../../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../../tools/benchLimits.js";
 import { testPacket } from "../../board/testing/packets.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
 import { showRuns, stubRuns } from "../../runs/testing/stubRuns.js";
@@ -75,7 +75,7 @@ const push = stubRuns({
 // Most of this is the one drawing. Drawing for each push would take a hundred times as long.
 benchLimit("3,500 pushes of one run on the runs page against 35", 4, async () => {
   const pushMany = await openPage(5);
-  const [manyMs = 0, fewMs = 0] = await undisturbedMs(
+  const [manyMs = 0, fewMs = 0] = await medianMs(
     () => pushMany(3500),
     () => pushMany(35),
   );
@@ -84,8 +84,8 @@ benchLimit("3,500 pushes of one run on the runs page against 35", 4, async () =>
 
 benchLimit("one push on the runs page with 70 runs against 5", 3, async () => {
   const pushToFew = await openPage(5);
-  const [fewMs = 0] = await undisturbedMs(() => pushToFew(1));
+  const [fewMs = 0] = await medianMs(() => pushToFew(1));
   const pushToMany = await openPage(70);
-  const [manyMs = 0] = await undisturbedMs(() => pushToMany(1));
+  const [manyMs = 0] = await medianMs(() => pushToMany(1));
   return manyMs / fewMs;
 });

@@ -1,4 +1,4 @@
-import { benchLimit, undisturbedMs } from "../../../tools/benchLimits.js";
+import { benchLimit, medianMs } from "../../../tools/benchLimits.js";
 import { testPacket } from "../../board/testing/packets.js";
 import { groupLedgerRows } from "./ledger.js";
 
@@ -28,6 +28,6 @@ const ledgerOf = (count: number) => async () =>
   });
 
 benchLimit("the ledger of 2,000 tasks against that of 200", 20, async () => {
-  const [largeMs = 0, smallMs = 0] = await undisturbedMs(ledgerOf(2000), ledgerOf(200));
+  const [largeMs = 0, smallMs = 0] = await medianMs(ledgerOf(2000), ledgerOf(200));
   return largeMs / smallMs;
 });
