@@ -1,6 +1,6 @@
 import { fetchAccountJson, UNREADABLE_ANSWER_MESSAGE } from "../account/accountFetch.js";
 import { errorMessageOf } from "../lib/errorMessage.js";
-import { membersOf } from "../lib/json.js";
+import { membersOf, textOrEmpty } from "../lib/json.js";
 import { isSet } from "../product.js";
 import type { HostedDependencies } from "./callHosted.js";
 import {
@@ -32,7 +32,7 @@ export async function handleVerifyContextProof(
     return {
       ok: true,
       valid: valid === true,
-      reason: typeof reason === "string" ? reason : "",
+      reason: textOrEmpty(reason),
       signingKeyResolved: resolved === true,
     };
   } catch (error) {

@@ -121,6 +121,11 @@ export function textOrAbsent(value: unknown): string | undefined {
   return isText(value) ? value : undefined;
 }
 
+/** The value if it is a string, else an empty one. */
+export function textOrEmpty(value: unknown): string {
+  return isText(value) ? value : "";
+}
+
 /** The value if it is a string, even an empty one. */
 export function textOrNull(value: unknown): string | null {
   return isText(value) ? value : null;

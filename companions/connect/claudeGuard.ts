@@ -1,7 +1,7 @@
 import { guardedTools } from "../../common/guard/guardedTools.js";
 import type { GuardSetup } from "../../common/guard/guardStatus.js";
 import { brokenJsonLine } from "../../common/lib/brokenJsonLine.js";
-import { membersOf, objectsIn, parseJson } from "../../common/lib/json.js";
+import { membersOf, objectsIn, parseJson, textOrEmpty } from "../../common/lib/json.js";
 import {
   greetingCommand,
   guardProgramName,
@@ -86,9 +86,8 @@ function hooksOf(text: string, event: HookEvent): { command: string; place: Plac
     const hooks = Array.isArray(group.hooks) ? group.hooks : [];
     return hooks.map((hook, index) => {
       const ofGroup = ["hooks", event, groupIndex];
-      const { command } = membersOf(hook);
       return {
-        command: typeof command === "string" ? command : "",
+        command: textOrEmpty(membersOf(hook).command),
         place: hooks.length === 1 ? ofGroup : [...ofGroup, "hooks", index],
       };
     });

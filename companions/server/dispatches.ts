@@ -7,7 +7,7 @@ import {
   type StandingAct,
   type TaskStanding,
 } from "../../common/board/standing.js";
-import { membersOf, textOrAbsent } from "../../common/lib/json.js";
+import { membersOf, textOrAbsent, textOrEmpty } from "../../common/lib/json.js";
 import type { ProjectedDispatch } from "../../main/board/lanes/dispatchRecord.js";
 import { packetFileOf, type RecordedPacket } from "../../main/board/packets/packetPlace.js";
 import { recordedStanding } from "../../main/board/readModel/recordedStanding.js";
@@ -82,7 +82,7 @@ export async function openDispatches(connection: Connection): Promise<OpenDispat
     const { stage, state, acts } = laneOf(task, agent) ?? task;
     const isParked = state === "DEFERRED";
     if (DONE_STAGES.has(stage) || (isSettledState(state) && !isParked)) continue;
-    const title = textOrAbsent(dispatch.record.title) ?? "";
+    const title = textOrEmpty(dispatch.record.title);
     open.push({ id: assignmentId, taskId, title, state, waitsForAgent: AGENTS_TURN.has(acts[0]) });
   }
   return open;

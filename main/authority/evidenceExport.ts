@@ -1,6 +1,12 @@
 import path from "node:path";
 import type { EvidenceExportResult } from "../../common/authority/evidencePack.js";
-import { membersOf, objectsIn, prettyJson, textOrAbsent } from "../../common/lib/json.js";
+import {
+  membersOf,
+  objectsIn,
+  prettyJson,
+  textOrAbsent,
+  textOrEmpty,
+} from "../../common/lib/json.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import type { Account } from "../account/accountState.js";
 import { getOperatorJwtWithRefresh, withAuthRefreshRetry } from "../account/tokenRefresh.js";
@@ -33,8 +39,8 @@ export async function exportEvidence(
   if (input === undefined || input === null) throw new Error("evidence:export needs a request");
   const request = membersOf(input);
   const { facts } = dependencies;
-  const projectId = textOrAbsent(request.projectId) ?? "";
-  const boardFolderPath = textOrAbsent(request.boardFolderPath) ?? "";
+  const projectId = textOrEmpty(request.projectId);
+  const boardFolderPath = textOrEmpty(request.boardFolderPath);
   const outputDir = textOrAbsent(request.outputDir) ?? downloadsFolder(facts);
   const verifyAttestation = boardFolderPath
     ? await attestLanes(boardFolderPath, request.lanes)
@@ -50,8 +56,8 @@ export async function exportEvidence(
   }
   const local = await buildEvidencePack({
     projectId,
-    projectName: withoutSecrets(textOrAbsent(request.projectName) ?? ""),
-    projectKind: textOrAbsent(request.projectKind) ?? "",
+    projectName: withoutSecrets(textOrEmpty(request.projectName)),
+    projectKind: textOrEmpty(request.projectKind),
     boardFolderPath,
     outputDir,
     corvaneVersion: facts.version,

@@ -12,6 +12,7 @@ import {
   type JsonValue,
   membersOf,
   objectsIn,
+  textOrEmpty,
   textsIn,
 } from "../../common/lib/json.js";
 
@@ -23,7 +24,7 @@ export function replayMission(events: readonly MissionLine[]): ReplayedMission |
   if (!init) return null;
   const transmissions = new Map<string, Folded>();
   for (const event of events) {
-    const transmissionId = textOf(event.transmissionId);
+    const transmissionId = textOrEmpty(event.transmissionId);
     const known = transmissions.get(transmissionId);
     if (event.type === "mission_init") continue;
     if (event.type === "broadcast") {
@@ -35,12 +36,12 @@ export function replayMission(events: readonly MissionLine[]): ReplayedMission |
     }
   }
   return {
-    id: textOf(init.missionId),
-    name: textOf(init.name),
-    tenantId: textOf(init.tenantId),
-    projectId: textOf(init.projectId),
+    id: textOrEmpty(init.missionId),
+    name: textOrEmpty(init.name),
+    tenantId: textOrEmpty(init.tenantId),
+    projectId: textOrEmpty(init.projectId),
     ...(typeof init.taskId === "string" && { taskId: init.taskId }),
-    chainHead: textOf(init.chainHead),
+    chainHead: textOrEmpty(init.chainHead),
     transmissions: [...transmissions.values()].map(endTransmission),
   };
 }
@@ -59,19 +60,19 @@ function beginTransmission(event: MissionLine): Folded {
   const { hash, recordCount, scope, isPlaceholder } = membersOf(event.bundle);
   return {
     transmission: {
-      id: textOf(event.transmissionId),
+      id: textOrEmpty(event.transmissionId),
       kind: "broadcast",
-      text: textOf(event.text),
+      text: textOrEmpty(event.text),
       targets: textsIn(event.targets),
       bundle: {
-        hash: textOf(hash),
+        hash: textOrEmpty(hash),
         recordCount: numberOf(recordCount) ?? 0,
-        scope: textOf(scope),
+        scope: textOrEmpty(scope),
         isPlaceholder: isPlaceholder === true,
       },
       responses: {},
-      dispatchedAt: textOf(event.dispatchedAt),
-      from: textOf(event.from),
+      dispatchedAt: textOrEmpty(event.dispatchedAt),
+      from: textOrEmpty(event.from),
       dispatchStatus: "queued",
     },
     responses: new Map(),
@@ -95,16 +96,16 @@ function effectOf(type: MissionLine["type"]): Effect | undefined {
 
 const EFFECTS: Readonly<Partial<Record<MissionEventType, Effect>>> = {
   response({ responses }, event) {
-    const agent = textOf(event.agent);
+    const agent = textOrEmpty(event.agent);
     const ctxUtilization = numberOf(event.ctxUtilization);
     responses.set(agent, {
-      id: textOf(event.responseId),
+      id: textOrEmpty(event.responseId),
       agent,
       state: "responded",
-      body: textOf(event.body),
+      body: textOrEmpty(event.body),
       findings: objectsIn(event.findings),
       ...(ctxUtilization !== undefined && { ctxUtilization }),
-      respondedAt: textOf(event.respondedAt),
+      respondedAt: textOrEmpty(event.respondedAt),
     });
   },
   synth_attach({ transmission }, event) {
@@ -113,51 +114,51 @@ const EFFECTS: Readonly<Partial<Record<MissionEventType, Effect>>> = {
     delete transmission.synthError;
   },
   dispatch_status({ transmission }, event) {
-    transmission.dispatchStatus = textOf(event.status);
-    if (event.status === "failed") transmission.dispatchError = textOf(event.error);
+    transmission.dispatchStatus = textOrEmpty(event.status);
+    if (event.status === "failed") transmission.dispatchError = textOrEmpty(event.error);
     else delete transmission.dispatchError;
   },
   synth_status({ transmission }, event) {
-    transmission.synthStatus = textOf(event.status);
+    transmission.synthStatus = textOrEmpty(event.status);
     const hasFailed = event.status === "failed" || event.status === "auth_missing";
-    if (hasFailed) transmission.synthError = textOf(event.error);
+    if (hasFailed) transmission.synthError = textOrEmpty(event.error);
     else delete transmission.synthError;
   },
   operator_action({ transmission }, event) {
-    const id = textOf(event.actionId);
+    const id = textOrEmpty(event.actionId);
     transmission.actions ??= [];
     if (transmission.actions.some((action) => action.id === id)) return;
-    const [label, actor, at] = [event.label, event.actor, event.at].map(textOf);
+    const [label, actor, at] = [event.label, event.actor, event.at].map(textOrEmpty);
     transmission.actions.push({ id, label: label ?? "", actor: actor ?? "", at: at ?? "" });
   },
   audit_invoked({ audits }, event) {
-    const id = textOf(event.auditId);
+    const id = textOrEmpty(event.auditId);
     audits.set(id, {
       id,
-      auditorAgent: textOf(event.auditorAgent),
-      targetAgent: textOf(event.targetAgent),
-      sourceResponseId: textOf(event.sourceResponseId),
-      invokedAt: textOf(event.at),
+      auditorAgent: textOrEmpty(event.auditorAgent),
+      targetAgent: textOrEmpty(event.targetAgent),
+      sourceResponseId: textOrEmpty(event.sourceResponseId),
+      invokedAt: textOrEmpty(event.at),
       state: "invoked",
     });
   },
   audit_completed: endAudit((event) => ({
     state: "completed",
-    completedAt: textOf(event.at),
-    outcome: textOf(event.outcome),
+    completedAt: textOrEmpty(event.at),
+    outcome: textOrEmpty(event.outcome),
     findingsCount: numberOf(event.findingsCount),
     escalatedCount: numberOf(event.escalatedCount),
   })),
   audit_failed: endAudit((event) => ({
     state: "failed",
-    failedAt: textOf(event.at),
-    error: textOf(event.error),
-    errorMessage: textOf(event.message),
+    failedAt: textOrEmpty(event.at),
+    error: textOrEmpty(event.error),
+    errorMessage: textOrEmpty(event.message),
   })),
   audit_skipped: endAudit((event) => ({
     state: "skipped",
-    skippedAt: textOf(event.at),
-    reason: textOf(event.reason),
+    skippedAt: textOrEmpty(event.at),
+    reason: textOrEmpty(event.reason),
     dailyUsed: numberOf(event.dailyUsed),
     dailyLimit: numberOf(event.dailyLimit),
     missionUsed: numberOf(event.missionUsed),
@@ -170,14 +171,14 @@ function endAudit(
   endOf: (event: MissionLine) => Pick<MissionAudit, "state"> & Partial<MissionAudit>,
 ): Effect {
   return ({ audits }, event) => {
-    const id = textOf(event.auditId);
+    const id = textOrEmpty(event.auditId);
     const unknown = "(unknown)";
     const known = audits.get(id) ?? {
       id,
       auditorAgent: unknown,
       targetAgent: unknown,
       sourceResponseId: unknown,
-      invokedAt: textOf(event.at),
+      invokedAt: textOrEmpty(event.at),
     };
     audits.set(id, { ...known, ...endOf(event) });
   };
@@ -186,16 +187,12 @@ function endAudit(
 function synthesizedOf(value: JsonObject): SynthesizedResponse {
   const overall = numberOf(membersOf(value.score).overall);
   return {
-    id: textOf(value.id),
-    body: textOf(value.body),
-    respondedAt: textOf(value.respondedAt),
+    id: textOrEmpty(value.id),
+    body: textOrEmpty(value.body),
+    respondedAt: textOrEmpty(value.respondedAt),
     ...(overall !== undefined && { score: { overall } }),
     findings: Array.isArray(value.findings) ? value.findings : [],
   };
-}
-
-function textOf(value: JsonValue | undefined): string {
-  return typeof value === "string" ? value : "";
 }
 
 function numberOf(value: JsonValue | undefined): number | undefined {

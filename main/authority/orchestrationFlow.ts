@@ -7,7 +7,7 @@ import type {
 } from "../../common/authority/orchestration.js";
 import { ORCHESTRATION_PLANS_ENABLED } from "../../common/featureSwitches.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { membersOf, textOrAbsent } from "../../common/lib/json.js";
+import { membersOf, textOrAbsent, textOrEmpty } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { listRunsForBoard } from "../runs/runControls.js";
 import { collectOrchestrationFacts } from "./acceptanceFacts.js";
@@ -84,7 +84,7 @@ export async function recordOrchestrationAttemptForIpc(
       const attempt = {
         outcome,
         runId: textOrAbsent(runId) ?? null,
-        note: textOrAbsent(note) ?? "",
+        note: textOrEmpty(note),
         now: new Date(),
       };
       await savePlan(boardFolderPath, recordAttempt(plan, taskId, attempt));

@@ -23,6 +23,7 @@ import {
   isNonEmptyText,
   type JsonValue,
   textOrAbsent,
+  textOrEmpty,
   trimmedText,
 } from "../../common/lib/json.js";
 import { removedPassages, withoutSecrets } from "../../common/lib/redaction.js";
@@ -203,7 +204,7 @@ function judgementOf(json: JsonValue, claims: readonly string[]): Judgement {
   return {
     ...(isJsonObject(json) && json),
     method,
-    note: textOrAbsent(note) ?? "",
+    note: textOrEmpty(note),
     divergences: known,
   };
 }
@@ -217,7 +218,7 @@ function divergenceOf(item: JsonValue, claims: readonly string[]): Divergence | 
   return {
     claim: serviceWords(claim),
     label,
-    method: textOrAbsent(item.method) ?? "",
+    method: textOrEmpty(item.method),
     ...(typeof rationale === "string" && { rationale: serviceWords(rationale) }),
   };
 }

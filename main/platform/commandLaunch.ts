@@ -117,7 +117,7 @@ export function resolveWindowsLaunch(
     throw new Error(`Agent executable has an unsupported extension on Windows: ${program}`);
   }
 
-  const entry = NPM_SHIM_ENTRY_RE.exec(textOrEmpty(program, readFile))?.[1];
+  const entry = NPM_SHIM_ENTRY_RE.exec(contentOrEmpty(program, readFile))?.[1];
   if (entry !== undefined) {
     const folder = path.win32.dirname(program);
     const script = path.win32.join(folder, entry);
@@ -174,7 +174,7 @@ function findOnPath(name: string, endings: readonly string[]): string | null {
   return findProgram(name, { endings });
 }
 
-function textOrEmpty(file: string, readFile: (path: string) => string): string {
+function contentOrEmpty(file: string, readFile: (path: string) => string): string {
   try {
     return readFile(file);
   } catch {

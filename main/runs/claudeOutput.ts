@@ -1,10 +1,10 @@
 import {
   isJsonObject,
   type JsonObject,
-  type JsonValue,
   membersOf,
   objectsIn,
   parseJson,
+  textOrEmpty,
   textsIn,
 } from "../../common/lib/json.js";
 import { NOTHING, type OutputReader, type Printed } from "./agentOutput.js";
@@ -79,21 +79,24 @@ export class ClaudeOutput implements OutputReader {
 
   #readContent({ type, text, id, name, input }: JsonObject, isOwn: boolean): Printed {
     if (type === "tool_use") {
-      const call = callText(textOf(name), membersOf(input)).replaceAll(this.#folder, "");
-      this.#calls.set(textOf(id), call);
+      const call = callText(textOrEmpty(name), membersOf(input)).replaceAll(this.#folder, "");
+      this.#calls.set(textOrEmpty(id), call);
       return shown(CALL + call);
     }
-    if (type !== "text" || !isOwn || textOf(text) === "") return NOTHING;
+    if (type !== "text" || !isOwn || textOrEmpty(text) === "") return NOTHING;
     this.#hasSpoken = true;
-    return said(`${textOf(text)}\n`);
+    return said(`${textOrEmpty(text)}\n`);
   }
 
   /** Of what a call printed, only git's reason for giving up is shown. */
   #readAnswer({ tool_use_id, content }: JsonObject): Printed {
-    const id = textOf(tool_use_id);
+    const id = textOrEmpty(tool_use_id);
     const call = this.#calls.get(id) ?? "";
     this.#calls.delete(id);
-    const parts = [textOf(content), ...objectsIn(content).map(({ text }) => textOf(text))];
+    const parts = [
+      textOrEmpty(content),
+      ...objectsIn(content).map(({ text }) => textOrEmpty(text)),
+    ];
     const answer = parts.join("\n").trim();
     // No notice tells of a call that a hook refused, such as the command guard.
     if (HOOK_REFUSAL.test(answer)) return refusal(call, answer.replace(HOOK_REFUSAL, ""));
@@ -102,14 +105,14 @@ export class ClaudeOutput implements OutputReader {
   }
 
   #readNotice(event: JsonObject): Printed {
-    if (event.subtype === "init") this.#folder = `${textOf(event.cwd)}/`;
+    if (event.subtype === "init") this.#folder = `${textOrEmpty(event.cwd)}/`;
     if (event.subtype === "permission_denied") {
-      const call = this.#calls.get(textOf(event.tool_use_id)) ?? textOf(event.tool_name);
-      return refusal(call, textOf(event.message));
+      const call = this.#calls.get(textOrEmpty(event.tool_use_id)) ?? textOrEmpty(event.tool_name);
+      return refusal(call, textOrEmpty(event.message));
     }
     if (event.subtype === "api_retry") {
       const { error, error_status: status, attempt, max_retries: most } = event;
-      const reason = [textOf(error).replaceAll("_", " "), status].filter(Boolean).join(" ");
+      const reason = [textOrEmpty(error).replaceAll("_", " "), status].filter(Boolean).join(" ");
       return shown(`The model gave no answer: ${reason}. Try ${attempt} of ${most} follows.`);
     }
     return NOTHING;
@@ -118,7 +121,10 @@ export class ClaudeOutput implements OutputReader {
   #readResult(event: JsonObject): Printed {
     this.#usage.addResult(event);
     // The result itself repeats a message.
-    const unsaid = [...(this.#hasSpoken ? [] : [textOf(event.result)]), ...textsIn(event.errors)];
+    const unsaid = [
+      ...(this.#hasSpoken ? [] : [textOrEmpty(event.result)]),
+      ...textsIn(event.errors),
+    ];
     const words = unsaid.filter((text) => text !== "").map((text) => said(`${text}\n`));
     return joined([...words, shown(usageReport(this.#usage.tokens))]);
   }
@@ -134,7 +140,8 @@ const SUBJECTS = ["command", "file_path", "path", "pattern", "url", "query", "de
 
 /** A command as it is, or the name of a tool with what it is used on. */
 function callText(tool: string, input: JsonObject): string {
-  const subject = SUBJECTS.map((name) => textOf(input[name])).find((text) => text !== "") ?? "";
+  const subject =
+    SUBJECTS.map((name) => textOrEmpty(input[name])).find((text) => text !== "") ?? "";
   return onOneLine(tool === "Bash" ? subject : `${tool} ${subject}`);
 }
 
@@ -143,10 +150,6 @@ const LINE_MAX = 300;
 function onOneLine(text: string): string {
   const line = text.replace(/\s+/g, " ").trim();
   return line.length > LINE_MAX ? `${line.slice(0, LINE_MAX)}…` : line;
-}
-
-function textOf(value: JsonValue | undefined): string {
-  return typeof value === "string" ? value : "";
 }
 
 function said(text: string): Printed {

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { isJsonObject, nonEmptyTextOrNull, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, nonEmptyTextOrNull, parseJson, textOrEmpty } from "../../common/lib/json.js";
 import type { ProcessSample } from "../../common/runs/leftovers.js";
 import { type ProgramResult, runProgram } from "../platform/processes.js";
 import { isProcessAlive, windowsFolder } from "../platform/processFacts.js";
@@ -149,7 +149,7 @@ export function parseWindowsInventory(text: string): ParsedTable {
     samples.push({
       pid,
       ppid: numberOrNull(entry.ppid),
-      name: typeof name === "string" ? name : "",
+      name: textOrEmpty(name),
       startedAt: nonEmptyTextOrNull(startedAt),
       cpuSeconds: numberOrNull(entry.cpuSeconds),
       handles: numberOrNull(entry.handles),

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { isJsonObject } from "../../common/lib/json.js";
+import { membersOf, textOrEmpty } from "../../common/lib/json.js";
 import { isNewFile, type LaneDiff, type LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
@@ -24,8 +24,7 @@ export async function computeLaneDiff(
   request: unknown,
   origin: LaneOrigin | null = null,
 ): Promise<LaneDiff> {
-  const given = isJsonObject(request) ? request.workspacePath : undefined;
-  const workspace = typeof given === "string" ? given : "";
+  const workspace = textOrEmpty(membersOf(request).workspacePath);
   if (!path.isAbsolute(workspace)) {
     throw new AgentBridgeError(`workspacePath must be an absolute path: ${workspace}`);
   }

@@ -8,6 +8,7 @@ import {
   membersOf,
   objectsIn,
   textOrAbsent,
+  textOrEmpty,
   textsIn,
 } from "../../common/lib/json.js";
 import { Chip } from "../components/ui/Chip.js";
@@ -130,7 +131,7 @@ function chainWords(
 function TruthRecord({ truth }: { truth: JsonObject }) {
   const products = objectsIn(truth.products).map(productLine);
   const decisions = objectsIn(truth.decisions).map(
-    ({ id, summary }) => `[${textOrAbsent(id) ?? "?"}] ${textOrAbsent(summary) ?? ""}`,
+    ({ id, summary }) => `[${textOrAbsent(id) ?? "?"}] ${textOrEmpty(summary)}`,
   );
   return (
     <>

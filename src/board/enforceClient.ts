@@ -3,7 +3,13 @@ import {
   type DispatchVerdict,
   SCREENING_ACTIONS,
 } from "../../common/board/evidenceLinks.js";
-import { isJsonObject, type JsonObject, membersOf, textOrAbsent } from "../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  membersOf,
+  textOrAbsent,
+  textOrEmpty,
+} from "../../common/lib/json.js";
 import {
   askService,
   EVIDENCE_SERVICE,
@@ -46,7 +52,7 @@ export function parseEnforceVerdict(
 ): DispatchVerdict | null {
   const action = SCREENING_ACTIONS.find((known) => known === answer.action);
   if (!action) {
-    const given = textOrAbsent(answer.action) ?? "";
+    const given = textOrEmpty(answer.action);
     console.warn(`[enforce] unrecognized action '${given}' — dropping verdict`);
     return null;
   }
@@ -66,7 +72,7 @@ export function parseEnforceVerdict(
     trustScore: numberOr0(answer.trust_score),
     trustReasoning: textOrAbsent(answer.trust_reasoning) || null,
     modules,
-    requestId: textOrAbsent(answer.request_id) ?? "",
+    requestId: textOrEmpty(answer.request_id),
     checkedAt: textOrAbsent(answer.timestamp) || new Date().toISOString(),
     truncated,
     autonomyAdvisory: parseAutonomyAdvisory(answer),

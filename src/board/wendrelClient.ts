@@ -4,7 +4,7 @@ import type {
   WendrelSignalLink,
 } from "../../common/board/evidenceLinks.js";
 import type { EvidenceRequest } from "../../common/hosted/evidence.js";
-import { type JsonObject, objectsIn, textOrAbsent } from "../../common/lib/json.js";
+import { type JsonObject, objectsIn, textOrAbsent, textOrEmpty } from "../../common/lib/json.js";
 import {
   askService,
   EVIDENCE_SERVICE,
@@ -309,10 +309,10 @@ function needed(answer: JsonObject, field: string): string {
 function bundleOf(answer: JsonObject): ContextBundle {
   const records = objectsIn(answer.records).map((record) => ({
     id: needed(record, "id"),
-    record_type: textOrAbsent(record.record_type) ?? "",
+    record_type: textOrEmpty(record.record_type),
     source_ref: textOrAbsent(record.source_ref) ?? null,
-    content_text: textOrAbsent(record.content_text) ?? "",
-    this_record_hash: textOrAbsent(record.this_record_hash) ?? "",
+    content_text: textOrEmpty(record.content_text),
+    this_record_hash: textOrEmpty(record.this_record_hash),
   }));
   return {
     bundle_hash: needed(answer, "bundle_hash"),

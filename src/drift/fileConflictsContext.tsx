@@ -9,7 +9,7 @@ import {
 } from "react";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { textOrAbsent } from "../../common/lib/json.js";
+import { textOrEmpty } from "../../common/lib/json.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { useBoard } from "../board/useBoard.js";
 import { useNow } from "../lib/useNow.js";
@@ -95,7 +95,7 @@ function knownRepositories(projects: readonly ProjectRecord[], ops: OpsSnapshot 
   const paths = [
     readDefaultRepoPath(),
     ...projects.map(({ source }) => source?.target),
-    ...dispatches.map(({ pin }) => repositoryBesideCopy(textOrAbsent(pin?.sandboxWorkspace) ?? "")),
+    ...dispatches.map(({ pin }) => repositoryBesideCopy(textOrEmpty(pin?.sandboxWorkspace))),
   ];
   return [...new Set(paths.flatMap((path) => path?.trim() || []))];
 }

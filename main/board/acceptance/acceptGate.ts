@@ -1,6 +1,11 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
-import { isJsonObject, type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  textOrAbsent,
+  textOrEmpty,
+} from "../../../common/lib/json.js";
 import {
   noChecksReason,
   sameWorkspacePath,
@@ -194,7 +199,7 @@ function passingVerify(
     (record) =>
       record.type === "verify" &&
       record.taskId === taskId &&
-      sameWorkspacePath(textOrAbsent(record.workspace) ?? "", workspace),
+      sameWorkspacePath(textOrEmpty(record.workspace), workspace),
   );
   const verify = chained[newest];
   if (!verify) refuse("no verification has been recorded for the dispatched sandbox");

@@ -1,7 +1,7 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
-import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
+import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import { isPassingVerify, workspaceKey } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
@@ -54,7 +54,7 @@ export const acceptedTasksOf = rememberedWithWalk(
           take(textOrAbsent(record.agent));
           break;
         case "promotion": {
-          const agent = textOrAbsent(record.agent) ?? "";
+          const agent = textOrEmpty(record.agent);
           const isTaken = work && !work.byChecks;
           if (!isTaken) take(agent);
           const landed = taken.get(taskId);
@@ -64,7 +64,7 @@ export const acceptedTasksOf = rememberedWithWalk(
           break;
         }
         case "verify": {
-          const copy = workspaceKey(textOrAbsent(record.workspace) ?? "");
+          const copy = workspaceKey(textOrEmpty(record.workspace));
           const commit = textOrAbsent(record.workspaceHead);
           checked.set(copy, commit);
           if (!isPassingVerify(record)) {
@@ -110,6 +110,6 @@ export const acceptedTasksOf = rememberedWithWalk(
 );
 
 function isWorkOf({ agent }: AcceptedTask, other: unknown): boolean {
-  const slug = safeAgentSlug(textOrAbsent(other) ?? "");
+  const slug = safeAgentSlug(textOrEmpty(other));
   return agent !== undefined && safeAgentSlug(agent) === slug;
 }

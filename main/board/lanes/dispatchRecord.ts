@@ -7,6 +7,7 @@ import type {
 } from "../../../common/board/laneReviews.js";
 import { type LaneTarget, laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
+import { textOrEmpty } from "../../../common/lib/json.js";
 import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { isAgentId, isCanonicalTaskId, isOneLine, textFields } from "./fields.js";
 
@@ -87,7 +88,7 @@ export interface ProjectedDispatch extends LaneTarget {
 /** The agent to which a dispatch was sent: its id or, for older records, its slug. */
 export function dispatchedAgent({ agentId, agent }: BoardEventRecord): string {
   if (typeof agentId === "string") return agentId;
-  return safeAgentSlug(typeof agent === "string" ? agent : "");
+  return safeAgentSlug(textOrEmpty(agent));
 }
 
 /**

@@ -7,7 +7,7 @@ import type {
   LaneFacts,
   ReviewFacts,
 } from "../../../common/board/opsSnapshot.js";
-import { textOrAbsent } from "../../../common/lib/json.js";
+import { textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
@@ -147,12 +147,12 @@ export const allTimeFactsOf = rememberedWithWalk(
     })),
     acceptOverrides: validated(records, ({ type, taskId, at }, chainPosition) =>
       type === "accept_override" && typeof taskId === "string"
-        ? { taskId, chainPosition, at: textOrAbsent(at) ?? "" }
+        ? { taskId, chainPosition, at: textOrEmpty(at) }
         : null,
     ),
     promotions: validated(records, ({ type, taskId, agent, at }, chainPosition) =>
       type === "promotion" && typeof taskId === "string" && typeof agent === "string"
-        ? { taskId, agent, chainPosition, at: textOrAbsent(at) ?? "" }
+        ? { taskId, agent, chainPosition, at: textOrEmpty(at) }
         : null,
     ),
     changeRequests: validated(records, ({ type, taskId, agent, reason, at }, chainPosition) =>

@@ -3,7 +3,7 @@ import { laneControlId } from "../../../common/board/lanes.js";
 import type { ObservedReturn } from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { wordsOrAbsent } from "../../../common/board/signalText.js";
-import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
+import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 
 /** Enough to tell an agent's returns apart. There is one for each task of the board. */
@@ -24,7 +24,7 @@ export function observedReturnsOf(
       copies.set(id, copy).set(laneControlId(taskId, dispatchedAgent(record)), copy);
     } else if (type === "agent_signal" && record.sourceKind === "packet" && !isConsoleAct(record)) {
       const workspace =
-        copies.get(dispatchId) ?? copies.get(laneControlId(taskId, textOrAbsent(agent) ?? ""));
+        copies.get(dispatchId) ?? copies.get(laneControlId(taskId, textOrEmpty(agent)));
       returns.set(taskId, {
         at: textOrAbsent(record.at),
         verdict: wordsOrAbsent(record.verdict)?.slice(0, TELLING_CHARS),

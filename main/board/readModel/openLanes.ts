@@ -6,7 +6,7 @@ import type {
   TrustedPlace,
 } from "../../../common/board/opsSnapshot.js";
 import { addTo } from "../../../common/lib/groups.js";
-import { isJsonObject, textOrAbsent } from "../../../common/lib/json.js";
+import { isJsonObject, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
@@ -100,7 +100,7 @@ function placesOf(records: readonly BoardEventRecord[]): Places {
     const position = index + 1;
     const taskId = textOrAbsent(record.taskId);
     if (taskId === undefined) return;
-    const laneOf = (agent: unknown) => laneControlId(taskId, textOrAbsent(agent) ?? "");
+    const laneOf = (agent: unknown) => laneControlId(taskId, textOrEmpty(agent));
     for (const author of authorsOf(record)) places.returned.set(laneOf(author), position);
     switch (record.type) {
       case "dispatch": {
@@ -131,5 +131,5 @@ function copyOf(dispatch: BoardEventRecord | undefined): string | undefined {
 }
 
 function workspaceOf(verify: BoardEventRecord | undefined): string {
-  return textOrAbsent(verify?.workspace) ?? "";
+  return textOrEmpty(verify?.workspace);
 }

@@ -20,7 +20,12 @@ import {
 import { agentsNextStep } from "../../../common/board/packet/returnWords.js";
 import type { RecordLine } from "../../../common/board/records.js";
 import { numericOrUndefined, wordsOrAbsent } from "../../../common/board/signalText.js";
-import { isJsonObject, type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  textOrAbsent,
+  textOrEmpty,
+} from "../../../common/lib/json.js";
 import { verifyCheckInputsOf } from "../../../common/verify/checkInputs.js";
 import { textFields } from "../lanes/fields.js";
 
@@ -159,9 +164,9 @@ export function verifyOf(line: JsonObject, place: TrustedPlace): RecentVerify | 
     fields && {
       ...fields,
       type: "verify",
-      workspace: textOrAbsent(line.workspace) ?? "",
+      workspace: textOrEmpty(line.workspace),
       allPassed: line.allPassed === true,
-      summary: textOrAbsent(line.summary) ?? "",
+      summary: textOrEmpty(line.summary),
       policyPresent: line.policyPresent === true,
       policyAllowed: line.policyAllowed !== false && !policyError,
       policyError,

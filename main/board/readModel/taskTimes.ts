@@ -1,6 +1,6 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import type { TaskTimes } from "../../../common/board/opsSnapshot.js";
-import { textOrAbsent } from "../../../common/lib/json.js";
+import { textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 
 /** `records` are the validated ones. */
 export function taskTimesOf(records: readonly BoardEventRecord[]): Record<string, TaskTimes> {
@@ -25,10 +25,10 @@ export function taskTimesOf(records: readonly BoardEventRecord[]): Record<string
 
 /** In one format, so that times can be compared as strings. */
 function timeOf({ at, ingestedAt }: BoardEventRecord): string | undefined {
-  const said = Date.parse(textOrAbsent(at) ?? "");
+  const said = Date.parse(textOrEmpty(at));
   if (Number.isNaN(said)) return undefined;
   // An agent's clock may be wrong, but its return can't be later than its record.
-  const takenIn = Date.parse(textOrAbsent(ingestedAt) ?? "") || said;
+  const takenIn = Date.parse(textOrEmpty(ingestedAt)) || said;
   return new Date(Math.min(said, takenIn)).toISOString();
 }
 

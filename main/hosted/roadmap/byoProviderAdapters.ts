@@ -12,6 +12,7 @@ import {
   membersOf,
   objectsIn,
   parseJson,
+  textOrEmpty,
 } from "../../../common/lib/json.js";
 import { outsideAddress } from "../outsideServices.js";
 
@@ -87,7 +88,7 @@ export async function callStructuredRoadmap(
   const { payload, model: reported, inputTokens, outputTokens } = read(answer.data);
   const result = {
     payload: payloadOf(payload),
-    actualModel: typeof reported === "string" ? reported : "",
+    actualModel: textOrEmpty(reported),
     inputTokens: tokenCount(inputTokens),
     outputTokens: tokenCount(outputTokens),
   };

@@ -1,6 +1,6 @@
 import { AUTO_REGROUND_REFUSED } from "../../../common/board/lanes.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, type JsonObject, textOrEmpty } from "../../../common/lib/json.js";
 import { appendAutoReferee } from "../../board/lanes/autoReferee.js";
 import { appendAutoReground } from "../../board/lanes/autoReground.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
@@ -18,22 +18,22 @@ export function maintenanceHandlers() {
       onSafeBoard(payload, AUTO_REGROUND_REFUSED, (boardFolderPath, fields) =>
         appendAutoReground({
           boardFolderPath,
-          taskId: textOf(fields.taskId),
-          agentId: textOf(fields.agentId),
-          regroundedDecisionId: textOf(fields.regroundedDecisionId),
-          note: textOf(fields.note),
+          taskId: textOrEmpty(fields.taskId),
+          agentId: textOrEmpty(fields.agentId),
+          regroundedDecisionId: textOrEmpty(fields.regroundedDecisionId),
+          note: textOrEmpty(fields.note),
         }),
       ),
     "board:appendAutoReferee": (_request, payload) =>
       onSafeBoard(payload, "auto_referee refused: ", (boardFolderPath, fields) =>
         appendAutoReferee({
           boardFolderPath,
-          taskId: textOf(fields.taskId),
-          agentId: textOf(fields.agentId),
-          signalId: textOf(fields.signalId),
-          summary: textOf(fields.summary),
-          decisionIds: Array.isArray(fields.decisionIds) ? fields.decisionIds.map(textOf) : [],
-          outcome: textOf(fields.outcome),
+          taskId: textOrEmpty(fields.taskId),
+          agentId: textOrEmpty(fields.agentId),
+          signalId: textOrEmpty(fields.signalId),
+          summary: textOrEmpty(fields.summary),
+          decisionIds: Array.isArray(fields.decisionIds) ? fields.decisionIds.map(textOrEmpty) : [],
+          outcome: textOrEmpty(fields.outcome),
           // A missing count becomes negative, which is always refused.
           contradictionCount:
             typeof fields.contradictionCount === "number" ? fields.contradictionCount : -1,
@@ -61,7 +61,7 @@ async function onSafeBoard<Result>(
   append: (boardFolderPath: string, fields: JsonObject) => Promise<Result>,
 ): Promise<Result | { ok: false; reason: string }> {
   const fields = isJsonObject(payload) ? payload : {};
-  const boardFolderPath = textOf(fields.boardFolderPath);
+  const boardFolderPath = textOrEmpty(fields.boardFolderPath);
   if (!boardFolderPath) return { ok: false, reason: `${refused}boardFolderPath is required.` };
   try {
     assertBoardPathSafe(boardFolderPath);
@@ -91,8 +91,4 @@ function refuseBroadcast(payload: unknown): never {
   throw new Error(
     "Broadcast transport is unavailable. Assign recorded tasks through Agent runs; no broadcast was sent.",
   );
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { isJsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, textOrEmpty } from "../../../common/lib/json.js";
 import type { ForeignKillApproval } from "../../../common/runs/leftovers.js";
 import type { RunStartInput } from "../../../common/runs/runs.js";
 import { launchConfiguredAgent } from "../../agents/agentLaunch.js";
@@ -76,8 +76,7 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
      */
     async "board:launchAgent"(_request, payload) {
       const { boardFolderPath, agentId } = payload;
-      const named = new Map<string, unknown>(Object.entries(payload)).get("taskId");
-      const taskId = typeof named === "string" ? named : "";
+      const taskId = textOrEmpty(new Map<string, unknown>(Object.entries(payload)).get("taskId"));
       const start = { kind: "local-dispatch", agent: agentId, projectId: null } as const;
       await enforceNeverOrThrow(start, dataFolder);
       await assertLaneAdmitsSpawn({ boardFolderPath, taskId, agentId, verb: "agent wake" });

@@ -1,4 +1,4 @@
-import { textOrAbsent } from "../../../common/lib/json.js";
+import { textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import { NARRATIVE_ENABLED } from "../../../common/product.js";
 import {
   askService,
@@ -41,7 +41,7 @@ export async function synthesizeTowerNarrative(
   });
   const writtenBy = textOrAbsent(model);
   return {
-    prose: textOrAbsent(prose) ?? textOrAbsent(text) ?? "",
+    prose: textOrAbsent(prose) ?? textOrEmpty(text),
     ...(writtenBy && { model: writtenBy }),
   };
 }
