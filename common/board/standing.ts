@@ -254,6 +254,11 @@ export function laneOf({ lanes }: TaskStanding, agent: string): LaneStanding | u
   return lanes.find((lane) => lane.agent === safeAgentSlug(agent));
 }
 
+/** Whether the operator has to take the lane up again before anything else can be done with it. */
+export function isSetAside({ acts: [next] }: Pick<LaneStanding, "acts">): boolean {
+  return next === "release" || next === "unpark" || next === "unblock";
+}
+
 /** What is possible now for one agent, which may have no lane on the task yet. */
 export function actsFor(task: TaskStanding, agent: string): readonly StandingAct[] {
   return laneOf(task, agent)?.acts ?? task.actsOfOthers;

@@ -23,16 +23,20 @@ test("work counts as merged only if git or the record says so, not by the packet
   await appendPacketEvent({ ...act, action: "submit_review", state: "REVIEW_READY" });
   await appendPacketEvent({ ...act, action: "accept", state: "AUDITED" });
 
-  const page = async () => {
+  // Any agent can write the State that says "done".
+  const page = async (state: "DONE" | "DEFERRED" = "DONE") => {
     const ops = await readOpsSnapshot(request.boardFolderPath);
-    // Any agent can write this State.
-    const standing = standingOnBoard({ ops, taskId: TASK, state: "DONE", runs: [] });
+    const standing = standingOnBoard({ ops, taskId: TASK, state, runs: [] });
     const { boardFolderPath } = request;
     const props = { ops, boardFolderPath, taskId: TASK, standing, onPromoted: () => {} };
     return <LandAccepted {...props} />;
   };
   const { rerender } = render(await page());
   await screen.findByRole("button", { name: "Land this lane…" }, { timeout: 10_000 });
+
+  // Parked work is taken up again first.
+  rerender(await page("DEFERRED"));
+  expect(screen.queryByRole("button")).toBeNull();
 
   shop.git("merge", "--quiet", "--no-edit", `cv/claude/${TASK}`);
   rerender(await page());

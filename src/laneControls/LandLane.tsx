@@ -1,6 +1,6 @@
 import { laneControlId } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { isAcceptedStage, type Stage, type TaskStanding } from "../../common/board/standing.js";
+import type { Stage, TaskStanding } from "../../common/board/standing.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
@@ -27,7 +27,7 @@ interface Props {
 /** The merge of the work that the operator accepted. */
 export function LandAccepted({ standing, ...rest }: Props) {
   return standing.lanes
-    .filter(({ stage }) => isAcceptedStage(stage))
+    .filter(({ stage, acts }) => stage === "merged" || acts.includes("merge"))
     .map(({ laneId, agent, stage }) => (
       <LandLane key={laneId} agentId={agent} stage={stage} {...rest} />
     ));

@@ -1,4 +1,9 @@
-import { isAcceptedStage, laneOf, type TaskStanding } from "../../../common/board/standing.js";
+import {
+  isAcceptedStage,
+  isSetAside,
+  laneOf,
+  type TaskStanding,
+} from "../../../common/board/standing.js";
 import { agentDisplayName, nameOnBoard } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
@@ -122,12 +127,14 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
           Resolve verification →
         </LinkButton>
       </p>
-      <LandLane
-        {...{ ops, boardFolderPath, taskId, agentId }}
-        stage={own?.stage}
-        disabled={isLaunching}
-        onPromoted={onRefresh}
-      />
+      {(own?.stage === "merged" || !own || !isSetAside(own)) && (
+        <LandLane
+          {...{ ops, boardFolderPath, taskId, agentId }}
+          stage={own?.stage}
+          disabled={isLaunching}
+          onPromoted={onRefresh}
+        />
+      )}
       <Disclosure summary="More — what it touched · what it says of itself">
         {/* The key resets the result for each new return. */}
         <div key={returnId} className="stack">

@@ -23,7 +23,13 @@ import { CrewLaneControls } from "./CrewLaneControls.js";
 import { openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
 import { agentsClaim } from "./crewMessage.js";
 import { hasLaunchedCrew } from "./crewSummary.js";
-import { crewStatusLabel, returnedLaneLabel, SENT_BACK } from "./crewTexts.js";
+import {
+  BLOCKED,
+  crewStatusLabel,
+  type LaneLabel,
+  returnedLaneLabel,
+  SENT_BACK,
+} from "./crewTexts.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 import { runOfLane } from "./laneRuns.js";
 import { returnContractText } from "./returnContract.js";
@@ -68,7 +74,7 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
       {claim && <AgentsClaim>{claim}</AgentsClaim>}
       {handoff && <Place label="handoff" path={handoff} />}
       {lane.sourcePath && <Place label="source" path={lane.sourcePath} />}
-      {hold && <Hold hold={hold} lane={lane} />}
+      {hold && <Hold hold={hold} workflow={laneLabel(lane, evidence, read).label} />}
       {isDesktop && read && taskId && hold && (hasTask || hold.kind === "held") && (
         <CrewLaneControls {...{ lane, taskId, read, evidence, hold, isLaunching }} />
       )}
@@ -100,37 +106,35 @@ const MARKS: Readonly<Record<string, MarkState>> = {
   live: "working",
   verified: "done",
   pending: "caution",
+  alarm: "failed",
 };
-
-function isBlocked({ returnState }: CrewLaneStatus): boolean {
-  return returnState?.trim().toUpperCase() === "BLOCKED";
-}
 
 function StatusChip({
   lane,
   evidence,
   read,
 }: Pick<Props, "lane" | "read"> & { evidence: LaneEvidence | undefined }) {
-  if (isBlocked(lane)) {
-    return (
-      <Chip bare tone="alarm" mark="failed">
-        BLOCKED
-      </Chip>
-    );
-  }
-  const { id, taskId, status } = lane;
-  const task = read && taskId ? factsByTask(read.ops)(taskId) : undefined;
-  const isBack = status === "sent" && task?.lanes.some((own) => own.agent === id && own.isSentBack);
-  const { label, tone } = isBack
-    ? SENT_BACK
-    : status === "returned"
-      ? returnedLaneLabel(id, evidence?.state, task?.accepted?.agent)
-      : crewStatusLabel(status);
+  const { label, tone } = laneLabel(lane, evidence, read);
   return (
     <Chip bare tone={tone} mark={MARKS[toneClass(tone) ?? ""] ?? "waiting"}>
       {label}
     </Chip>
   );
+}
+
+function laneLabel(
+  lane: CrewLaneStatus,
+  evidence: LaneEvidence | undefined,
+  read: BoardRead | null,
+): LaneLabel {
+  const { id, taskId, status, returnState } = lane;
+  if (returnState?.trim().toUpperCase() === "BLOCKED") return BLOCKED;
+  const task = read && taskId ? factsByTask(read.ops)(taskId) : undefined;
+  const isBack = status === "sent" && task?.lanes.some((own) => own.agent === id && own.isSentBack);
+  if (isBack) return SENT_BACK;
+  return status === "returned"
+    ? returnedLaneLabel(id, evidence?.state, task?.accepted?.agent)
+    : crewStatusLabel(status);
 }
 
 function Place({ label, path }: { label: string; path: string }) {
@@ -141,7 +145,7 @@ function Place({ label, path }: { label: string; path: string }) {
   );
 }
 
-function Hold({ hold, lane }: { hold: LaneHoldView; lane: CrewLaneStatus }) {
+function Hold({ hold, workflow }: { hold: LaneHoldView; workflow: string }) {
   if (hold.kind === "unheld") return null;
   if (hold.kind === "unverifiable") {
     return (
@@ -158,9 +162,7 @@ function Hold({ hold, lane }: { hold: LaneHoldView; lane: CrewLaneStatus }) {
       <p className="hint">
         {laneId} · chain #{chainPosition} · {at}
       </p>
-      <p className="hint">
-        Workflow remains {isBlocked(lane) ? "BLOCKED" : crewStatusLabel(lane.status).label}.
-      </p>
+      <p className="hint">Workflow remains {workflow}.</p>
     </Banner>
   );
 }

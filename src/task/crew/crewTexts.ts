@@ -3,7 +3,7 @@ import type { Tone } from "../../components/ui/tone.js";
 import type { VerifyState } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
 
-interface LaneLabel {
+export interface LaneLabel {
   label: string;
   tone: Tone;
 }
@@ -30,6 +30,7 @@ const FAILED: LaneLabel = { label: "Result received — checks failed", tone: "p
 const RECEIVED: LaneLabel = { label: "Result received", tone: "neutral" };
 const ACCEPTED: LaneLabel = { label: "Result accepted", tone: "verified" };
 
+export const BLOCKED: LaneLabel = { label: "BLOCKED", tone: "alarm" };
 export const SENT_BACK: LaneLabel = { label: "Sent back", tone: "neutral" };
 
 export function crewStatusLabel(status: CrewLaneStatus["status"]): LaneLabel {
