@@ -3,7 +3,7 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import { ownPlan } from "../../project/generatedRoadmap.js";
 import type { ProjectPlan, ProjectRecord } from "../../project/projectRecord.js";
 import { hasLaunchedCrew } from "../crew/crewSummary.js";
-import { isOnlyWritten, missionStatus } from "../page/missionStatus.js";
+import { missionStatus } from "../page/missionStatus.js";
 import { useProvenPlan } from "../page/provenPlan.js";
 import { useMissionFacts } from "../page/useMissionFacts.js";
 import { useProjectChain } from "../proof/useProjectChain.js";
@@ -29,17 +29,16 @@ function SamplePane({ project }: { project: ProjectRecord }) {
 
 /**
  * A template only helps before the agents begin. After that, its place is taken by how the task
- * stands.
+ * stands. It never knows the next step.
  */
 function usePlanOrStatus(project: ProjectRecord): ProjectPlan | undefined {
   const plan = useProvenPlan(project);
   const facts = useMissionFacts(project);
   const { headline, explanation: summary, next: nextMove } = missionStatus(facts);
-  const isTemplate = plan && !ownPlan(project);
-  if (isTemplate && isOnlyWritten(facts)) return { ...plan, nextMove };
-  return isTemplate && hasLaunchedCrew(project)
+  if (!plan || ownPlan(project)) return plan;
+  return hasLaunchedCrew(project)
     ? { ...plan, headline, summary, nextMove, roadmap: [], clarifyingQuestions: [] }
-    : plan;
+    : { ...plan, nextMove };
 }
 
 function PlanOrSource({ project }: { project: ProjectRecord }) {
