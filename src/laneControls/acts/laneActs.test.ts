@@ -21,7 +21,10 @@ test("a request for changes is told until its agent runs, and offered again if i
 });
 
 test("a refusal goes when its lane's stage or review changes, but not what an accept left undone", () => {
-  const accept = laneAct("accept", { boardFolderPath: "/board", taskId: "TASK-1", lane: "codex" });
+  const place = { boardFolderPath: "/board", taskId: "TASK-1", lane: "codex" };
+  const accept = laneAct("accept", place);
+  const merge = laneAct("promotion", place);
+  merge.set({ kind: "draft", problem: "Run the checks again." });
   const refuse = () => accept.set({ kind: "error", text: "A review is due." });
   type Lane = Parameters<typeof useCurrentRefusals>[2];
   const due: Lane = { stage: "returned", isUnderReview: true };
@@ -31,8 +34,10 @@ test("a refusal goes when its lane's stage or review changes, but not what an ac
   refuse();
   rerender({ ...due });
   expect(accept.phase()?.kind).toBe("error");
+  expect(merge.phase()?.kind).toBe("draft");
   rerender({ ...due, isUnderReview: false });
   expect(accept.phase()).toBeUndefined();
+  expect(merge.phase()).toBeUndefined();
   refuse();
   rerender({ stage: "accepted", isUnderReview: false });
   expect(accept.phase()?.kind).toBe("error");

@@ -162,8 +162,9 @@ function dropRefusals({ boardFolderPath, taskId }: Omit<LanePlace, "lane">): voi
   drop(
     boardFolderPath,
     taskId,
-    // What hindered a start may be true for the next one too.
-    ({ name, phase }) => name !== "start" && REFUSALS.has(phase.kind),
+    // What hindered a start may be true for the next one too. A refused merge is a question again.
+    ({ name, phase }) =>
+      name === "promotion" ? phase.kind === "draft" : name !== "start" && REFUSALS.has(phase.kind),
   );
 }
 
