@@ -155,7 +155,7 @@ function askOverrides(
   const ruling = operatorOverrides.find((override) => override.questionHash === hash);
   if (!ruling && isRuledOn?.(hash)) {
     // An older decision could say the opposite of what the operator ruled.
-    const reason = "your ruling on this question was changed or removed outside of Ostrand";
+    const reason = "the board’s files no longer have your ruling as it was recorded";
     return {
       steps: [{ consulted, matched: true, excerpt: reason }],
       verdict: { kind: "operator_required", reason },
