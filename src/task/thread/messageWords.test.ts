@@ -20,5 +20,6 @@ test.each([
   ["Ostrand · source context", "Mission source set", { title: "Source attached" }],
   ["You · 13:40", "The source of the fault is the parser.", null],
 ])("shows %s %j as the notice %j", (label, body, notice) => {
-  expect(sourceChangeNotice({ label, body })).toEqual(notice);
+  expect(sourceChangeNotice({ role: "system", label, body })).toEqual(notice);
+  expect(sourceChangeNotice({ role: "operator", label, body })).toBeNull();
 });

@@ -37,11 +37,13 @@ const SOURCE_PHRASE = /^(?:mission|task) source(?: (?:set|updated|cleared))?:?/i
 
 /** A change of the source is shown on one line. Null if the message is about something else. */
 export function sourceChangeNotice({
+  role,
   label,
   body,
-}: Pick<ChatMessage, "label" | "body">): SourceNotice | null {
+}: Pick<ChatMessage, "role" | "label" | "body">): SourceNotice | null {
   const isOne = /source context|source updated/i.test(label) || SOURCE_PHRASE.test(body.trim());
-  if (!isOne) return null;
+  // The operator's own words can begin in the same way.
+  if (!isOne || role === "operator") return null;
   const [first = "", detail] = body
     .split("\n")
     .map((line) => line.trim())

@@ -59,6 +59,6 @@ test("keeps the work where it is when texts or links are attached, and keeps all
   }
   await updateTaskSource(id, undefined);
   expect(get(id)?.chat.at(-1)?.body).toBe(
-    "Task source cleared. Your agents no longer get the texts that you had attached.",
+    "Task source cleared.\nYour agents no longer get the texts that you had attached.",
   );
 });

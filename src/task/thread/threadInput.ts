@@ -150,7 +150,7 @@ export async function updateTaskSource(
       : { variant: "alert", text: taskPanelCopy.sourceClearedPill },
     body: [sourceUpdateBody(source), !source && context && taskPanelCopy.attachedRemoved]
       .filter(Boolean)
-      .join(" "),
+      .join("\n"),
   };
   appendChat(projectId, notice);
   if (isWebShell()) return;
