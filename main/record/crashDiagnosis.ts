@@ -24,8 +24,7 @@ import {
   eventPathOf,
   type HeadAnchorRead,
   namesRecord,
-  readEventChainEraMarker,
-  readEventChainHeadAnchor,
+  readHeadRecords,
   walkAnchoredEventChain,
 } from "./headRecords.js";
 import { type KeptFile, keptFileMatchesTail, unrecordedQuarantines } from "./keptFiles.js";
@@ -184,11 +183,7 @@ async function findHeadDefects(
   requiresMirroredAnchors: boolean,
   effects: BoardEffects,
 ): Promise<CrashFinding[] | null> {
-  const [local, guard, marker] = await Promise.all([
-    readEventChainHeadAnchor(eventChainHeadAnchorPath(eventPath), effects),
-    readEventChainHeadAnchor(eventChainHeadGuardPath(eventPath), effects),
-    readEventChainEraMarker(eventPath, effects),
-  ]);
+  const { local, guard, marker } = await readHeadRecords(eventPath, effects);
   if (marker === "invalid" || marker === "unreadable") return null;
   const mirrorsRequired =
     requiresMirroredAnchors || marker === "present" || isMirrored(local) || isMirrored(guard);

@@ -75,16 +75,22 @@ export async function verifyEventChain(
   return eventChainCheckFromWalk(await walkAnchoredEventChain(eventPath, options));
 }
 
-async function headsAgree(
-  eventPath: string,
-  walk: EventChainWalk,
-  effects = realEffects,
-): Promise<boolean> {
+/** Both head records of a board, and whether it has the marker. */
+export async function readHeadRecords(eventPath: string, effects: BoardEffects) {
   const [local, guard, marker] = await Promise.all([
     readEventChainHeadAnchor(eventChainHeadAnchorPath(eventPath), effects),
     readEventChainHeadAnchor(eventChainHeadGuardPath(eventPath), effects),
     readEventChainEraMarker(eventPath, effects),
   ]);
+  return { local, guard, marker };
+}
+
+async function headsAgree(
+  eventPath: string,
+  walk: EventChainWalk,
+  effects = realEffects,
+): Promise<boolean> {
+  const { local, guard, marker } = await readHeadRecords(eventPath, effects);
   if (local.state === "invalid" || guard.state === "invalid") return false;
   if (marker === "invalid" || marker === "unreadable") return false;
 

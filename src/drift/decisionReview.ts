@@ -11,7 +11,7 @@ import { dateSuffix } from "../lib/times.js";
 import { companyLabel } from "./referee/refereeChoice.js";
 import { removedPassagesText } from "./referee/refereeTexts.js";
 import { type RefereeLabel, refereeLabelCounts } from "./reviewTexts.js";
-import { type DriftFlag, detectDecisionDrift } from "./textCheck/decisionDrift.js";
+import { type DriftFlag, driftByDecision } from "./textCheck/decisionDrift.js";
 import { stripDontDoPrefix } from "./textCheck/dontDo.js";
 import {
   conflictText,
@@ -110,12 +110,7 @@ export function labelReviewDecisions({
   /** When the agent got the instructions for this return. */
   instructedAt?: string | undefined;
 }): ReviewDecision[] {
-  const flags = new Map(
-    detectDecisionDrift({ returnBody, canon: { decisions } }).map((flag) => [
-      flag.contradictedDecisionId,
-      flag,
-    ]),
-  );
+  const flags = driftByDecision(returnBody, decisions);
   return decisions.map((decision) => {
     const read = referee?.decisionIds.includes(decision.id) ? referee : null;
     const flag = flags.get(decision.id);

@@ -63,6 +63,15 @@ export function detectDecisionDrift(check: {
   return flags;
 }
 
+/** The same flags by the ids of their decisions. */
+export function driftByDecision(
+  returnBody: string,
+  decisions: readonly CanonDecision[],
+): ReadonlyMap<string, DriftFlag> {
+  const flags = detectDecisionDrift({ returnBody, canon: { decisions } });
+  return new Map(flags.map((flag) => [flag.contradictedDecisionId, flag]));
+}
+
 interface Sought {
   decision: CanonDecision;
   alternatives: readonly string[];

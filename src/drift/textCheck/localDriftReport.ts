@@ -4,7 +4,7 @@
  */
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
+import { type DriftFlag, driftByDecision } from "./decisionDrift.js";
 import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
 import { isTestableDecision, ruledOutTexts } from "./ruledOut.js";
 import { limitWord, separatorWord } from "./typedDecisions.js";
@@ -45,12 +45,7 @@ export function localDriftReport({
   returnBody: string;
   decisions: readonly CanonDecision[];
 }): LocalDriftReport {
-  const flags = new Map(
-    detectDecisionDrift({ returnBody, canon: { decisions } }).map((flag) => [
-      flag.contradictedDecisionId,
-      flag,
-    ]),
-  );
+  const flags = driftByDecision(returnBody, decisions);
   const rows = decisions.map((decision) => rowOf(decision, flags.get(decision.id)));
   const counts = {
     rows: rows.length,
