@@ -427,6 +427,19 @@ test("asks before another account removes a half-written idea", async () => {
   expect(await page.getByRole("textbox", { name: "The work" }).inputValue()).toBe("Half a sen");
 });
 
+test("shows no half-written text to the next person in a tab that was elsewhere", async () => {
+  const page = await open(withService);
+  await signIn(page);
+  await page.getByRole("textbox", { name: "The work" }).fill("Ada's idea");
+  await page.goto("about:blank");
+  const other = await open(withService);
+  await other.locator(".rail .foot button").click();
+  await other.getByRole("menuitem", { name: "Sign out" }).click();
+  await signIn(other, "bob@example.com");
+  await page.goto(withService);
+  expect(await page.getByRole("textbox", { name: "The work" }).inputValue()).toBe("");
+});
+
 test("never sends the password to another server after a redirect", async () => {
   const other = await startAccountService();
   cleanups.push(other.close);

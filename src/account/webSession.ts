@@ -119,6 +119,20 @@ export function removeWork(): void {
   startAnew();
 }
 
+/**
+ * A tab that shows another site meanwhile keeps its unsent texts, and isn't told that the work was
+ * removed. Call this before anything is shown.
+ */
+export function forgetFormerDrafts(): void {
+  const generation = workGeneration() ?? "";
+  try {
+    if ((sessionStorage.getItem(CLEARED_KEY) ?? generation) !== generation) forgetDrafts();
+    sessionStorage.setItem(CLEARED_KEY, generation);
+  } catch {
+    // A browser that stores nothing keeps no texts either.
+  }
+}
+
 /** Reloads the page, because this tab still holds the previous user's data in memory. */
 function startAnew(): void {
   endStoringProjects();

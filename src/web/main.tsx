@@ -2,6 +2,7 @@ import "../styles/page.js";
 import { createRoot } from "react-dom/client";
 import { HashRouter } from "react-router-dom";
 import { isSet } from "../../common/product.js";
+import { forgetFormerDrafts } from "../account/webSession.js";
 import { ErrorBoundary } from "../components/shell/ErrorBoundary.js";
 import { ToastHost } from "../components/shell/ToastHost.js";
 import { setWebBridge } from "../lib/bridge.js";
@@ -16,6 +17,7 @@ import { webApiBase } from "./webBuild.js";
 installRuntimeDiagnostics();
 initTheme();
 tellOfCutPastes();
+forgetFormerDrafts();
 setWebBridge(createWebClient(), isSet(webApiBase));
 
 const root = document.getElementById("root");
