@@ -56,6 +56,7 @@ export function redactCredentialForms(original: string): RedactedText {
   let text = original.replace(PRIVATE_KEY, (key) =>
     withoutKeyMaterial(key, () => redacted("private_key")),
   );
+  text = withoutKeyEnds(text, () => redacted("private_key"));
   for (const { kind, pattern } of SINGLE_WORDS) text = text.replace(pattern, () => redacted(kind));
   return { text, count };
 }
@@ -93,4 +94,32 @@ const KEY_PARTS = new RegExp(
  */
 function withoutKeyMaterial(marked: string, redacted: () => string): string {
   return marked.replace(KEY_PARTS, redacted);
+}
+
+const KEY_LINE = /^[^A-Za-z\d+/]*[A-Za-z\d+/]+={0,2}[^A-Za-z\d+/]*$/;
+const FULL_KEY_LINE = /^[^A-Za-z\d+/]*[A-Za-z\d+/]{60,}={0,2}[^A-Za-z\d+/]*$/;
+const KEY_END = new RegExp(PRIVATE_KEY_END.source, "g");
+/** No private key in use is longer. */
+const LONGEST_PRIVATE_KEY = 16_384;
+
+/** Removes the rest of a key whose beginning was cut off, as at the end of a log. */
+function withoutKeyEnds(text: string, redacted: () => string): string {
+  let kept = "";
+  let end = 0;
+  for (const { 0: marker, index } of text.matchAll(KEY_END)) {
+    const lines = text.slice(Math.max(end, index - LONGEST_PRIVATE_KEY), index).split("\n");
+    const before = lines.pop() ?? "";
+    let start = index;
+    // Words on the marker's own line aren't part of a key.
+    for (const line of /\w/.test(before) ? [] : lines.toReversed()) {
+      // Only the last line is short.
+      const isLast = start === index;
+      if (!(isLast ? KEY_LINE : FULL_KEY_LINE).test(line)) break;
+      start -= line.length + 1 + (isLast ? before.length : 0);
+    }
+    if (start === index) continue;
+    kept += text.slice(end, start) + redacted();
+    end = index + marker.length;
+  }
+  return kept + text.slice(end);
 }

@@ -67,6 +67,7 @@ test.each([
   [`to ${DISCORD}`, "to https://[REDACTED discord_webhook]"],
   [`a\n${PEM("BEGIN")}\n${KEY_LINE}\nab1=\n${PEM("END")}\nb`, "a\n[REDACTED private_key]\nb"],
   [`a ${PEM("BEGIN")}\\n${KEY_LINE}\\nab1=\\n${PEM("END")}\\nb`, "a [REDACTED private_key]\\nb"],
+  [`a\n${KEY_LINE}\n${KEY_LINE}\nab1=\n${PEM("END")}\nb`, "a\n[REDACTED private_key]\nb"],
   [
     `+${PEM("BEGIN")}\n+${KEY_LINE}\n+${KEY_LINE}\n+I moved it.`,
     "+[REDACTED private_key]\n+I moved it.",
@@ -149,6 +150,9 @@ test("a long hostile text takes time in proportion to its length", () => {
     ),
     "--token ENV token ",
     "authorization: a ",
+    PEM("END"),
+    `${KEY_LINE}\n`,
+    `${KEY_LINE}\n${PEM("END")}`,
     "password=\" token=' ",
     ...["+", "a1"].map((part) => PEM("BEGIN") + part.repeat(999)),
   ];
