@@ -92,22 +92,35 @@ function broughtBack(
   // What is listed under Don't do is flagged wherever it is mentioned.
   const isDontDo = stripDontDoPrefix(decision.decisionText) !== undefined;
   for (const alternative of alternatives) {
+    // A rejected "replace jQuery" is reported as "replaced jQuery".
+    const forms = isDontDo ? [alternative] : actAsReported(alternative);
+    const own = ownDenials(forms);
+    const denials = denialsBut(own, searched);
     // In "no build step", the denial belongs to the alternative.
-    const countsDenials = !isDontDo && deniedPlaces(alternative).length === 0;
+    const countsDenials = !isDontDo && deniedPlaces(alternative, own).length === 0;
+    const isApart = (place: Range) =>
+      isMasked(place, masks) || (countsDenials && isDenied(place, denials()));
     const quote =
-      findPhrase(
-        alternative,
-        searched,
-        (place) => isMasked(place, masks) || (countsDenials && isDenied(place, searched.denials())),
-      ) ??
+      firstOf(forms, (form) => findPhrase(form, searched, isApart)) ??
       findWords(
         alternative,
         searched,
         (line) =>
           isMasked(line, masks) ||
-          (countsDenials && !hasWords(alternative, withoutDenials(line, searched))),
+          (countsDenials && !hasWords(alternative, withoutDenials(line, searched, own))),
       );
     if (quote !== undefined) return flagOf(decision, quote, alternative);
+  }
+  return undefined;
+}
+
+function firstOf<Item, Found>(
+  items: readonly Item[],
+  find: (item: Item) => Found | undefined,
+): Found | undefined {
+  for (const item of items) {
+    const found = find(item);
+    if (found !== undefined) return found;
   }
   return undefined;
 }
@@ -115,7 +128,7 @@ function broughtBack(
 /** Ignores an agent that repeats the rule or says that it followed it. */
 function brokenRule({ decision, acts }: Sought, searched: SearchedReturn): DriftFlag | undefined {
   const own = ownDenials(acts);
-  const denials = own.size === 0 ? searched.denials : once(() => denialsIn(searched, own));
+  const denials = denialsBut(own, searched);
   for (const act of acts) {
     // In "merge without a review", the denial belongs to the act.
     const hasDenial = deniedPlaces(act, own).length > 0;
@@ -141,6 +154,10 @@ function isDenied({ start }: Range, denials: readonly Range[]): boolean {
   return isMasked({ start, end: start + 1 }, denials);
 }
 
+function denialsBut(own: ReadonlySet<string>, searched: SearchedReturn): () => readonly Range[] {
+  return own.size === 0 ? searched.denials : once(() => denialsIn(searched, own));
+}
+
 function denialsIn(
   { body, masks }: Pick<SearchedReturn, "body" | "masks">,
   own?: ReadonlySet<string>,
@@ -151,7 +168,7 @@ function denialsIn(
 function withoutDenials(
   { start, end }: Range,
   { body }: SearchedReturn,
-  own?: ReadonlySet<string>,
+  own: ReadonlySet<string>,
 ): string {
   const line = body.slice(start, end);
   const denied = merged(deniedPlaces(line, own));

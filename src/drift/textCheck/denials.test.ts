@@ -141,3 +141,20 @@ test.each([
 ])("passes %j", (returnBody) => {
   expect(isFlagged(returnBody)).toBe(false);
 });
+
+test.each([
+  ["I deleted old orders from the table.", true],
+  ["I am deleting old orders from the table.", true],
+  ["I did not delete old orders from the table.", false],
+  ["Nothing deletes old orders from the table.", false],
+])("of a rejected act, %j counts: %s", (returnBody, isCounted) => {
+  const decision: CanonDecision = {
+    id: "archive",
+    decisionText: "Archive the orders",
+    alternatives: ["Delete old orders from the table"],
+    decidedAt: "2026-05-01T10:00:00Z",
+    origin: "choose",
+  };
+  const flags = detectDecisionDrift({ returnBody, canon: { decisions: [decision] } });
+  expect(flags).toHaveLength(isCounted ? 1 : 0);
+});
