@@ -80,7 +80,7 @@ function Merge({ ops, stage, ...lane }: LaneProps) {
         into={diff?.into ?? null}
         isNext={stage === "accepted"}
       />
-      <SendBackRefused place={place} isUncommitted={diff?.uncommitted === true} />
+      <SendBackRefused {...{ place, stage }} isUncommitted={diff?.uncommitted === true} />
     </div>
   );
 }
@@ -88,12 +88,20 @@ function Merge({ ops, stage, ...lane }: LaneProps) {
 const MERGE_REQUEST =
   "My branch changed the same lines meanwhile. Merge it into yours, so that what both sides meant holds.";
 
+interface RefusedProps {
+  place: LanePlace;
+  stage: Stage | undefined;
+  isUncommitted: boolean;
+}
+
 /** Offered after a refused merge, because often the agent has to do more work first. */
-function SendBackRefused({ place, isUncommitted }: { place: LanePlace; isUncommitted: boolean }) {
+function SendBackRefused({ place, stage, isUncommitted }: RefusedProps) {
   const [promotion] = useLaneAct("promotion", place);
   const [request] = useLaneAct("changes", place);
   if (request || promotion?.kind !== "draft" || promotion.problem === undefined) return null;
   const isConflict = isMergeConflict(promotion);
+  // Asking another agent for more work takes the accept back, so only a conflict is worth it.
+  if (stage === "notChosen" && !isConflict) return null;
   const words = isConflict ? MERGE_REQUEST : isUncommitted ? COMMIT_REQUEST : "";
   return (
     <div>
