@@ -130,7 +130,7 @@ function Verdict({
   const sideOf = (words: string, about: ConflictSide, other: ConflictSide) => {
     const author = authorOf(words, [about, other]);
     const { agent, taskId } = author?.side ?? about;
-    const who = `${nameOnBoard(agent, profiles)} on ${taskId}`;
+    const who = `${nameOnBoard(agent, profiles)}, ${taskId}`;
     return author
       ? { label: who, quote: `“${author.quote}”`, claim: true }
       : { label: `Referee on ${who}`, quote: words };
