@@ -32,9 +32,8 @@ export const CREDENTIAL_FORMS = [
   { kind: "private_key", pattern: PRIVATE_KEY_BEGIN },
   {
     kind: "bearer_jwt",
-    // The length of the first part is limited, because the search would otherwise start over at
-    // each of its hyphens.
-    pattern: /\beyJ[\w-]{8,2048}\.eyJ[\w-]{8,}\.[\w-]{8,}/,
+    // The first part ends where another one could begin, so that no part is searched twice.
+    pattern: /\beyJ(?:(?!-eyJ)[\w-]){8,2048}\.eyJ[\w-]{8,}\.[\w-]{8,}/,
   },
 ] as const satisfies readonly { kind: string; pattern: RegExp }[];
 

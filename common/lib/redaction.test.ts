@@ -150,6 +150,7 @@ test("a long hostile text takes time in proportion to its length", () => {
     ),
     "--token ENV token ",
     "authorization: a ",
+    "eyJ-",
     PEM("END"),
     `${KEY_LINE}\n`,
     `${KEY_LINE}\n${PEM("END")}`,
