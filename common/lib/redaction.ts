@@ -54,6 +54,8 @@ export function redactSecrets(original: string): RedactedText {
 const PLACES: readonly { pattern: RegExp; isSecret?: (found: string) => boolean }[] = [
   // `https://user:password@host`, where the password can hold another `@`
   { pattern: /(:\/\/[^\s:/@]*:)([^\s/@]+(?:@[^\s/@"'`,;<>()]+(?=@))*)(?=@)/g },
+  // The same with a slash in it, but not a port and a path
+  { pattern: /(:\/\/[^\s:/@]*:(?!\d{1,5}\/|\/))([^\s@"'`<>]{1,128})(?=@)/g },
   // `https://key@host`
   { pattern: /(:\/\/)([^\s:/@]+)(?=@)/g, isSecret: looksRandom },
   // Whoever knows a signed address can use it.
