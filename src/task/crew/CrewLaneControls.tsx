@@ -116,7 +116,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         {verdict}
         {holdControl}
       </div>
-      {own?.stage === "ended" && !isLaunching && (
+      {!isLaunching && (
         <ResumeRun
           {...{ ops, boardFolderPath, taskId, agentId, packetPath, standing, onRefresh }}
         />

@@ -130,7 +130,8 @@ function laneLabel(
   const { id, taskId, status, returnState } = lane;
   if (returnState?.trim().toUpperCase() === "BLOCKED") return BLOCKED;
   const task = read && taskId ? factsByTask(read.ops)(taskId) : undefined;
-  const isBack = status === "sent" && task?.lanes.some((own) => own.agent === id && own.isSentBack);
+  const isBack =
+    status !== "opened" && task?.lanes.some((own) => own.agent === id && own.isSentBack);
   if (isBack) return SENT_BACK;
   return status === "returned"
     ? returnedLaneLabel(id, evidence?.state, task?.accepted?.agent)
