@@ -17,7 +17,8 @@ afterEach(() => {
 });
 
 test("work counts as merged only if git or the record says so, not by the packet's State", async () => {
-  vi.stubGlobal("tavrin", { laneDiff: diffReturnedCopy });
+  const laneDiff = vi.fn(diffReturnedCopy);
+  vi.stubGlobal("tavrin", { laneDiff });
   const { request, shop } = await makeReturnedWork();
   const verdict = { ...request, agentId: "claude", verdict: "Good." };
   await verifyReturnedPacket(request);
@@ -55,4 +56,16 @@ test("work counts as merged only if git or the record says so, not by the packet
   rerender(await page());
   await screen.findByText(/^Nothing to merge/, {}, { timeout: 10_000 });
   expect(screen.queryByRole("button")).toBeNull();
+
+  cleanup();
+  laneDiff.mockClear();
+  const twice = await page();
+  render(
+    <>
+      {twice}
+      {twice}
+    </>,
+  );
+  expect(await screen.findAllByText(/^Nothing to merge/, {}, { timeout: 10_000 })).toHaveLength(2);
+  expect(laneDiff).toHaveBeenCalledOnce();
 });

@@ -38,15 +38,24 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   const isMerged = ops?.acceptedTasks.some((task) => task.taskId === taskId && task.isMerged);
   const read = useKeyedBridgeRead(
     work && `${checkedAt} ${isMerged} ${work}`,
-    async () => {
+    async (key) => {
       if (!workspacePath || !boardFolderPath || !bridge) {
         throw new Error("There is no copy to read.");
       }
-      return await bridge.laneDiff({ workspacePath, boardFolderPath, taskId });
+      return await readOnce(key, () => bridge.laneDiff({ workspacePath, boardFolderPath, taskId }));
     },
     { identity: () => work },
   );
   return { ...read, hasCopy: workspacePath !== null };
+}
+
+const underWay = new Map<string, Promise<LaneDiff>>();
+
+/** Several parts of a page ask at the same moment, and in a large repository git takes long. */
+function readOnce(key: string, read: () => Promise<LaneDiff>): Promise<LaneDiff> {
+  const begun = underWay.get(key) ?? read().finally(() => underWay.delete(key));
+  underWay.set(key, begun);
+  return begun;
 }
 
 /**
