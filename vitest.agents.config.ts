@@ -4,7 +4,12 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   test: {
     include: ["e2e/**/*.trial.ts"],
-    globalSetup: ["e2e/installAgents.ts", "e2e/buildOnce.ts", "e2e/machineFolder.ts"],
+    globalSetup: [
+      "e2e/installScreen.ts",
+      "e2e/installAgents.ts",
+      "e2e/buildOnce.ts",
+      "e2e/machineFolder.ts",
+    ],
     setupFiles: ["tools/ownProcessor.ts"],
     testTimeout: 120_000,
     hookTimeout: 120_000,

@@ -2,7 +2,12 @@ import { defineConfig } from "vitest/config";
 import { LongestFirst } from "./tools/testOrder.js";
 
 /** What journeys and measurements need: the built application, its machines, and small programs. */
-export const JOURNEY_SETUP = ["e2e/buildOnce.ts", "e2e/machineFolder.ts", "tools/testPrograms.ts"];
+export const JOURNEY_SETUP = [
+  "e2e/installScreen.ts",
+  "e2e/buildOnce.ts",
+  "e2e/machineFolder.ts",
+  "tools/testPrograms.ts",
+];
 
 /**
  * Test files share processes, but each starts with fresh modules. The time limits only matter when

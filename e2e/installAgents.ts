@@ -6,7 +6,6 @@ import { promisify } from "node:util";
 import type { TestProject } from "vitest/node";
 import { type ManagedRunAgent, managedRunAgents } from "../common/agents/agentPrograms.js";
 import { errorMessageOf } from "../common/lib/errorMessage.js";
-import { BROWSER, installSystemPackages, TEST_PACKAGES } from "../tools/systemPackages.js";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -29,7 +28,6 @@ const PACKAGES: Record<ManagedRunAgent, string> = {
  * and the machines lie in a folder of their own.
  */
 export default async function installAgents(project: TestProject): Promise<void> {
-  installSystemPackages([BROWSER, ...TEST_PACKAGES]);
   const folder = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "ostrand-agents");
   const programs = managedRunAgents.map(async (agent) => {
     const name = PACKAGES[agent];

@@ -37,6 +37,14 @@ export function runTool(name, args = []) {
   run(process.execPath, ["--import", "tsx", `tools/${name}.ts`, ...args]);
 }
 
+/** Runs the files of one configuration. Arguments of the command choose among them. */
+export async function runVitest(config) {
+  setUpPackages();
+  const { startVitest } = await import("vitest/node");
+  const run = await startVitest("test", process.argv.slice(2), { config, run: true });
+  await run.close();
+}
+
 export function buildIsFresh() {
   const built = changedAt("build/main/main.js");
   return SOURCES.flatMap((path) =>
