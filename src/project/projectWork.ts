@@ -4,7 +4,7 @@ import { createStore, useStore } from "zustand";
  * Work for a project that continues when the operator leaves its page. When he returns, it must not
  * start a second time.
  */
-type ProjectWork = "launch" | "hostedReview";
+type ProjectWork = "launch" | "hostedReview" | "comparison";
 
 const underWay = createStore<Readonly<Record<string, Promise<unknown>>>>()(() => ({}));
 

@@ -3,7 +3,7 @@ import { Icon } from "../../components/ui/Icon.js";
 import { toneClass } from "../../components/ui/tone.js";
 import type { Artifact } from "../../project/artifact.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
-import { useTaskPage } from "../page/taskPageStore.js";
+import { useReturnChecks } from "../returnChecks.js";
 import { ArtifactBody } from "./ArtifactBody.js";
 import { artifactView } from "./artifactView.js";
 import { Canvas } from "./Canvas.js";
@@ -19,7 +19,7 @@ interface Props {
 
 /** Shows one artifact instead of the tabs. Pass the artifact's id as `key`. */
 export function ArtifactCanvas({ project, artifact }: Props) {
-  const flags = useTaskPage((state) => state.driftFlags[artifact.id]);
+  const checks = useReturnChecks(artifact.id);
   const { icon, accent, kindLabel, authorLabel, meta, hasProof } = artifactView(artifact);
   return (
     <Canvas
@@ -38,7 +38,7 @@ export function ArtifactCanvas({ project, artifact }: Props) {
     >
       {artifact.proof && <ContextProofReceipt proof={artifact.proof} />}
       <VerificationStrip projectId={project.id} artifact={artifact} />
-      {flags && <DriftFlagStrip flags={flags} />}
+      {checks && <DriftFlagStrip flags={checks.flags} />}
       <DecisionComparison project={project} artifactId={artifact.id} />
       <ArtifactBody artifact={artifact} />
     </Canvas>

@@ -148,7 +148,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
             {...(lane.returnVerdict && { narrative: lane.returnVerdict })}
             disabled={isLaunching}
             onReconciled={({ method, claimsSent }) => {
-              if (method !== "none" && claimsSent > 0) noteReconciled(page, key);
+              if (method !== "none" && claimsSent > 0) noteReconciled(read, key);
             }}
           />
         </div>

@@ -1,17 +1,14 @@
 import { useCallback, useRef, useState } from "react";
-import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { boardClient } from "../../board/useBoard.js";
 import { Button } from "../../components/ui/Button.js";
 import { Dialog } from "../../components/ui/Dialog.js";
 import { Field } from "../../components/ui/Field.js";
 import { TextArea } from "../../components/ui/TextInput.js";
-import { type DriftFlag, detectDecisionDrift } from "../../drift/textCheck/decisionDrift.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { type DraftForm, dropSentDraft, readDraft, writeDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
-import { projectsStore } from "../../project/projectsStore.js";
 import { useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
 import { captureReturn } from "../thread/captureReturn.js";
 import { crewEntriesOf } from "./crewSummary.js";
@@ -77,8 +74,7 @@ function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatu
       setProblem(outcome.message);
       return;
     }
-    const driftFlags = flagsOf(projectId, body);
-    captureReturn(page, projectId, { lane, saved: outcome.answer, body, driftFlags });
+    captureReturn(projectId, { lane, saved: outcome.answer, body });
     // The operator may have closed the dialog meanwhile, and be pasting another agent's answer.
     if (text.current) {
       text.current.value = "";
@@ -117,18 +113,4 @@ function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatu
       </Field>
     </Dialog>
   );
-}
-
-/** If this check fails, the return is recorded anyway. */
-function flagsOf(projectId: string, returnBody: string): readonly DriftFlag[] {
-  const canon = projectsStore.getState().get(projectId)?.canon;
-  if (!canon) return [];
-  try {
-    return detectDecisionDrift({ returnBody, canon });
-  } catch (error) {
-    console.warn(
-      `[drift-detect] manual-return detection failed (return still lands): ${errorMessageOf(error)}`,
-    );
-    return [];
-  }
 }

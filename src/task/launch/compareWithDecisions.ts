@@ -9,33 +9,29 @@ import { removedPassagesText } from "../../drift/referee/refereeTexts.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { plainErrorText, sentenceText } from "../../lib/errorTexts.js";
 import { projectsStore } from "../../project/projectsStore.js";
-import type { TaskPageStore } from "../page/taskPageStore.js";
+import { runForProject } from "../../project/projectWork.js";
+import { changeChecks, returnChecks } from "../returnChecks.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
 /** The service compares at most this much of a return. */
 const COMPARED_CHARS = 60_000;
 
 /**
- * Lets the hosted service compare a returned artifact with the recorded decisions. The findings are
- * shown with the artifact but not stored. If the service can't be asked, the result of the local
- * check stays.
+ * Lets the hosted service compare a returned artifact with the recorded decisions. This continues
+ * when the operator leaves the page, and only one comparison runs at a time for a project. The
+ * findings are shown with the artifact but not stored. If the service can't be asked, the result of
+ * the local check stays.
  */
-export async function compareWithDecisions(
-  projectId: string,
-  artifactId: string,
-  page: TaskPageStore,
-): Promise<void> {
-  const { comparedArtifactId, returnBodies } = page.getState();
-  const returnBody = returnBodies[artifactId];
-  if (comparedArtifactId !== null || returnBody === undefined) return;
-  page.setState({ comparedArtifactId: artifactId });
-  const note = await compare(projectId, artifactId, returnBody, page).catch(
-    (error) => `Not compared. ${plainErrorText(error)}`,
-  );
-  page.setState(({ comparisonNotes }) => ({
-    comparedArtifactId: null,
-    ...(note && { comparisonNotes: { ...comparisonNotes, [artifactId]: note } }),
-  }));
+export function compareWithDecisions(projectId: string, artifactId: string): Promise<void> {
+  return runForProject(projectId, "comparison", async () => {
+    const { body } = returnChecks(artifactId) ?? {};
+    if (body === undefined) return;
+    changeChecks(artifactId, { isCompared: true });
+    const note = await compare(projectId, artifactId, body).catch(
+      (error) => `Not compared. ${plainErrorText(error)}`,
+    );
+    changeChecks(artifactId, { isCompared: false, ...(note && { note }) });
+  });
 }
 
 /** Returns what to tell the operator, or undefined if he already knows. */
@@ -43,7 +39,6 @@ async function compare(
   projectId: string,
   artifactId: string,
   returnBody: string,
-  page: TaskPageStore,
 ): Promise<string | undefined> {
   const project = projectsStore.getState().get(projectId);
   const bridge = getTavrinBridge();
@@ -70,10 +65,8 @@ async function compare(
     returnBody,
   });
   if (!found) return "Not compared. The answer couldn't be read.";
-  page.setState(({ driftFlags }) => {
-    const flags = mergeDriftFlags(driftFlags[artifactId] ?? [], found);
-    return flags.length > 0 ? { driftFlags: { ...driftFlags, [artifactId]: flags } } : {};
-  });
+  const { flags = [] } = returnChecks(artifactId) ?? {};
+  changeChecks(artifactId, { flags: mergeDriftFlags(flags, found) });
   const removed = removedPassagesText(removedPassages(withoutSecrets(returnBody)));
   const compared = comparisonNote(sentDecisionIds.length, totalDecisions, returnBody);
   return [compared, removed].filter(Boolean).join(" ");

@@ -3,6 +3,7 @@ import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundarySt
 import { projectsStore } from "../../project/projectsStore.js";
 import { reviewSentMessage, withLostAnswer } from "../hostedReview/reviewMessages.js";
 import { createTaskPageStore } from "../page/taskPageStore.js";
+import { returnChecks } from "../returnChecks.js";
 import { compareWithDecisions } from "./compareWithDecisions.js";
 import { runHostedReview } from "./runHostedReview.js";
 
@@ -52,22 +53,24 @@ test("adds a hosted review to the thread, and can compare it with the decisions"
   const { id = "", ...message } = last() ?? {};
   expect(message).toMatchObject({ pill: { text: "Hosted review ready" }, artifact: { id } });
 
-  await compareWithDecisions(projectId, id, page);
-  const { comparisonNotes, driftFlags, comparedArtifactId } = page.getState();
-  expect(comparisonNotes[id]).toBe("Compared against 1 recorded decision.");
-  expect(driftFlags[id]).toMatchObject([{ source: "automated-comparison" }]);
-  expect(comparedArtifactId).toBeNull();
+  await Promise.all([compareWithDecisions(projectId, id), compareWithDecisions(projectId, id)]);
+  expect(service.fleetCompare).toHaveBeenCalledOnce();
+  expect(returnChecks(id)).toMatchObject({
+    note: "Compared against 1 recorded decision.",
+    flags: [{ source: "automated-comparison" }],
+    isCompared: false,
+  });
 
   service.fleetCompare.mockResolvedValueOnce({
     ok: true,
     response: { synthesizedResponse: "Sound." },
   });
-  await compareWithDecisions(projectId, id, page);
-  expect(page.getState().comparisonNotes[id]).toBe("Not compared. The answer couldn't be read.");
+  await compareWithDecisions(projectId, id);
+  expect(returnChecks(id)?.note).toBe("Not compared. The answer couldn't be read.");
 
   service.fleetCredits.mockResolvedValueOnce({ ok: true, wallet: { ...wallet, available_usd: 0 } });
-  await compareWithDecisions(projectId, id, page);
-  expect(page.getState().comparisonNotes[id]).toBe("Not compared. Your prepaid balance is empty.");
+  await compareWithDecisions(projectId, id);
+  expect(returnChecks(id)?.note).toBe("Not compared. Your prepaid balance is empty.");
   expect(service.fleetCompare).toHaveBeenCalledTimes(2);
 });
 

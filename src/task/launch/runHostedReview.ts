@@ -1,6 +1,4 @@
-import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { boardClient } from "../../board/useBoard.js";
-import { detectDecisionDrift } from "../../drift/textCheck/decisionDrift.js";
 import { notify } from "../../lib/notify.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
@@ -14,8 +12,9 @@ import {
 } from "../hostedReview/reviewMessages.js";
 import { buildHostedReviewRequest } from "../hostedReview/reviewRequest.js";
 import { reviewInOneTab } from "../hostedReview/runningReview.js";
-import { provenPlan } from "../page/provenPlan.js";
+import { provenPlan, reconciledReturns } from "../page/provenPlan.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
+import { keepReturn } from "../returnChecks.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
 /**
@@ -44,7 +43,7 @@ async function review(projectId: string, page: TaskPageStore): Promise<void> {
     const id = `m-synth-${projectId}-${now.getTime()}`;
     const result = fleetReviewResult(answer.response);
     const { body } = result;
-    keepReturn(page, id, body, project);
+    keepReturn(id, body, project, "hosted-review");
     projectsStore.getState().answerChat(projectId, sent.id, {
       id,
       role: "corvane",
@@ -65,32 +64,8 @@ async function review(projectId: string, page: TaskPageStore): Promise<void> {
 }
 
 function withProvenPlan(project: ProjectRecord, page: TaskPageStore): ProjectRecord {
-  const { boardRead, reconciled } = page.getState();
-  const plan = provenPlan(project, boardRead, reconciled, boardClient.getState().packetsById);
+  const { boardRead } = page.getState();
+  const { packetsById } = boardClient.getState();
+  const plan = provenPlan(project, boardRead, reconciledReturns.getState(), packetsById);
   return plan ? { ...project, plan } : project;
-}
-
-/**
- * Keeps the text for a later comparison with the decisions, and stores what the local check finds
- * now.
- */
-function keepReturn(
-  page: TaskPageStore,
-  artifactId: string,
-  returnBody: string,
-  { canon }: ProjectRecord,
-): void {
-  page.setState(({ returnBodies }) => ({
-    returnBodies: { ...returnBodies, [artifactId]: returnBody },
-  }));
-  if (!canon) return;
-  try {
-    const flags = detectDecisionDrift({ returnBody, canon });
-    if (flags.length === 0) return;
-    page.setState(({ driftFlags }) => ({ driftFlags: { ...driftFlags, [artifactId]: flags } }));
-  } catch (error) {
-    console.warn(
-      `[drift-detect] hosted-review detection failed (return still lands): ${errorMessageOf(error)}`,
-    );
-  }
 }

@@ -3,8 +3,7 @@ import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { laneProofGates } from "../../project/proofGates.js";
 import type { BoardRead, LaneEvidence } from "../laneEvidence.js";
-import { noteReconciled, provenPlan } from "./provenPlan.js";
-import { createTaskPageStore } from "./taskPageStore.js";
+import { noteReconciled, provenPlan, reconciledReturns } from "./provenPlan.js";
 
 const project = {
   plan: { headline: "", summary: "", nextMove: "", roadmap: [], proofGates: laneProofGates() },
@@ -40,12 +39,10 @@ const read = (returnAnchor: string, records: Partial<OpsSnapshot> = {}) => {
 };
 
 test("counts one accepted agent per task, according to the record alone", () => {
-  const page = createTaskPageStore();
-  page.setState({ boardRead: read("5") });
-  noteReconciled(page, "codex::TASK-1");
+  noteReconciled(read("5"), "codex::TASK-1");
   const gates = (now: BoardRead) =>
-    provenPlan(project, now, page.getState().reconciled, new Map())?.proofGates.map(({ detail }) =>
-      detail.slice(0, 3),
+    provenPlan(project, now, reconciledReturns.getState(), new Map())?.proofGates.map(
+      ({ detail }) => detail.slice(0, 3),
     );
   expect(gates(read("5"))).toEqual(["1/2", "0/1", "0/1", "1/2"]);
   const acceptedTasks = [{ taskId: "TASK-1", agent: "codex", chainPosition: 6 }];

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { createStore, useStore } from "zustand";
 import { isAcceptedStage } from "../../../common/board/standing.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
@@ -11,26 +12,23 @@ import {
 } from "../../project/proofGates.js";
 import { type BoardRead, crewLaneKey } from "../laneEvidence.js";
 import { type ReturnAnchorEntry, returnAnchorMatches } from "../returnAnchor.js";
-import {
-  type TaskPageState,
-  type TaskPageStore,
-  useBoardRead,
-  useTaskPage,
-} from "./taskPageStore.js";
+import { useBoardRead } from "./taskPageStore.js";
 
 /**
  * Says which parts of a project's plan are proven, by the board's record and by the operator's
- * actions on this page.
+ * actions on the task's page.
  */
 
 /**
- * Remembers that a return was compared with its changes, which isn't recorded. This applies only to
- * that return.
+ * The returns that were compared with their changes, which isn't recorded. The operator paid for
+ * that, so they are kept when he leaves the page.
  */
-export function noteReconciled(page: TaskPageStore, laneKey: string): void {
-  const { boardRead, reconciled } = page.getState();
-  const anchor = anchorOf(boardRead, laneKey);
-  if (anchor) page.setState({ reconciled: { ...reconciled, [laneKey]: anchor } });
+export const reconciledReturns = createStore<readonly ReturnAnchorEntry[]>()(() => []);
+
+/** Call this with what had been read when the comparison began: it is about that return only. */
+export function noteReconciled(read: BoardRead, laneKey: string): void {
+  const anchor = anchorOf(read, laneKey);
+  if (anchor) reconciledReturns.setState((all) => [...all, anchor], true);
 }
 
 /** Null if the record doesn't show which return an action would belong to. */
@@ -46,7 +44,7 @@ function anchorOf(read: BoardRead | null, laneKey: string): ReturnAnchorEntry | 
 export function provenPlan(
   project: ProjectRecord,
   read: BoardRead | null,
-  reconciled: TaskPageState["reconciled"],
+  reconciled: readonly ReturnAnchorEntry[],
   packets: ReadonlyMap<string, PacketRecord>,
 ): ProjectPlan | undefined {
   const { plan, crewStatus = [], isDogfood, source } = project;
@@ -62,7 +60,7 @@ export function provenPlan(
 function proofOfLane(
   lane: CrewLaneStatus,
   read: BoardRead | null,
-  reconciled: TaskPageState["reconciled"],
+  reconciled: readonly ReturnAnchorEntry[],
 ): LaneProofFacts {
   const key = crewLaneKey(lane);
   const anchor = key === null ? null : anchorOf(read, key);
@@ -70,7 +68,7 @@ function proofOfLane(
     taskBacked: key !== null,
     returned: key !== null && lane.status === "returned",
     checksPassed: key !== null && read?.lanes[key]?.state.kind === "passed",
-    reconciled: key !== null && anchor !== null && returnAnchorMatches(reconciled[key], anchor),
+    reconciled: anchor !== null && reconciled.some((each) => returnAnchorMatches(each, anchor)),
   };
 }
 
@@ -89,7 +87,7 @@ function proofOfTask(
 export function useProvenPlan(project: ProjectRecord): ProjectPlan | undefined {
   const read = useBoardRead(project);
   const packets = useBoard((board) => board.packetsById);
-  const reconciled = useTaskPage((state) => state.reconciled);
+  const reconciled = useStore(reconciledReturns);
   return useMemo(
     () => provenPlan(project, read, reconciled, packets),
     [project, read, reconciled, packets],

@@ -1,10 +1,8 @@
 import { createContext, useContext } from "react";
 import { createStore, type StoreApi, useStore } from "zustand";
 import { useBoard } from "../../board/useBoard.js";
-import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { type BoardRead, sourceIdentity } from "../laneEvidence.js";
-import type { ReturnAnchorEntry } from "../returnAnchor.js";
 import type { TaskTab } from "../taskTabs.js";
 
 /** The state of a project's page while it is open. None of it is stored. */
@@ -18,21 +16,13 @@ export interface TaskPageState {
   isComparing: boolean;
   /** Artifacts that the operator removed from the comparison. */
   discarded: ReadonlySet<string>;
-  /** This and the next two fields are keyed by artifact id. */
-  driftFlags: Readonly<Record<string, readonly DriftFlag[]>>;
-  comparisonNotes: Readonly<Record<string, string>>;
-  returnBodies: Readonly<Record<string, string>>;
   /**
    * Returns on the board that were already compared with the decisions. New ones are added to this
    * set.
    */
   checkedReturns: Set<string>;
-  /** The artifact being compared with the decisions. */
-  comparedArtifactId: string | null;
   /** Only the component that reads returns writes this. */
   boardRead: BoardRead | null;
-  /** The returns that were compared with their changes, by lane key. */
-  reconciled: Readonly<Record<string, ReturnAnchorEntry>>;
   /** The status card highlights its next step. */
   isResumePrimed: boolean;
   /** The agent whose answer the operator is pasting. */
@@ -51,13 +41,8 @@ export function createTaskPageStore(): TaskPageStore {
     openArtifactId: null,
     isComparing: false,
     discarded: new Set(),
-    driftFlags: {},
-    comparisonNotes: {},
-    returnBodies: {},
     checkedReturns: new Set(),
-    comparedArtifactId: null,
     boardRead: null,
-    reconciled: {},
     isResumePrimed: false,
     pastedAgentId: null,
     witnessedLane: null,

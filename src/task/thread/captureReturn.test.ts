@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { AgentSignalRecord } from "../../../common/board/packet/returns.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { artifactView } from "../artifacts/artifactView.js";
-import { createTaskPageStore } from "../page/taskPageStore.js";
+import { returnChecks } from "../returnChecks.js";
 import { captureReturn, returnArtifact } from "./captureReturn.js";
 
 test("keeps the beginning and the kind of a long return, and says where the rest is", () => {
@@ -31,12 +31,11 @@ test("cuts a long table after a complete row, and says that there are more", () 
 test("keeps two returns with the same time apart", () => {
   const { create, get } = projectsStore.getState();
   const { id } = create({ ask: "Sort", workflow: "build" });
-  const page = createTaskPageStore();
   const signal = { at: "2026-03-02T10:00:00.000Z", state: "RETURNED" } as AgentSignalRecord;
   for (const body of ["First", "Second"]) {
     const saved = { signal, reportPath: "/board/report.md", eventPath: "" };
-    captureReturn(page, id, { lane: { id: "codex", status: "sent" }, saved, body, driftFlags: [] });
+    captureReturn(id, { lane: { id: "codex", status: "sent" }, saved, body });
   }
   const ids = get(id)?.chat.flatMap(({ artifact }) => artifact?.id ?? []) ?? [];
-  expect(ids.map((each) => page.getState().returnBodies[each])).toEqual(["First", "Second"]);
+  expect(ids.map((each) => returnChecks(each)?.body)).toEqual(["First", "Second"]);
 });

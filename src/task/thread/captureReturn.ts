@@ -1,13 +1,12 @@
 import type { ManualReturnResult } from "../../../common/board/packet/returns.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
-import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
 import type { Artifact } from "../../project/artifact.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { classifyTransmission } from "../classifyTransmission.js";
 import { tellCrew } from "../crew/crewMessage.js";
 import { keptText } from "../keptText.js";
-import type { TaskPageStore } from "../page/taskPageStore.js";
+import { keepReturn } from "../returnChecks.js";
 
 interface SavedReturn {
   lane: CrewLaneStatus;
@@ -15,18 +14,13 @@ interface SavedReturn {
   saved: ManualReturnResult;
   /** The complete pasted text. */
   body: string;
-  driftFlags: readonly DriftFlag[];
 }
 
 /**
  * Adds an answer that the operator pasted for an agent to the project's thread and its list of
  * agents.
  */
-export function captureReturn(
-  page: TaskPageStore,
-  projectId: string,
-  { lane, saved, body, driftFlags }: SavedReturn,
-): void {
+export function captureReturn(projectId: string, { lane, saved, body }: SavedReturn): void {
   const { updateCrewStatus, appendChat, get } = projectsStore.getState();
   const { signal, reportPath, warning } = saved;
   const name = agentDisplayName(lane.id);
@@ -41,10 +35,7 @@ export function captureReturn(
     body,
     reportPath,
   });
-  page.setState(({ returnBodies, driftFlags: known }) => ({
-    returnBodies: { ...returnBodies, [artifact.id]: body },
-    driftFlags: driftFlags.length > 0 ? { ...known, [artifact.id]: driftFlags } : known,
-  }));
+  keepReturn(artifact.id, body, get(projectId), "manual-return");
 
   const returned: CrewLaneStatus = {
     id: lane.id,
