@@ -353,6 +353,8 @@ export interface LatestLaneReturn extends Partial<WithheldClaim> {
   /** The agent's slug. */
   agent: string;
   eventId: string;
+  /** The ids of the same return in other files. Agents often write it into two. */
+  copies?: string[];
   chainPosition: number;
   chainHash: string;
   at?: string;

@@ -9,10 +9,12 @@ interface Props {
   /** The text of the referee's recorded verdict. */
   refereeLine: string | null;
   refereeTarget: RefereeTarget | null;
+  /** A referee's verdict on this return and these decisions is on the record. */
+  isRefereed: boolean;
 }
 
 /** Shows for each decision whether the return goes against it, and who says so. */
-export function ReviewDecisions({ decisions, refereeLine, refereeTarget }: Props) {
+export function ReviewDecisions({ decisions, refereeLine, refereeTarget, isRefereed }: Props) {
   return (
     <>
       <p>{reviewDecisionSummary(decisions)}</p>
@@ -36,7 +38,13 @@ export function ReviewDecisions({ decisions, refereeLine, refereeTarget }: Props
         </ul>
       )}
       {refereeLine && <p className="hint">{refereeLine}</p>}
-      {refereeTarget && <RefereeRunButton key={refereeTarget.signalId} target={refereeTarget} />}
+      {refereeTarget && (
+        <RefereeRunButton
+          key={refereeTarget.signalId}
+          target={refereeTarget}
+          isRefereed={isRefereed}
+        />
+      )}
     </>
   );
 }

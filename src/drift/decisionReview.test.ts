@@ -49,18 +49,13 @@ it("uses each Don't do line once, with what it rules out", () => {
   ]);
 });
 
-it("applies a verdict to its own return, or to an older one", () => {
-  const [old, later] = [
-    verdict({ signalId: "1" }),
-    verdict({ signalId: "2", at: "2026-03-04T10:00:00Z" }),
-  ];
-  const answer = (signalId: string, returnAt: string, agentId = "codex") =>
-    refereeForReturn({ referees: [later, old], taskId: "task-1", agentId, signalId, returnAt });
-  expect(answer("1", "2026-03-05T10:00:00Z")).toBe(old);
-  expect(answer("3", "2026-03-03T10:00:00Z")).toBe(later);
-  expect(answer("3", "2026-03-05T10:00:00Z")).toBeNull();
-  expect(answer("3", "2026-03-03T10:00:00Z", "claude")).toBeNull();
-  expect(answer("3", "soon")).toBeNull();
+it("applies a verdict only to the return that the referee read, or to a copy of it", () => {
+  const [first, second] = [verdict({ signalId: "1" }), verdict({ signalId: "2" })];
+  const answer = (eventId: string, copies?: string[]) =>
+    refereeForReturn([first, second], { eventId, ...(copies && { copies }) });
+  expect(answer("2")).toBe(second);
+  expect(answer("3", ["1"])).toBe(first);
+  expect(answer("3")).toBeNull();
 });
 
 it("says on each later look that the referee couldn't read everything", () => {

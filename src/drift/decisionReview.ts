@@ -4,8 +4,7 @@
  * source.
  */
 import type { CanonDecision } from "../../common/board/canon.js";
-import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
-import { isLaneRecordFor } from "../lanes/laneRecords.js";
+import type { AutoRefereeVerdict, LatestLaneReturn } from "../../common/board/opsSnapshot.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { dateSuffix } from "../lib/times.js";
 import { companyLabel } from "./referee/refereeChoice.js";
@@ -35,30 +34,25 @@ export interface ReviewDecision {
 }
 
 /**
- * The referee's verdict on this return. If there is none, the newest one on the same agent's work on
- * the task that isn't older than the return.
+ * The referee's verdict on this return, or on a copy of it. A later verdict can be about an earlier
+ * return, because a referee takes minutes.
  */
-export function refereeForReturn({
-  referees,
-  taskId,
-  agentId,
-  signalId,
-  returnAt,
-}: {
-  referees: readonly AutoRefereeVerdict[];
-  taskId: string;
-  agentId: string | null;
-  signalId: string | undefined;
-  returnAt: string | undefined;
-}): AutoRefereeVerdict | null {
-  const ofTask = referees.filter((each) => each.taskId.toLowerCase() === taskId.toLowerCase());
-  const own = signalId && ofTask.find((verdict) => verdict.signalId === signalId);
-  if (own) return own;
-  const newest = ofTask
-    .filter((verdict) => agentId !== null && isLaneRecordFor(verdict, verdict.taskId, agentId))
-    .toSorted((a, b) => (Date.parse(a.at) || 0) - (Date.parse(b.at) || 0))
-    .at(-1);
-  return newest && Date.parse(newest.at) >= Date.parse(returnAt ?? "") ? newest : null;
+export function refereeForReturn(
+  referees: readonly AutoRefereeVerdict[],
+  returned: Pick<LatestLaneReturn, "eventId" | "copies"> | undefined,
+): AutoRefereeVerdict | null {
+  const { eventId, copies = [] } = returned ?? {};
+  const verdictOn = (id: string | undefined) => referees.find(({ signalId }) => signalId === id);
+  return [eventId, ...copies].map(verdictOn).find((verdict) => verdict !== undefined) ?? null;
+}
+
+/** Whether another check of the same return could tell nothing more. */
+export function hasReadAll(
+  referee: AutoRefereeVerdict | null,
+  decisions: readonly Pick<CanonDecision, "id">[],
+): boolean {
+  if (!referee || referee.outcome === "unavailable") return false;
+  return decisions.every(({ id }) => referee.decisionIds.includes(id));
 }
 
 export interface ReviewedDecisions {

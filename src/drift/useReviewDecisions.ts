@@ -4,6 +4,7 @@ import { dispatchBefore, latestLaneReturn } from "../lanes/laneRecords.js";
 import type { ReturnedLane } from "../lanes/useLaneDiff.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import {
+  hasReadAll,
   labelReviewDecisions,
   refereeForReturn,
   refereeLineOf,
@@ -27,17 +28,13 @@ export function useReviewDecisions({ lane, packet, project, signal, reportBody }
   const recorded = project?.canon?.decisions;
   const returnBody = joinReportParts(signal, reportBody);
   const onRecord = ops && agentId ? latestLaneReturn(ops, taskId, agentId) : undefined;
-  const { eventId: signalId, at: returnAt } = onRecord ?? {};
   const referees = ops?.autoReferees;
   const instructedAt = ops && onRecord ? dispatchBefore(ops, onRecord)?.at : undefined;
   const reviewed = useMemo(
     () => reviewDecisionsOf(recorded ?? [], packet.rawMarkdown),
     [recorded, packet.rawMarkdown],
   );
-  const referee = useMemo(
-    () => refereeForReturn({ referees: referees ?? [], taskId, agentId, signalId, returnAt }),
-    [referees, taskId, agentId, signalId, returnAt],
-  );
+  const referee = useMemo(() => refereeForReturn(referees ?? [], onRecord), [referees, onRecord]);
   const { decisions, source } = reviewed;
   return {
     decisions: useMemo(
@@ -48,6 +45,7 @@ export function useReviewDecisions({ lane, packet, project, signal, reportBody }
     testable: decisions.filter(isTestableDecision).length,
     referee,
     refereeLine: refereeLineOf(referee),
-    refereeTarget: refereeTargetOf(lane, signalId, decisions, returnBody, ops?.agents),
+    isRefereed: hasReadAll(referee, decisions),
+    refereeTarget: refereeTargetOf(lane, onRecord?.eventId, decisions, returnBody, ops?.agents),
   };
 }

@@ -52,6 +52,8 @@ const returnsByLane = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): ReadonlyMap<string, LatestLaneReturn[]> => {
     const returns = new Map<string, LatestLaneReturn[]>();
     const dispatched = new Map<string, string>();
+    /** What each agent has said since its dispatch, with the records that hold it, by their files. */
+    const said = new Map<string, Map<unknown, string>>();
     const authorsOf = authorsOfReturns();
     records.forEach((record, index) => {
       const { type, taskId, id } = record;
@@ -65,10 +67,22 @@ const returnsByLane = rememberedWithWalk(
         const state = textOrAbsent(record.state);
         const claimed = stateClaimedBy({ state, ...withheld }, dispatched.get(laneId));
         const isWork = claimed !== undefined && !isProgressNote(claimed);
+        const words = {
+          verdict: returnWords(wordsOrAbsent(record.verdict)),
+          next: returnWords(agentsNextStep(wordsOrAbsent(record.next))),
+          report: textOrAbsent(record.report),
+        };
+        const saying = JSON.stringify([laneId, dispatched.get(laneId), words]);
+        const known = said.get(saying);
+        // An agent that says the same again in the same file has returned once more.
+        const copies = known && !known.has(record.sourcePath) ? known : new Map<unknown, string>();
+        const earlierCopies = [...copies.values()];
+        said.set(saying, copies.set(record.sourcePath, id));
         addTo(returns, laneId, {
           taskId,
           agent,
           eventId: id,
+          ...(earlierCopies.length > 0 && { copies: earlierCopies }),
           chainPosition: index + 1,
           chainHash: record.chainHash,
           at: textOrAbsent(record.at),
@@ -76,9 +90,7 @@ const returnsByLane = rememberedWithWalk(
           work: isWork
             ? { chainPosition: index + 1, state: claimed }
             : returns.get(laneId)?.at(-1)?.work,
-          verdict: returnWords(wordsOrAbsent(record.verdict)),
-          next: returnWords(agentsNextStep(wordsOrAbsent(record.next))),
-          report: textOrAbsent(record.report),
+          ...words,
           scopeNote: textOrAbsent(record.scopeNote),
           ...withheld,
         });

@@ -45,6 +45,23 @@ it("ends each run of a lane with that run's own return", () => {
   expect(latestLaneReturns.map(({ eventId }) => eventId)).toEqual(["s-7"]);
 });
 
+it("knows a return again that its agent wrote into two files, and no other with the same words", () => {
+  const dispatch = dispatchOf(TASK, "codex", { pin: pinOf("/copies/codex") });
+  const returned = (id: string, sourcePath: string, verdict = "Sorted.") =>
+    ({ id, type: "agent_signal", taskId: TASK, agent: "codex", sourcePath, verdict }) as const;
+  const rounds = [
+    [{ ...dispatch, id: "d-1" }, returned("s-2", "/packet")],
+    [{ ...dispatch, id: "d-3" }, returned("s-4", "/packet"), returned("s-5", "/handoff")],
+    [returned("s-6", "/packet", "Undone."), returned("s-7", "/packet")],
+  ];
+  const copiesAfter = (count: number) => {
+    const records = chainOf(...rounds.slice(0, count).flat());
+    const { recentDispatches } = recentFeedsOf(records, records);
+    return laneReturnsOf(records, recentDispatches).latestLaneReturns[0]?.copies;
+  };
+  expect([1, 2, 3].map(copiesAfter)).toEqual([undefined, ["s-4"], undefined]);
+});
+
 describe("a lane's work", () => {
   const dispatch = dispatchOf(TASK, "codex", { pin: pinOf("/copies/codex") });
   const returned = { id: "s", type: "agent_signal", taskId: TASK, agent: "Codex" };

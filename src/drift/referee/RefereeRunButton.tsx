@@ -10,13 +10,19 @@ import {
   runRefereeOnRequest,
 } from "./refereeOnRequest.js";
 
+interface Props {
+  target: RefereeTarget;
+  /** The record has a verdict already, so another check would only cost something. */
+  isRefereed: boolean;
+}
+
 const { usePaidAnswer, ask } = createPaidAnswers<RefereeOutcomeNote>();
 
 /**
  * Has a return checked by a model from another company. The button disappears once the verdict is
  * on the record.
  */
-export function RefereeRunButton({ target }: { target: RefereeTarget }) {
+export function RefereeRunButton({ target, isRefereed }: Props) {
   const closed = useRefereeClosed();
   const refresh = useBoard((board) => board.refresh);
   const question = JSON.stringify(target);
@@ -37,7 +43,7 @@ export function RefereeRunButton({ target }: { target: RefereeTarget }) {
 
   return (
     <>
-      {!outcome?.recorded && (
+      {(isRunning || !(isRefereed || outcome?.recorded)) && (
         <span className="line">
           <Button
             small
