@@ -126,7 +126,8 @@ export async function runAutomaticChecks({
   bridge: Pick<TavrinBridge, "driftCompare">;
   profiles: readonly AgentProfile[];
 }): Promise<void> {
-  const gate = autoRefereeGate(autoRefereeConsent.getState(), closed);
+  const mayRun = () => autoRefereeGate(autoRefereeConsent.getState(), closed);
+  const gate = mayRun();
   if (!gate.run && gate.reason !== "needs-permission") return;
   const mayBegin = (conflict: FileConflict) => {
     const { attempted, running, verdicts } = conflictVerdicts.getState();
@@ -145,9 +146,10 @@ export async function runAutomaticChecks({
   for (const conflict of conflicts) {
     if (begun === AUTO_REFEREE_PER_PASS || isAttemptListFull(conflictVerdicts.getState())) return;
     if (!mayBegin(conflict)) continue;
+    // The operator may have withdrawn his permission during the last check.
+    const day = mayRun().run ? refereeDayBook.takeCheck() : null;
+    if (day === null) return;
     begun += 1;
-    const day = refereeToday();
-    refereeDayBook.book(day, refereeDayBook.spentOn(day) + 1);
     const result = await checkConflict({ conflict, origin: "auto", bridge, profiles });
     if (result && !isPaid(result)) refereeDayBook.refund(day, 1);
     if (result && pausesAutoReferee(result)) return;

@@ -92,6 +92,36 @@ test("records a failed check, and refunds checks that a pause prevented", async 
   expect(driftCompare).toHaveBeenCalledTimes(2);
 });
 
+test("sends no more once a rule forbids it, and doesn't count or mark what was held", async () => {
+  onTestFinished(() => void clearBoundaryRules());
+  driftCompare.mockImplementationOnce(async () => {
+    addBoundaryRule({ agent: "*", kind: "drift-compare", projectId: "*", verb: "never" });
+    return refusal("Down.");
+  });
+  expect(await escalate(["claude", "claude-code", "claude-review"])).toEqual([
+    "Automatic check didn't run",
+    "Not checked",
+  ]);
+  expect(driftCompare).toHaveBeenCalledOnce();
+  expect(appendAutoReferee).toHaveBeenCalledOnce();
+  expect(spentToday()).toBe(spent(1));
+});
+
+test("makes ten checks on each day, also if midnight passes meanwhile", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 2, 2, 23, 59) });
+  onTestFinished(() => void vi.useRealTimers());
+  refereeDayBook.book(refereeToday(), 8);
+  const lanes = Array.from({ length: 14 }, (_, at) => `claude-${at}`);
+  driftCompare.mockImplementation(async () => refusal("Down."));
+  driftCompare.mockImplementationOnce(async () => {
+    vi.setSystemTime(new Date(2026, 2, 3, 0, 1));
+    return refusal("Down.");
+  });
+  expect((await escalate(lanes)).at(-1)).toBe("Budget");
+  expect(driftCompare).toHaveBeenCalledTimes(11);
+  expect(spentToday()).toBe(JSON.stringify({ day: "2026-03-03", spent: 10 }));
+});
+
 test.each(["never", "ask-first"] as const)(
   "sends nothing by itself under the rule %s, doesn't count it, and says why",
   async (verb) => {

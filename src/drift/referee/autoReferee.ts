@@ -33,7 +33,7 @@ import {
   type RefereeChoice,
   refereeChoice,
 } from "./refereeChoice.js";
-import { refereeDayBook as dayBook, refereeToday } from "./refereeDayBook.js";
+import { refereeDayBook as dayBook } from "./refereeDayBook.js";
 import { planRefereeJobs, type RefereeJob } from "./refereeJobs.js";
 import { findingOf, saveVerdict } from "./refereeRecord.js";
 
@@ -56,34 +56,34 @@ export async function refereeEscalations(escalated: Escalated): Promise<void> {
   const mayRun = () => autoRefereeGate(autoRefereeConsent.getState(), refereeClosed(session));
   const gate = mayRun();
   if (!gate.run && gate.reason !== "needs-permission") return;
-  const [newest] = escalations;
-  const held = newest && automaticRefereeHold([projectId]);
-  if (newest && held) {
-    tell(projectId, {
-      role: "corvane",
-      id: `m-referee-held-${projectId}-${newest.signalId}`,
-      label: "Ostrand · referee",
-      body: refereeHeldMessage(escalations.length, held),
-      pill: { variant: "alert", text: "Not checked" },
-    });
-    return;
-  }
-  if (!gate.run) {
-    askRefereePermission();
-    return;
-  }
-  const day = refereeToday();
-  const spentToday = dayBook.spentOn(day);
-  const { jobs, withoutReferee, overBudget } = planRefereeJobs({
+  const { jobs, withoutReferee } = planRefereeJobs({
     escalations,
-    spentToday,
     alreadyRun: alreadyRun(projectId, ops),
     hasReferee: (laneId) => refereeChoice(laneId, ops.agents, unsupported).ok,
   });
-  dayBook.book(day, spentToday + jobs.length);
+  if (!gate.run && automaticRefereeHold([projectId]) === null) {
+    askRefereePermission();
+    return;
+  }
+  // A check takes minutes, and meanwhile everything may change that allows the next one.
   for (const [at, job] of jobs.entries()) {
-    if (!mayRun().run) {
-      dayBook.refund(day, jobs.length - at);
+    const held = automaticRefereeHold([projectId]);
+    if (held !== null) {
+      tellUnchecked(projectId, jobs.slice(at), {
+        id: "held",
+        body: (count) => refereeHeldMessage(count, held),
+        pill: "Not checked",
+      });
+      break;
+    }
+    if (!mayRun().run) break;
+    const day = dayBook.takeCheck();
+    if (day === null) {
+      tellUnchecked(projectId, jobs.slice(at), {
+        id: "skip",
+        body: refereeOverBudgetMessage,
+        pill: "Budget",
+      });
       break;
     }
     if (!(await refereeOne(escalated, job))) dayBook.refund(day, 1);
@@ -92,16 +92,20 @@ export async function refereeEscalations(escalated: Escalated): Promise<void> {
     const choice = refereeChoice(job.laneId, ops.agents, unsupported);
     if (!choice.ok) tell(projectId, skippedMessage(escalated, job, choice));
   }
-  const [first] = overBudget;
-  if (first) {
-    tell(projectId, {
-      role: "corvane",
-      id: `m-referee-skip-${projectId}-${escalations[0]?.signalId ?? first.signalId}`,
-      label: "Ostrand · referee",
-      body: refereeOverBudgetMessage(overBudget.length),
-      pill: { variant: "alert", text: "Budget" },
-    });
-  }
+}
+
+function tellUnchecked(
+  projectId: string,
+  jobs: readonly RefereeJob[],
+  why: { id: string; body: (count: number) => string; pill: string },
+): void {
+  tell(projectId, {
+    role: "corvane",
+    id: `m-referee-${why.id}-${projectId}-${jobs[0]?.signalId}`,
+    label: "Ostrand · referee",
+    body: why.body(jobs.length),
+    pill: { variant: "alert", text: why.pill },
+  });
 }
 
 /** Returns that already have a result in the record or in the project's messages. */

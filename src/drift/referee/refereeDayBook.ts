@@ -14,8 +14,9 @@ interface DaySpend {
  */
 interface RefereeDayBook {
   spentOn(day: string): number;
-  /** Call this before the checks begin. */
   book(day: string, spent: number): void;
+  /** Counts a check that begins now. Returns its day, or null if today's limit is reached. */
+  takeCheck(): string | null;
   /** Subtracts checks that were booked but not made. */
   refund(day: string, count: number): void;
 }
@@ -40,6 +41,13 @@ export function createRefereeDayBook(): RefereeDayBook {
   return {
     spentOn,
     book,
+    takeCheck() {
+      const day = refereeToday();
+      const spent = spentOn(day);
+      if (spent >= AUTOMATIC_CHECKS_PER_DAY) return null;
+      book(day, spent + 1);
+      return day;
+    },
     refund(day, count) {
       // After midnight, the old count no longer matters.
       const isOver = (storedSpend()?.day ?? day) !== day;

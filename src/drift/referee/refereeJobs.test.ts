@@ -19,28 +19,25 @@ const escalation = (signalId: string, decisionId = "a", laneId = "codex"): Drift
 });
 const plan = (escalations: DriftReaction[], changes: object = {}) => {
   const hasReferee = (laneId: string) => laneId !== "mystery";
-  const asked = { escalations, spentToday: 0, alreadyRun: new Set<string>(), hasReferee };
-  const { jobs, withoutReferee, overBudget } = planRefereeJobs({ ...asked, ...changes });
-  return [jobs, withoutReferee, overBudget].map((all) => all.map(({ signalId }) => signalId));
+  const asked = { escalations, alreadyRun: new Set<string>(), hasReferee };
+  const { jobs, withoutReferee } = planRefereeJobs({ ...asked, ...changes });
+  return [jobs, withoutReferee].map((all) => all.map(({ signalId }) => signalId));
 };
 
-test("covers all decisions of a return in one check, with ten checks a day at most", () => {
+test("covers all decisions of a return in one check", () => {
   const both = [escalation("1", "a"), escalation("2"), escalation("1", "b")];
   const { jobs } = planRefereeJobs({
     escalations: both,
-    spentToday: 0,
     alreadyRun: new Set(),
     hasReferee: () => true,
   });
   expect(jobs[0]?.decisions.map(({ id }) => id)).toEqual(["a", "b"]);
-  expect(plan(both, { spentToday: 9 })).toEqual([["1"], [], ["2"]]);
-  expect(plan(both, { spentToday: 12 })).toEqual([[], [], ["1", "2"]]);
+  expect(plan(both)).toEqual([["1", "2"], []]);
 });
 
 test("doesn't count returns that were already checked or can't be", () => {
   const asked = [escalation("1"), escalation("2", "a", "mystery"), escalation("3")];
-  const changes = { alreadyRun: new Set(["1"]), spentToday: 9 };
-  expect(plan(asked, changes)).toEqual([["3"], ["2"], []]);
+  expect(plan(asked, { alreadyRun: new Set(["1"]) })).toEqual([["3"], ["2"]]);
 });
 
 const KEY = "cv-auto-referee-daily";

@@ -1,5 +1,4 @@
 import type { DriftReaction } from "../driftReactions.js";
-import { AUTOMATIC_CHECKS_PER_DAY } from "./refereeDayBook.js";
 
 /** One return, with the decisions that it may go against, for an independent referee. */
 export interface RefereeJob {
@@ -13,26 +12,17 @@ interface RefereePlan {
   jobs: readonly RefereeJob[];
   /** No company would be independent of these agents. */
   withoutReferee: readonly RefereeJob[];
-  /** These exceed the daily limit. */
-  overBudget: readonly RefereeJob[];
 }
 
 export function planRefereeJobs(asked: {
   escalations: readonly DriftReaction[];
-  /** How many checks were made today. */
-  spentToday: number;
   /** Returns that were checked before. */
   alreadyRun: ReadonlySet<string>;
   hasReferee: (laneId: string) => boolean;
 }): RefereePlan {
   const fresh = jobsOf(asked.escalations).filter(({ signalId }) => !asked.alreadyRun.has(signalId));
   const checkable = fresh.filter(({ laneId }) => asked.hasReferee(laneId));
-  const places = Math.max(0, AUTOMATIC_CHECKS_PER_DAY - asked.spentToday);
-  return {
-    jobs: checkable.slice(0, places),
-    withoutReferee: fresh.filter((job) => !checkable.includes(job)),
-    overBudget: checkable.slice(places),
-  };
+  return { jobs: checkable, withoutReferee: fresh.filter((job) => !checkable.includes(job)) };
 }
 
 /** Puts all decisions that a return goes against into one check. */
