@@ -6,6 +6,7 @@
 import type { CanonDecision, ContinuityCanon } from "../../common/board/canon.js";
 import { contentTokens } from "../../common/lib/contentTokens.js";
 import { isJsonObject, isNonBlankText } from "../../common/lib/json.js";
+import { plainLine } from "../../common/lib/serviceWords.js";
 import type { DriftFlag } from "./textCheck/decisionDrift.js";
 import { DRIFT_FLAG_LIMIT } from "./textCheck/driftFlags.js";
 import { clipQuote, isPhrase, normalizeForMatch } from "./textCheck/matchText.js";
@@ -115,7 +116,7 @@ function checkedFlag(
       decisionQuote,
       returnQuote,
     },
-    explanation: `Automated comparison (advisory): this return appears to contradict recorded decision '${clipQuote(decisionText)}' (recorded ${decidedAt}) — it proposes '${clipQuote(returnQuote)}' against '${clipQuote(decisionQuote)}'.`,
+    explanation: `Automated comparison (advisory): this return appears to contradict recorded decision '${clipQuote(decisionText)}' (recorded ${decidedAt}) — it proposes '${clipQuote(plainLine(returnQuote))}' against '${clipQuote(decisionQuote)}'.`,
     source: "automated-comparison",
   };
 }

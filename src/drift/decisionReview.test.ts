@@ -132,7 +132,12 @@ it("records only the verdict of an independent referee", async () => {
   expect(
     refereeTargetOf({ ...lane, agentId: "mystery" }, "s", [decision("a", "b")], "c", []),
   ).toBeNull();
-  const side = { claim: "login", agent_side: "JWT", quote: "I use JWT.", referee_side: "sessions" };
+  const side = {
+    claim: "login",
+    agent_side: "JWT",
+    quote: 'I "use" JWT.',
+    referee_side: "sessions",
+  };
   const invented = { ...side, agent_side: "I deleted it.", quote: undefined };
   const answer = (refereeVendor: string): DriftCompareResult => ({
     ok: true,
@@ -155,9 +160,14 @@ it("records only the verdict of an independent referee", async () => {
     recorded: false,
     text: "The referee found 5 contradictions with the recorded decisions. 1 passage was removed as a secret and not read. It was not recorded (too many decisions), so treat it as advisory only.",
   });
+  appendAutoReferee.mockResolvedValueOnce({ ok: true, alreadyRecorded: true });
+  driftCompare.mockResolvedValueOnce(answer("google"));
+  expect((await runRefereeOnRequest(target, bridge)).text).toMatch(
+    /It was not recorded \(the record keeps the first check of each return\)/,
+  );
   const [record] = appendAutoReferee.mock.calls[0] ?? [];
   expect(record).toMatchObject({ contradictionCount: 5, outcome: "confirmed", decisionIds: ["a"] });
   expect(record.summary).toBe(
-    "Operator-requested check. 1 passage was removed as a secret and not read. | login: agent said I use JWT.; referee read sessions | login: in the referee's words, I deleted it.; referee read sessions | login: agent said I use JWT.; referee read sessions",
+    "Operator-requested check. 1 passage was removed as a secret and not read. | login: agent said “I 'use' JWT.”; referee read sessions | login: in the referee's words, I deleted it.; referee read sessions | login: agent said “I 'use' JWT.”; referee read sessions",
   );
 });

@@ -3,12 +3,13 @@
  * decision.
  */
 import type { DriftCompareFailure, DriftCompareResult } from "../../common/hosted/referee.js";
+import { plainLine } from "../../common/lib/serviceWords.js";
 import { countNoun } from "../lib/shortTexts.js";
 import type { ChatMessage } from "../project/projectRecord.js";
 import { LOCAL_CHECK_TAG, possessive, REVIEW_NEXT_STEP } from "./driftNotifications.js";
 import { companyLabel } from "./referee/refereeChoice.js";
 import type { SaveResult } from "./referee/refereeRecord.js";
-import { removedPassagesText } from "./referee/refereeTexts.js";
+import { quoted, removedPassagesText } from "./referee/refereeTexts.js";
 
 interface DriftOfTask {
   agentLabel: string;
@@ -26,7 +27,7 @@ export function midFlightDriftMessage({
     `${name} may be going against a decision you made on ${taskId}, while it's still running ${LOCAL_CHECK_TAG}.`,
     "",
     `Your decision: “${decisionText}”`,
-    `What ${name} just wrote: “${liveQuote}”`,
+    `What ${name} just wrote: ${quoted(plainLine(liveQuote))}`,
     "",
     `This is a heads-up, not a result. To correct it now, stop the run, use Steer to tell ${name} what to change, then run it again. Or let it finish — its result is checked against your decisions when it comes back.`,
   );
@@ -123,7 +124,7 @@ export function refereeResultMessage(check: {
       .slice(0, QUOTED_CONTRADICTIONS)
       .map(
         ({ claim, agent_side, quote, referee_side }) =>
-          `• ${claim} — ${quote ? `agent: “${quote}”` : `in the referee's words: ${agent_side}`} / referee: “${referee_side}”`,
+          `• ${claim} — ${quote ? `agent: ${quoted(quote)}` : `in the referee's words: ${agent_side}`} / referee: ${quoted(referee_side)}`,
       ),
     "",
     `Findings are advisory — the decision stays yours. ${REVIEW_NEXT_STEP}`,

@@ -4,9 +4,11 @@ import type { AutoRefereeRecordRequest } from "../../../common/board/lanes.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import { removedPassagesText } from "./refereeTexts.js";
+import { quoted, removedPassagesText } from "./refereeTexts.js";
 
 export type SaveResult = { saved: true } | { saved: false; reason: string };
+
+const ONE_VERDICT = "the record keeps the first check of each return";
 
 /** Never throws. */
 export async function saveVerdict(
@@ -15,7 +17,8 @@ export async function saveVerdict(
 ): Promise<SaveResult> {
   try {
     const record = await bridge.appendAutoReferee(verdict);
-    return record.ok ? { saved: true } : { saved: false, reason: record.reason };
+    if (!record.ok) return { saved: false, reason: record.reason };
+    return record.alreadyRecorded ? { saved: false, reason: ONE_VERDICT } : { saved: true };
   } catch (error) {
     return { saved: false, reason: plainErrorText(error) };
   }
@@ -39,7 +42,7 @@ export function findingOf(
   const quotes = contradictions
     .slice(0, QUOTED_CONTRADICTIONS)
     .map(({ claim, agent_side, quote, referee_side }) => {
-      const agent = quote ? `agent said ${quote}` : `in the referee's words, ${agent_side}`;
+      const agent = quote ? `agent said ${quoted(quote)}` : `in the referee's words, ${agent_side}`;
       return `${claim}: ${agent}; referee read ${referee_side}`;
     });
   return {

@@ -7,6 +7,11 @@ export const refereeVerdictLabels = {
   could_not_check: "Couldn't check",
 } as const;
 
+/** Quotation marks inside are replaced, so that the words can't seem to end there. */
+export function quoted(words: string): string {
+  return `“${words.replace(/["“”„‟]/g, "'")}”`;
+}
+
 /** The agent's side of a finding for `TwoSides`. Only what the agent wrote is quoted as its words. */
 export function agentSideOf(words: string, quote: string | undefined) {
   return quote

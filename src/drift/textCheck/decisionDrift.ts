@@ -8,6 +8,7 @@
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
 import { contentTokens } from "../../../common/lib/contentTokens.js";
 import { addTo } from "../../../common/lib/groups.js";
+import { plainLine } from "../../../common/lib/serviceWords.js";
 import { deniedPlaces, ownDenials } from "./denials.js";
 import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
 import {
@@ -212,7 +213,7 @@ function explain({ decisionText, decidedAt }: CanonDecision, alternative: string
 
 function explainBreach({ decisionText, decidedAt }: CanonDecision, quote: string): string {
   const recorded = decidedAt === "" ? "" : ` (recorded ${decidedAt})`;
-  return `May break your standing rule '${clipQuote(decisionText)}'${recorded}: this return says '${clipQuote(quote)}'. A text match, not a verdict.`;
+  return `May break your standing rule '${clipQuote(decisionText)}'${recorded}: this return says '${clipQuote(plainLine(quote))}'. A text match, not a verdict.`;
 }
 
 // The return, prepared once for all decisions

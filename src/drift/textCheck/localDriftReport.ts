@@ -3,6 +3,7 @@
  * report says why, because that doesn't mean it was respected.
  */
 import type { CanonDecision } from "../../../common/board/canon.js";
+import { plainLine } from "../../../common/lib/serviceWords.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { type DriftFlag, driftByDecision } from "./decisionDrift.js";
 import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
@@ -84,7 +85,7 @@ export function dontDoMentionText(decisionText: string, matched: string): string
 /** Only for decisions that aren't "Don't do" lines. */
 export function conflictText(flag: DriftFlag): string {
   return flag.evidence.matchedAlternative === undefined
-    ? `says “${flag.evidence.returnQuote}”, which this rule seems to forbid`
+    ? `says “${plainLine(flag.evidence.returnQuote)}”, which this rule seems to forbid`
     : `names "${matchedText(flag)}", which you rejected when you recorded this decision`;
 }
 
