@@ -1,13 +1,13 @@
 import { existsSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { GUARD_SETTINGS_FILE } from "../../common/guard/guardRuleControls.js";
+import { isEnvTemplate, isSecretFolder } from "../../common/lib/secretFileNames.js";
 import { isPathInside, realPathOfExistingPart } from "../../main/platform/paths.js";
 import {
   eventChainEraMarkerPath,
   eventChainHeadGuardPath,
   eventPathOf,
 } from "../../main/record/headRecords.js";
-import { isEnvTemplate, isSecretFolder } from "../../main/repository/firstCommitRules.js";
 import { type JudgedRuleId, ruleIf } from "./commandRules.js";
 import type { FileUse } from "./fileUses.js";
 import { endsGuard } from "./guardInForce.js";

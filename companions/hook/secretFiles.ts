@@ -1,4 +1,4 @@
-import { isSecretFile } from "../../main/repository/firstCommitRules.js";
+import { isSecretFile } from "../../common/lib/secretFileNames.js";
 
 /** Where tools keep their sign-ins. These files lie in the home folder, not in repositories. */
 const SIGN_INS =

@@ -2,8 +2,9 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { isSecretFile } from "../../common/lib/secretFileNames.js";
 import { inBatches } from "./firstCommitFiles.js";
-import { dependencyFolderOf, EXCLUDE_BLOCK, isSecretFile } from "./firstCommitRules.js";
+import { dependencyFolderOf, EXCLUDE_BLOCK } from "./firstCommitRules.js";
 import { createNameReader } from "./listedNames.js";
 import { makeTestFolder, repositoryAt } from "./testing/testRepository.js";
 

@@ -1,7 +1,6 @@
 /**
- * What a first commit leaves out. It is copied into every agent's isolated copy and stays in the
- * history, so files that usually hold passwords or keys must never be in it. The companion program
- * refuses to read the same files.
+ * What a first commit leaves out, as patterns for git. It is copied into every agent's isolated copy
+ * and stays in the history, so files that usually hold passwords or keys must never be in it.
  */
 
 /** Without a final slash, so that links to such folders are left out too. */
@@ -10,6 +9,7 @@ const LEFT_OUT_DEPENDENCIES = ["node_modules", ".venv", "venv", "__pycache__"] a
 /** The same as an ignore list for git. */
 export const EXCLUDED_DEPENDENCIES = `${LEFT_OUT_DEPENDENCIES.join("\n")}\n`;
 
+/** These and the next two lists say the same as `isSecretFile`. */
 const SECRET_NAMES = [
   ".env",
   ".env.*",
@@ -84,59 +84,6 @@ export const EXCLUDE_BLOCK = [
   ...SECRET_KEPT.map((pattern) => `!${pattern}`),
   "",
 ].join("\n");
-
-const SECRET_BASENAME = new RegExp(
-  `^(?:${[
-    "\\.env(?:\\.[a-z0-9_.-]*)?",
-    "id_(?:rsa|dsa|ecdsa|ed25519)",
-    ".*\\.(?:pem|key|p12|pfx|jks|keystore)",
-    "\\.(?:npmrc|pypirc|netrc|git-credentials)",
-    "credentials\\.json",
-    "service[-_]account[a-z0-9_-]*\\.json",
-    "secrets?\\.(?:json|ya?ml|toml)",
-  ].join("|")})$`,
-  "is",
-);
-const SECRET_FOLDERS = [".ssh", ".aws", ".gnupg"];
-const SSH_PUBLIC_FILES = ["known_hosts", "authorized_keys", "config"];
-const ENV_TEMPLATE = /^\.env\.(?:example|sample|template|dist)$/i;
-
-/** Whether a file with this relative path usually holds a password or key. */
-export function isSecretFile(path: string): boolean {
-  const parts = path.split(/[\\/]/).filter((part) => part !== "");
-  const written = parts.pop();
-  if (written === undefined) return false;
-  // Exceptions must match exactly, while secrets are also recognised when spelled with look-alike
-  // letters.
-  if (written.toLowerCase().endsWith(".pub") || isEnvTemplate(written)) return false;
-  const inSshFolder = parts.some((folder) => folder.toLowerCase() === ".ssh");
-  if (inSshFolder && SSH_PUBLIC_FILES.includes(written.toLowerCase())) return false;
-
-  const name = foldAsGuard(written);
-  const folders = parts.map((folder) => foldAsGuard(folder).toLowerCase());
-  if (SECRET_BASENAME.test(name)) return true;
-  if (folders.some(isSecretFolder)) return true;
-  const place = `${folders.at(-1)}/${name.toLowerCase()}`;
-  return place === ".kube/config" || place === ".docker/config.json";
-}
-
-/** Whether a folder with this name usually holds nothing but passwords and keys. */
-export function isSecretFolder(name: string): boolean {
-  return SECRET_FOLDERS.includes(foldAsGuard(name).toLowerCase());
-}
-
-/** Whether a file with this name shows which settings belong into `.env`, without their values. */
-export function isEnvTemplate(name: string): boolean {
-  return ENV_TEMPLATE.test(name);
-}
-
-/** Replaces the four letters that some case-insensitive comparisons treat as ASCII letters. */
-function foldAsGuard(name: string): string {
-  return name
-    .replaceAll("\u212a", "k")
-    .replaceAll("\u017f", "s")
-    .replaceAll(/[\u0130\u0131]/g, "i");
-}
 
 const DEPENDENCY_FOLDER_NAMES: readonly string[] = LEFT_OUT_DEPENDENCIES;
 

@@ -1,4 +1,5 @@
-import { dependencyFolderOf, isSecretFile } from "./firstCommitRules.js";
+import { isSecretFile } from "../../common/lib/secretFileNames.js";
+import { dependencyFolderOf } from "./firstCommitRules.js";
 import type { GitFailure } from "./git/answers.js";
 import { gitStep } from "./gitStep.js";
 
