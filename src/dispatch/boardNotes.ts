@@ -73,11 +73,14 @@ async function followMovedBoard(bridge: NotesBridge, folder: string, logs: Logs)
     (project) =>
       !project.isDogfood && !isOfBoard(project, folder) && logs.has(missionIdOf(project)),
   );
-  for (const former of new Set(found.map(({ boardFolderPath }) => boardFolderPath ?? ""))) {
-    const there = isAbsoluteLocalPath(former) ? await logsIn(bridge, former) : new Set();
+  for (const named of new Set(found.map(({ boardFolderPath }) => boardFolderPath))) {
+    const there = named && isAbsoluteLocalPath(named) ? await logsIn(bridge, named) : new Set();
     for (const project of found) {
-      if (project.boardFolderPath !== former || there.has(missionIdOf(project))) continue;
-      change(project.id, (current) => ({ ...current, boardFolderPath: folder }));
+      if (project.boardFolderPath !== named || there.has(missionIdOf(project))) continue;
+      change(project.id, ({ formerBoardFolderPath: _, ...current }) => ({
+        ...current,
+        boardFolderPath: folder,
+      }));
     }
   }
 }
@@ -105,7 +108,10 @@ function leaveFormerBoard(folder: string, logs: Logs): void {
       return packet && !taken.has(taskId) && created <= begun;
     };
     if (isHere(project) || tasksOfProject(project).some(isOwn)) continue;
-    change(project.id, (current) => ({ ...current, boardFolderPath: `formerly ${folder}` }));
+    change(project.id, ({ boardFolderPath: formerBoardFolderPath, ...current }) => ({
+      ...current,
+      formerBoardFolderPath,
+    }));
   }
 }
 

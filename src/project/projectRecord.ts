@@ -9,12 +9,14 @@ export interface ProjectRecord {
   id: string;
   /** The name of the project's log on the board. */
   missionId: string;
-  /**
-   * The task that the project was made for, and the board with that task. "formerly <folder>" if
-   * that board was moved away and not opened since.
-   */
+  /** The task that the project was made for, and the board with that task. */
   taskId?: string;
   boardFolderPath?: string;
+  /**
+   * Where the project's board was before another one took its place. Set instead of
+   * `boardFolderPath` until the board is opened in its new folder.
+   */
+  formerBoardFolderPath?: string;
   title: string;
   subtitle: string;
   workflow: Workflow;

@@ -44,7 +44,7 @@ function repairProject(stored: StoredProject): ProjectRecord {
     ...rest,
     missionId: kept(isText, stored.missionId) ?? stored.id.replace(/^p-/, "mission-"),
     taskId: kept(isText, stored.taskId),
-    boardFolderPath: kept(isText, stored.boardFolderPath),
+    ...restoreBoard(stored),
     subtitle: kept(isText, stored.subtitle) ?? "",
     state: kept(isText, stored.state) ?? "gathering",
     chat: stored.chat.flatMap(restoreMessage),
@@ -63,6 +63,18 @@ function repairProject(stored: StoredProject): ProjectRecord {
     seededDecisions: textsIn(stored.seededDecisions),
     isDogfood: false,
   };
+}
+
+/** Earlier versions wrote this before the path of a former folder, instead of storing it apart. */
+const FORMERLY = "formerly ";
+
+function restoreBoard(
+  stored: StoredProject,
+): Pick<ProjectRecord, "boardFolderPath" | "formerBoardFolderPath"> {
+  const boardFolderPath = kept(isText, stored.boardFolderPath);
+  return boardFolderPath?.startsWith(FORMERLY)
+    ? { boardFolderPath: undefined, formerBoardFolderPath: boardFolderPath.slice(FORMERLY.length) }
+    : { boardFolderPath, formerBoardFolderPath: kept(isText, stored.formerBoardFolderPath) };
 }
 
 const LOST_ROADMAP_ITEM: DashboardItem = {

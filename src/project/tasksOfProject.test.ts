@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { isOfBoard, tasksOfProject } from "./tasksOfProject.js";
+import { restoreProject } from "./restoreProject.js";
+import { isOfBoard, otherBoardText, tasksOfProject } from "./tasksOfProject.js";
 
 test("lists the task a project was made for and those of its agents, each once", () => {
   const crewStatus = [
@@ -17,4 +18,14 @@ test.each([
   ["/work/board", null, false],
 ])("a project of %s belongs to %s: %s", (boardFolderPath, open, counts) => {
   expect(isOfBoard({ ...(boardFolderPath && { boardFolderPath }) }, open)).toBe(counts);
+});
+
+test("a project whose board was replaced belongs to none, also as earlier versions stored it", () => {
+  const stored = { id: "p-1", title: "Shop", chat: [], boardFolderPath: "formerly /work/board" };
+  const project = restoreProject(stored) ?? expect.fail("The project is lost.");
+  expect(restoreProject(JSON.parse(JSON.stringify(project)))).toEqual(project);
+  expect(isOfBoard(project, "/work/board")).toBe(false);
+  expect(otherBoardText(project)).toBe(
+    "This task is on another board, which is no longer in /work/board.",
+  );
 });

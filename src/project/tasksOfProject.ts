@@ -18,16 +18,26 @@ export function latestTaskOf(project: Pick<ProjectRecord, "taskId" | "crewStatus
   return tasksOfProject(project).sort(byNumber).at(-1);
 }
 
+type BoardOfProject = Pick<ProjectRecord, "boardFolderPath" | "formerBoardFolderPath">;
+
 /**
  * Whether the project belongs to the open board. This matters because each board numbers its tasks
  * from 1. Older projects don't name a board and belong to all of them.
  */
 export function isOfBoard(
-  { boardFolderPath }: Pick<ProjectRecord, "boardFolderPath">,
+  { boardFolderPath, formerBoardFolderPath }: BoardOfProject,
   openBoard: string | null,
 ): boolean {
+  if (formerBoardFolderPath) return false;
   return (
     !boardFolderPath ||
     normalizeFolderPath(boardFolderPath) === normalizeFolderPath(openBoard ?? "")
   );
+}
+
+/** What the operator reads where a project's own board isn't the open one. */
+export function otherBoardText({ boardFolderPath, formerBoardFolderPath }: BoardOfProject): string {
+  return formerBoardFolderPath
+    ? `This task is on another board, which is no longer in ${formerBoardFolderPath}.`
+    : `This task is on another board: ${boardFolderPath}.`;
 }

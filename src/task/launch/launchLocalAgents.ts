@@ -15,7 +15,7 @@ import {
 } from "../../project/projectSource.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { runForProject } from "../../project/projectWork.js";
-import { isOfBoard, latestTaskOf } from "../../project/tasksOfProject.js";
+import { isOfBoard, latestTaskOf, otherBoardText } from "../../project/tasksOfProject.js";
 import { tellCrew } from "../crew/crewMessage.js";
 import {
   postBoundaryHold,
@@ -63,7 +63,7 @@ async function launch(
     );
   }
   if (!isOfBoard(project, folderPath)) {
-    return refused("other_board", `This task is on another board: ${project.boardFolderPath}.`);
+    return refused("other_board", otherBoardText(project));
   }
   const agents = opsSnapshot?.agents ?? null;
   const crew = projectCrew(

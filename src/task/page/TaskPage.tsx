@@ -11,7 +11,7 @@ import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useProject } from "../../project/projectsStore.js";
-import { isOfBoard, latestTaskOf } from "../../project/tasksOfProject.js";
+import { isOfBoard, latestTaskOf, otherBoardText } from "../../project/tasksOfProject.js";
 import { LaneWitness } from "../crew/LaneWitness.js";
 import { PasteReturnDialog } from "../crew/PasteReturnDialog.js";
 import { ReturnSync } from "../crew/ReturnSync.js";
@@ -51,11 +51,7 @@ export function TaskPage() {
     );
   }
   if (!isWebShell() && !isOfBoard(project, folderPath)) {
-    return (
-      <ProjectElsewhere title={project.title}>
-        This task is on another board: {project.boardFolderPath}.
-      </ProjectElsewhere>
-    );
+    return <ProjectElsewhere title={project.title}>{otherBoardText(project)}</ProjectElsewhere>;
   }
   return <OpenProject key={project.id} project={project} />;
 }
