@@ -25,7 +25,9 @@ function numbersIn(list: string): number[] {
 if (isLinux && !process.env.TEST_PROCESSORS) {
   process.env.TEST_PROCESSORS = usable();
   const numbers = numbersIn(process.env.TEST_PROCESSORS);
-  const own = numbers[Number(process.env.VITEST_POOL_ID) % numbers.length];
+  // All workers of a run have the same parent. Two runs beside each other rarely begin at the same
+  // processor, as they would if only the worker's number counted.
+  const own = numbers[(process.ppid + Number(process.env.VITEST_POOL_ID)) % numbers.length];
   execFileSync("taskset", ["-acp", `${own}`, `${process.pid}`], { stdio: "ignore" });
 }
 
