@@ -100,6 +100,8 @@ function DrawnSelect<Value extends string>({
                 value={toItem(option.value)}
                 textValue={option.name}
                 disabled={option.disabled}
+                // Otherwise screen readers would leave out the hint.
+                aria-labelledby={undefined}
               >
                 <span>
                   <Select.ItemText>{option.name}</Select.ItemText>

@@ -28,6 +28,13 @@ async function press(...keys: string[]): Promise<void> {
   }
 }
 
+test("screen readers say the hint of an option, which may be why it can't be chosen", async () => {
+  render(<Choosing />);
+  screen.getByRole("combobox", { name: "Which agent?" }).focus();
+  await press("Enter");
+  screen.getByRole("option", { name: /^Kimi ?not installed$/ });
+});
+
 test.each([
   [["ArrowDown"], "open at Codex"],
   [["ArrowUp"], "open at Codex"],
