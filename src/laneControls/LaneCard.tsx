@@ -25,7 +25,6 @@ export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
         role="button"
         tabIndex={0}
         data-task={taskId}
-        aria-label={`${taskId} ${title ?? ""}`.trim()}
         onClick={() => onSelect(taskId)}
         onKeyDown={(event) => {
           if (event.key !== "Enter" && event.key !== " ") return;

@@ -10,7 +10,7 @@ import "./laneVerbDialog.css";
 
 interface Props {
   eyebrow: string;
-  /** The label of the closing button. */
+  /** What the closing button does, for screen readers. */
   closeLabel: string;
   title: string;
   description: string;
@@ -49,7 +49,8 @@ export function LaneVerbDialog(props: Props) {
           kind="quiet"
           small
           disabled={isSending}
-          aria-label={props.closeLabel}
+          // Whoever speaks to the computer says what he sees.
+          aria-label={`${props.closeLabel} (Esc)`}
           onClick={onClose}
         >
           <Keys keys="Esc" />
