@@ -31,8 +31,8 @@ interface BoundaryRequest {
   /** Without a project, only rules for all projects apply. */
   projectId?: string | null;
   projectLabel?: string | null;
-  /** Set if the action concerns a second project. The stricter rule then decides. */
-  otherProjectId?: string | undefined;
+  /** Further projects that the action concerns. The strictest rule decides. */
+  otherProjectIds?: readonly string[];
 }
 
 /** Checks one action against the operator's rules, and asks him if they say so. Never rejects. */
@@ -78,13 +78,16 @@ export function automaticHold(request: Omit<BoundaryRequest, "agent" | "agentLab
 
 function strictestRule(
   rules: readonly BoundaryRule[],
-  { kind, projectId = null, otherProjectId }: BoundaryRequest,
+  { kind, projectId = null, otherProjectIds = [] }: BoundaryRequest,
   agent: string | null,
 ): BoundaryVerdict {
-  const verdict = evaluateBoundary(rules, { agent, kind, projectId });
-  if (otherProjectId === undefined) return verdict;
-  const other = evaluateBoundary(rules, { agent, kind, projectId: otherProjectId });
-  return VERB_RANK[other.verb] > VERB_RANK[verdict.verb] ? other : verdict;
+  const verdictFor = (id: string | null) => evaluateBoundary(rules, { agent, kind, projectId: id });
+  return otherProjectIds
+    .map(verdictFor)
+    .reduce(
+      (strictest, other) => (VERB_RANK[other.verb] > VERB_RANK[strictest.verb] ? other : strictest),
+      verdictFor(projectId),
+    );
 }
 
 export interface DispatchBoundaryResult {

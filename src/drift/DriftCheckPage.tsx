@@ -42,15 +42,25 @@ interface Check {
   /** The return as it was pulled. The operator may have edited it since. */
   pulled: string;
   decisions: string;
-  /** The project whose recorded decisions were added. */
-  projectId: string;
+  /** The tasks that both texts were taken from. */
+  taskIds: readonly string[];
+  /** The projects whose recorded decisions were added, the last one at the end. */
+  projectIds: readonly string[];
   vendor: string;
   avoidVendors: readonly string[];
 }
 
 const CHECK: DraftForm<Check> = {
   name: "drift-check",
-  empty: { returned: "", pulled: "", decisions: "", projectId: "", vendor: "", avoidVendors: [] },
+  empty: {
+    returned: "",
+    pulled: "",
+    decisions: "",
+    taskIds: [],
+    projectIds: [],
+    vendor: "",
+    avoidVendors: [],
+  },
 };
 
 /** Checks one return against the decisions that it had to respect. The result isn't recorded. */
@@ -76,13 +86,16 @@ export function DriftCheckPage() {
 
   /** Checks other texts, whose result isn't known yet. */
   function change(changes: Partial<Check>): void {
-    setCheck({ ...check, ...changes });
+    const next = { ...check, ...changes };
+    const isEmpty = `${next.returned}${next.decisions}`.trim() === "";
+    setCheck(isEmpty ? { ...next, taskIds: [], projectIds: [] } : next);
     setReport(null);
   }
 
   function pull({ packet, returned: { agent, state, text } }: TaskWithReturn): void {
     const own = extractPacketDecisions(packet.rawMarkdown);
-    const merged = { decisions: mergeDecisionLines(decisions, own) };
+    const taskIds = [...new Set([...check.taskIds, packet.id])];
+    const merged = { decisions: mergeDecisionLines(decisions, own), taskIds };
     if (returned.trim() !== "" && returned !== check.pulled) {
       change(merged);
       setNote(
@@ -103,12 +116,13 @@ export function DriftCheckPage() {
     const project = projects[id];
     if (!project) return;
     const counts = loadProjectDecisions(decisions, project);
-    change({ decisions: counts.text, projectId: id });
+    const others = check.projectIds.filter((other) => other !== id);
+    change({ decisions: counts.text, projectIds: [...others, id] });
     setNote(decisionLoadMessage(project.title, counts));
   }
 
   function runLocalCheck(): void {
-    const recorded = projects[check.projectId]?.canon?.decisions ?? [];
+    const recorded = projects[check.projectIds.at(-1) ?? ""]?.canon?.decisions ?? [];
     const known = new Set(recorded.map((decision) => decisionLine(decision).toLowerCase()));
     const typed = linesOf(decisions).filter((line) => !known.has(line.toLowerCase()));
     const all = [...recorded, ...decisionsFromLines(typed, { parseRejected: true })];
@@ -116,12 +130,6 @@ export function DriftCheckPage() {
     const problem = missingInputMessage({ hasReturn, hasDecisions: all.length > 0 });
     setMissing(problem);
     setReport(problem ? null : localDriftReport({ returnBody: returned, decisions: all }));
-  }
-
-  function projectsInCheck(): string[] {
-    const task = tasks.find(({ packet }) => packet.filePath === taskPath)?.packet.id;
-    const ofDecisions = check.projectId ? [check.projectId] : [];
-    return [...new Set([...(task ? projectIdsOf([task]) : []), ...ofDecisions])];
   }
 
   return (
@@ -225,7 +233,7 @@ export function DriftCheckPage() {
         {report && <LocalCheckResult report={report} />}
       </section>
       <RefereeCheck
-        projectIds={projectsInCheck()}
+        projectIds={[...new Set([...projectIdsOf(check.taskIds), ...check.projectIds])]}
         agentReturn={returned}
         decisions={linesOf(decisions)}
         vendor={vendor}

@@ -1,8 +1,10 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { MemoryRouter } from "react-router-dom";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testPacket } from "../board/testing/packets.js";
 import { boardClient } from "../board/useBoard.js";
+import { addBoundaryRule, clearBoundaryRules } from "../boundaries/boundaryStore.js";
+import { forgetDrafts } from "../lib/drafts.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { DriftCheckPage } from "./DriftCheckPage.js";
 
@@ -16,7 +18,10 @@ beforeEach(() => {
   ];
   boardClient.setState({ folderPath: "/board", packets });
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  forgetDrafts();
+});
 
 const open = () =>
   render(
@@ -43,6 +48,30 @@ test("replaces a pulled return by the next one, but never what the operator type
   await pick("Task with a return", /^TASK-1/);
   expect(text().value).toBe("Sorted, and more.");
   expect(screen.getByText(/^Nothing was pulled/)).toBeDefined();
+});
+
+test("holds a project's return back after a look at another page too, if a rule says so", async () => {
+  const driftCompare = vi.fn();
+  Object.assign(window, { tavrin: { authStatus: async () => ({ signedIn: true }), driftCompare } });
+  const { create, updateCrewStatus } = projectsStore.getState();
+  const { id: projectId } = create({ ask: "Sort", workflow: "build", agents: ["claude"] });
+  updateCrewStatus(projectId, [{ id: "claude", status: "returned", taskId: "TASK-2" }]);
+  addBoundaryRule({ agent: "*", kind: "drift-compare", projectId, verb: "never" });
+  onTestFinished(() => {
+    Reflect.deleteProperty(window, "tavrin");
+    clearBoundaryRules();
+  });
+  open();
+  fireEvent.change(screen.getByRole("textbox", { name: /^The decisions/ }), {
+    target: { value: "by name, not by size" },
+  });
+  await pick("Task with a return", /^TASK-2/);
+  cleanup();
+  // Also waits until the page knows that the operator is signed in.
+  await act(async () => open());
+  fireEvent.click(screen.getByRole("button", { name: "Run referee check" }));
+  await screen.findByText(/^Held by your boundary:/);
+  expect(driftCompare).not.toHaveBeenCalled();
 });
 
 test("gives the same result after a look at another page", async () => {

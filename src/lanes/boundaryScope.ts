@@ -11,11 +11,11 @@ export function projectIdsOf(taskIds: readonly string[]): string[] {
   return [...new Set(found.filter((id) => id !== undefined))];
 }
 
-export function boundaryScope([projectId, otherProjectId]: readonly string[]) {
+export function boundaryScope([projectId, ...otherProjectIds]: readonly string[]) {
   const project = projectId && projectsStore.getState().get(projectId);
   return {
     projectId: projectId ?? null,
     projectLabel: project ? project.title : null,
-    otherProjectId,
+    otherProjectIds,
   };
 }
