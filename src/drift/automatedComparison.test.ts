@@ -30,24 +30,33 @@ const good = {
   returnQuote: "takes JWT bearer tokens",
 };
 
-function flagged(answer: unknown, wrap = (text: string) => text): string[] | undefined {
-  return validateComparisonFlags({
+function flagged(answer: unknown, wrap = (text: string) => text) {
+  const found = validateComparisonFlags({
     raw: wrap(JSON.stringify(answer)),
     canon: { decisions },
     sentDecisionIds: ["a", "b", "c", "d"],
     returnBody: RETURN,
-  })?.map((flag) => flag.contradictedDecisionId + (flag.evidence.matchedAlternative ? "+" : ""));
+  });
+  const ids = found?.flags.map(
+    (flag) => flag.contradictedDecisionId + (flag.evidence.matchedAlternative ? "+" : ""),
+  );
+  return ids && [ids, found?.unproven];
 }
 
 it.each([
-  ["both quotes", [good], ["a"]],
-  ["a quoted alternative", [{ ...good, decisionQuote: "JWT bearer tokens in the API" }], ["a+"]],
-  ["a decision that wasn't sent", [{ ...good, decisionRef: "e" }], []],
-  ["other capitals", [{ ...good, decisionQuote: "Auth a uses server sessions" }], []],
-  ["words that the return doesn't have", [{ ...good, returnQuote: "takes JWT-bearer tokens" }], []],
-  ["a quote that says nothing", [{ ...good, returnQuote: "now" }], []],
-  ["no objects", [null, "a", []], []],
-  ["one decision twice", [good, good], ["a"]],
+  ["both quotes", [good], ["a"], 0],
+  ["a quoted alternative", [{ ...good, decisionQuote: "JWT bearer tokens in the API" }], ["a+"], 0],
+  ["a decision that wasn't sent", [{ ...good, decisionRef: "e" }], [], 1],
+  ["other capitals", [{ ...good, decisionQuote: "Auth a uses server sessions" }], [], 1],
+  [
+    "words that the return doesn't have",
+    [{ ...good, returnQuote: "takes JWT-bearer tokens" }],
+    [],
+    1,
+  ],
+  ["a quote that says nothing", [{ ...good, returnQuote: "now" }], [], 1],
+  ["no objects", [null, "a", []], [], 3],
+  ["one decision twice", [good, good], ["a"], 0],
   [
     "more than three",
     ["a", "b", "c", "d"].map((id) => ({
@@ -56,10 +65,13 @@ it.each([
       decisionQuote: "uses server sessions",
     })),
     ["a", "b", "c"],
+    0,
   ],
-])("accepts only findings that quote the texts exactly: %s", (_what, contradictions, ids) => {
-  expect(flagged({ contradictions })).toEqual(ids);
-  expect(flagged({ contradictions }, (text) => `Here:\n\`\`\`JSON\n${text}\n\`\`\``)).toEqual(ids);
+])("accepts only findings that quote the texts exactly: %s", (_what, contradictions, ...found) => {
+  expect(flagged({ contradictions })).toEqual(found);
+  expect(flagged({ contradictions }, (text) => `Here:\n\`\`\`JSON\n${text}\n\`\`\``)).toEqual(
+    found,
+  );
 });
 
 it("rejects answers in any other form", () => {

@@ -5,7 +5,7 @@
 
 import type { CanonDecision, ContinuityCanon } from "../../common/board/canon.js";
 import { contentTokens } from "../../common/lib/contentTokens.js";
-import { isJsonObject, isNonBlankText } from "../../common/lib/json.js";
+import { isJsonObject, isNonBlankText, membersOf } from "../../common/lib/json.js";
 import { plainLine } from "../../common/lib/serviceWords.js";
 import type { DriftFlag } from "./textCheck/decisionDrift.js";
 import { DRIFT_FLAG_LIMIT } from "./textCheck/driftFlags.js";
@@ -52,6 +52,12 @@ function decisionBlock(decision: CanonDecision): string {
   return `Decision ${id} (recorded ${decidedAt}):\n  Chosen: ${decisionText}\n${rejected}\n`;
 }
 
+interface ComparisonFindings {
+  flags: readonly DriftFlag[];
+  /** How many findings had no such quotes. They don't count, but they aren't "no conflict" either. */
+  unproven: number;
+}
+
 /**
  * Returns only those findings of the model whose quotes really are in the texts. Null if the answer
  * can't be read, which doesn't mean that nothing was found.
@@ -63,25 +69,25 @@ export function validateComparisonFlags(comparison: {
   sentDecisionIds: readonly string[];
   /** The text that was compared. */
   returnBody: string;
-}): DriftFlag[] | null {
+}): ComparisonFindings | null {
   const { raw, canon, sentDecisionIds, returnBody } = comparison;
   const answer = parseComparisonAnswer(raw);
   if (!answer) return null;
   const flags = new Map<string, DriftFlag>();
+  let unproven = 0;
   for (const item of answer) {
     if (flags.size === DRIFT_FLAG_LIMIT) break;
-    if (!isJsonObject(item)) continue;
-    const { decisionRef, decisionQuote, returnQuote } = item;
-    if (typeof decisionRef !== "string" || !sentDecisionIds.includes(decisionRef)) {
-      drop("decisionRef does not resolve to a sent decision");
-      continue;
-    }
+    const { decisionRef, decisionQuote, returnQuote } = membersOf(item);
+    if (typeof decisionRef === "string" && flags.has(decisionRef)) continue;
     const decision = canon.decisions.find(({ id }) => id === decisionRef);
-    if (!decision || flags.has(decisionRef)) continue;
-    const flag = checkedFlag(decision, decisionQuote, returnQuote, returnBody);
-    if (flag) flags.set(decisionRef, flag);
+    const flag =
+      decision && sentDecisionIds.includes(decision.id)
+        ? checkedFlag(decision, decisionQuote, returnQuote, returnBody)
+        : drop("decisionRef does not resolve to a sent decision");
+    if (flag) flags.set(flag.contradictedDecisionId, flag);
+    else unproven += 1;
   }
-  return [...flags.values()];
+  return { flags: [...flags.values()], unproven };
 }
 
 function checkedFlag(

@@ -8,6 +8,7 @@ import {
 import { removedPassagesText } from "../../drift/referee/refereeTexts.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { plainErrorText, sentenceText } from "../../lib/errorTexts.js";
+import { countNoun } from "../../lib/shortTexts.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { runForProject } from "../../project/projectWork.js";
 import { changeChecks, returnChecks } from "../returnChecks.js";
@@ -66,10 +67,16 @@ async function compare(
   });
   if (!found) return "Not compared. The answer couldn't be read.";
   const { flags = [] } = returnChecks(artifactId) ?? {};
-  changeChecks(artifactId, { flags: mergeDriftFlags(flags, found) });
+  changeChecks(artifactId, { flags: mergeDriftFlags(flags, found.flags) });
   const removed = removedPassagesText(removedPassages(withoutSecrets(returnBody)));
   const compared = comparisonNote(sentDecisionIds.length, totalDecisions, returnBody);
-  return [compared, removed].filter(Boolean).join(" ");
+  return [compared, unprovenText(found.unproven), removed].filter(Boolean).join(" ");
+}
+
+function unprovenText(count: number): string {
+  return count === 0
+    ? ""
+    : `Not shown: ${countNoun(count, "conflict")} for which the service didn’t quote both texts exactly. Read the return yourself.`;
 }
 
 function comparisonNote(sent: number, total: number, returnBody: string): string {

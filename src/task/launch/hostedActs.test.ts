@@ -61,6 +61,14 @@ test("adds a hosted review to the thread, and can compare it with the decisions"
     isCompared: false,
   });
 
+  const paraphrased = { ...answered, returnQuote: "deliveries are queued and sent again" };
+  service.fleetCompare.mockResolvedValueOnce({
+    ok: true,
+    response: { synthesizedResponse: JSON.stringify({ contradictions: [paraphrased] }) },
+  });
+  await compareWithDecisions(projectId, id);
+  expect(returnChecks(id)?.note).toMatch(/^Compared against 1 .* Not shown: 1 conflict /);
+
   service.fleetCompare.mockResolvedValueOnce({
     ok: true,
     response: { synthesizedResponse: "Sound." },
@@ -71,7 +79,7 @@ test("adds a hosted review to the thread, and can compare it with the decisions"
   service.fleetCredits.mockResolvedValueOnce({ ok: true, wallet: { ...wallet, available_usd: 0 } });
   await compareWithDecisions(projectId, id);
   expect(returnChecks(id)?.note).toBe("Not compared. Your prepaid balance is empty.");
-  expect(service.fleetCompare).toHaveBeenCalledTimes(2);
+  expect(service.fleetCompare).toHaveBeenCalledTimes(3);
 });
 
 test("shows a running review in the thread, and replaces it with the answer", async () => {
