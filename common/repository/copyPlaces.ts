@@ -9,9 +9,9 @@ export function repositoryBesideCopy(copy: string): string | null {
   return folder.endsWith(COPIES_SUFFIX) ? folder.slice(0, -COPIES_SUFFIX.length) : null;
 }
 
-/** The branch on which an agent does a task. */
-export function laneBranch(agentId: string, taskId: string): string {
-  return `${laneBranchFolder(agentId)}/${taskId.toUpperCase()}`;
+/** The branch of a lane. `laneName` is the task's id, or a variant of it. */
+export function laneBranch(agentId: string, laneName: string): string {
+  return `${laneBranchFolder(agentId)}/${laneName.toUpperCase()}`;
 }
 
 /** The beginning that all branches of an agent share. */

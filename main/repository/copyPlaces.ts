@@ -14,9 +14,9 @@ export function worktreesRoot(repository: string): string {
   return path.join(path.dirname(repository), path.basename(repository) + COPIES_SUFFIX);
 }
 
-/** The copy for one agent and task. */
-export function copyFolder(repository: string, agentId: string, taskId: string): string {
-  return path.join(worktreesRoot(repository), copyName(agentId, taskId));
+/** The copy of a lane. `laneName` is the task's id, or a variant of it. */
+export function copyFolder(repository: string, agentId: string, laneName: string): string {
+  return path.join(worktreesRoot(repository), copyName(agentId, laneName));
 }
 
 /**
@@ -42,8 +42,30 @@ async function renamedRepositoryOf(copy: string): Promise<string | null> {
   return copies.some((linked) => linked.path === copy) ? repository : null;
 }
 
-function copyName(agentId: string, taskId: string): string {
-  return `${agentId.toLowerCase()}-${taskId.toUpperCase()}`;
+function copyName(agentId: string, laneName: string): string {
+  return `${agentId.toLowerCase()}-${laneName.toUpperCase()}`;
+}
+
+/**
+ * The names that a lane's copy and branch can have: the task's id, and the same with a number, for
+ * when another board's task of this id has them. No task's id contains a dot.
+ */
+export function laneNameAt(taskId: string, position: number): string {
+  return position === 1 ? taskId : `${taskId}.${position}`;
+}
+
+/** The lane name of a copy, judged by its path. Null if it can't belong to this agent and task. */
+export function laneNameOf(
+  copy: string,
+  agentId: string,
+  taskId: string,
+  platform: NodeJS.Platform = process.platform,
+): string | null {
+  const name = pathSyntaxOf(platform).basename(copy);
+  const number = /\.\d+$/.exec(name)?.[0] ?? "";
+  const laneName = taskId + number;
+  const expected = comparableName(copyName(agentId, laneName), platform);
+  return comparableName(name, platform) === expected ? laneName : null;
 }
 
 /**
@@ -56,9 +78,8 @@ export function isCopyPlace(
   platform: NodeJS.Platform = process.platform,
 ): boolean {
   const { basename, dirname } = pathSyntaxOf(platform);
-  const comparable = (name: string) => comparableName(name, platform);
   return (
-    comparable(basename(folder)) === comparable(copyName(agentId, taskId)) &&
-    comparable(basename(dirname(folder))).endsWith(COPIES_SUFFIX)
+    laneNameOf(folder, agentId, taskId, platform) !== null &&
+    comparableName(basename(dirname(folder)), platform).endsWith(COPIES_SUFFIX)
   );
 }

@@ -44,7 +44,6 @@ describe("the isolated copy", () => {
         repo: shop.top,
         baseRef: "HEAD",
         created: true,
-        hasEarlierBranch: false,
       });
     } finally {
       delete process.env.GIT_DIR;

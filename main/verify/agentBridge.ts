@@ -30,24 +30,23 @@ export interface PreparedWorkspace {
   baseRef: string;
   /** False when the copy already existed. */
   created: boolean;
-  /** The branch already existed, so it may hold earlier work. */
-  hasEarlierBranch: boolean;
   /** The error of the repository's own hook. The new copy is complete nevertheless. */
   hookFailure?: string;
 }
 
 /**
  * Creates the isolated copy of a repository for one agent and task, or reuses the existing one. An
- * existing copy isn't changed and keeps its uncommitted work.
+ * existing copy isn't changed and keeps its uncommitted work. `laneName` is the task's id, or a
+ * variant of it.
  */
 export async function prepareWorkspace(
   repositoryPath: string,
   agentId: string,
-  taskId: string,
+  laneName: string,
   baseRef = "HEAD",
 ): Promise<PreparedWorkspace> {
   const agent = safeComponent("agent", agentId);
-  const task = safeComponent("task_id", taskId);
+  const task = safeComponent("task_id", laneName);
   const ownBranch = laneBranch(agent, task);
   const laneReference = `refs/heads/${ownBranch}`;
   const { top: repo, commits } = await resolveRepo(repositoryPath, [baseRef, laneReference]);
@@ -60,7 +59,7 @@ export async function prepareWorkspace(
     if (await canBeUsed(registration, workspace)) {
       const branch = registration.branch ?? ownBranch;
       await renewOwnership(workspace);
-      return { workspace, branch, repo, baseRef, created: false, hasEarlierBranch: true };
+      return { workspace, branch, repo, baseRef, created: false };
     }
     await runGit(repo, ["worktree", "unlock", workspace]);
     await runGit(repo, ["worktree", "remove", workspace]);
@@ -87,8 +86,7 @@ export async function prepareWorkspace(
   const hookFailure = await addWorktree(repo, workspace, ownBranch, newFrom);
   const start = earlier && base ? orNull(await mergeBase(repo, earlier, base)) : base;
   await markWorktreeOwned(workspace, ownBranch, repo, start);
-  const hasEarlierBranch = earlier !== null;
-  const made = { workspace, branch: ownBranch, repo, baseRef, created: true, hasEarlierBranch };
+  const made = { workspace, branch: ownBranch, repo, baseRef, created: true };
   return hookFailure === null ? made : { ...made, hookFailure };
 }
 

@@ -77,6 +77,7 @@ function Merge({ ops, stage, ...lane }: LaneProps) {
       <PromoteLane
         {...lane}
         repoPath={repoPath}
+        branch={pin.branch}
         into={diff?.into ?? null}
         isNext={stage === "accepted"}
       />

@@ -1,6 +1,5 @@
 import { useState } from "react";
 import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
-import { laneBranch } from "../../common/repository/copyPlaces.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
@@ -16,6 +15,8 @@ interface Props {
   agentId: string;
   /** The operator's own repository. */
   repoPath: string | null;
+  /** The lane's branch. */
+  branch: string;
   /** The branch that he has checked out there. Null while it isn't known. */
   into?: string | null;
   /** This is the next step for the work. */
@@ -35,12 +36,12 @@ function Promotion({
   isNext,
   onPromoted,
   into,
+  branch,
   ...lane
 }: Props & { boardFolderPath: string; repoPath: string }) {
   const { boardFolderPath, taskId, agentId, repoPath } = lane;
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
   const [phase, act] = useLaneAct("promotion", place);
-  const branch = laneBranch(agentId, taskId);
 
   if (phase?.kind === "answered") {
     const { result } = phase;

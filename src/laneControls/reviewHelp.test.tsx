@@ -35,7 +35,8 @@ test("merges refused work if a reason is given, and shows what was recorded", as
       ),
     );
   vi.stubGlobal("tavrin", { promoteLane });
-  render(<PromoteLane {...lane} repoPath="/shop" isNext onPromoted={() => {}} />);
+  const place = { repoPath: "/shop", branch: "cv/claude/TASK-0042" };
+  render(<PromoteLane {...lane} {...place} isNext onPromoted={() => {}} />);
   press("Land this lane…");
   press("Merge now");
   await screen.findByText("promotion requires verified work: no checks ran.");

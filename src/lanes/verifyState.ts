@@ -5,7 +5,7 @@
  */
 
 import type { OpsSnapshot, RecentDispatch, RecentVerify } from "../../common/board/opsSnapshot.js";
-import { textOrAbsent } from "../../common/lib/json.js";
+import { textOrAbsent, textOrEmpty } from "../../common/lib/json.js";
 import {
   noChecksReason,
   sameWorkspacePath,
@@ -47,6 +47,8 @@ type TrustedPin =
   | {
       ok: true;
       workspacePath: string;
+      /** The lane's branch. */
+      branch: string;
       packetPath: string;
       dispatchId: string;
       dispatchPosition: number;
@@ -68,6 +70,7 @@ export function trustedDispatchPin(
   return {
     ok: true,
     workspacePath,
+    branch: textOrEmpty(dispatch.pin?.sandboxBranch),
     packetPath: dispatch.packetPath,
     dispatchId: dispatch.id,
     dispatchPosition: dispatch.chainPosition,

@@ -25,7 +25,8 @@ test("accepted work counts as merged once the operator's branch has it, or its b
   const { agentId, ...dispatch } = dispatchOf(TASK, "codex");
   const dispatches: RecentDispatch[] = [{ ...dispatch, agentId, pin }];
   const accepted = { taskId: TASK, agent: "codex", chainPosition: 3 };
-  const isMerged = async () => (await withMerges([accepted], dispatches))[0]?.isMerged ?? false;
+  const isMerged = async () =>
+    (await withMerges([accepted], dispatches, folder))[0]?.isMerged ?? false;
 
   expect(await isMerged()).toBe(false);
   git("merge", "--no-ff", "-m", "by hand", "cv/codex/work");

@@ -3,6 +3,7 @@ import type { AcceptedTask, RecentDispatch } from "../../../common/board/opsSnap
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { unmergedBranches } from "../../repository/git/unmergedBranches.js";
+import { otherHolderOf } from "../lanes/copyHolder.js";
 
 /**
  * Marks the accepted work that the operator's branch already has. He may have merged it by hand,
@@ -11,6 +12,7 @@ import { unmergedBranches } from "../../repository/git/unmergedBranches.js";
 export async function withMerges(
   accepted: readonly AcceptedTask[],
   dispatches: readonly RecentDispatch[],
+  boardFolderPath: string,
 ): Promise<AcceptedTask[]> {
   const pins = new Map(
     dispatches.map(({ taskId, agentId, agent, pin }) => [
@@ -31,7 +33,11 @@ export async function withMerges(
       const unmerged = await asked;
       // Without an answer, for example from a disk that isn't connected, the work counts as not
       // merged yet.
-      return unmerged === null || unmerged.has(branch) ? task : { ...task, isMerged: true };
+      const isWaiting =
+        unmerged === null ||
+        // The lane's own branch is gone if another board has taken its name.
+        (unmerged.has(branch) && (await otherHolderOf(copy, boardFolderPath)) === null);
+      return isWaiting ? task : { ...task, isMerged: true };
     }),
   );
 }

@@ -7,6 +7,7 @@ import {
   type JsonValue,
   textOrNull,
 } from "../../../common/lib/json.js";
+import { eventChainBoardRoot } from "../../record/boardPlaces.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
@@ -16,6 +17,7 @@ import type { ExamConfigHash, ExamConfigHashes } from "../../verify/dispatchPin.
 import type { Exam } from "../../verify/examFiles.js";
 import { examFilesOf, readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
+import { assertOwnCopy } from "../lanes/copyHolder.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /** The dispatch that belongs to a copy, or the reason why none can be used. */
@@ -36,7 +38,8 @@ type NoPinStatus = "unpinned" | "workspace_mismatch" | "pin_unverifiable";
 
 /**
  * Finds the newest dispatch that used this copy. The search goes by copy, since every agent has its
- * own. A caller that already holds the append lock must pass the plain walk.
+ * own. A caller that already holds the append lock must pass the plain walk. Throws if the copy has
+ * become another board's.
  */
 export async function findPinnedDispatch(
   eventPath: string,
@@ -81,6 +84,7 @@ export async function findPinnedDispatch(
       `verified workspace is not a dispatched sandbox for ${taskId} (got ${realWorkspace}; latest dispatched: ${newest.workspace})`,
     );
   }
+  await assertOwnCopy(realWorkspace, eventChainBoardRoot(eventPath));
   const exam = pinnedExam(match.pin);
   if (!exam) throw new Error("the dispatch pin is incomplete; start the task again");
   return {

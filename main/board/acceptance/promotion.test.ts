@@ -6,6 +6,7 @@ import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
+import { makeBoard } from "../../record/testing/boards.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
 import { makeTestRepository, repositoryAt } from "../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
@@ -461,6 +462,26 @@ test("a merge that landed is never reported as aborted", async () => {
   );
   expect(await types()).toEqual(["dispatch", "verify"]);
 }, 60_000);
+
+test("what another board did under the name of a deleted copy is neither judged nor merged", async () => {
+  const { shop, copy, target, request, dispatch, types } = await verifiedWork();
+  const branch = `cv/claude/${TASK}`;
+  shop.git("worktree", "remove", copy.top);
+  shop.git("branch", "--quiet", "-D", branch);
+  const other = await makeBoard();
+  const filePath = path.join(other, "queue", `${TASK}-mend.md`);
+  await writeFile(filePath, `# ${TASK} - Mend\nState: READY\n`);
+  await dispatch({ boardFolderPath: other, filePath });
+  copy.commit({ "done.txt": "of the other board\n" });
+
+  const refusal = `the isolated copy ${copy.top} belongs to the board ${other} now`;
+  const overrideReason = "Now.";
+  await expect(promoteLaneBranch({ ...request, overrideReason })).rejects.toThrow(refusal);
+  await expect(verifyReturnedPacket(target)).rejects.toThrow(refusal);
+  await expect(diffReturnedCopy(target)).rejects.toThrow(refusal);
+  expect(await types()).toEqual(["dispatch", "verify"]);
+  expect(await dispatch()).toMatchObject({ sandbox: { branch: `${branch}.2` } });
+});
 
 test("a repository that isn't ready, or a lane that isn't free, is refused before any record", async () => {
   const { shop, copy, request, records, types } = await verifiedWork();

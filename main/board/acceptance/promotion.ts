@@ -24,6 +24,7 @@ import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import type { CheckoutSettings } from "../../verify/dispatchPin.js";
 import { type MergePlan, mergeLane, planMerge } from "../../verify/laneMerge.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
+import { assertOwnCopy } from "../lanes/copyHolder.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { assertLaneFree } from "../lanes/laneControls.js";
@@ -89,6 +90,7 @@ async function promoteLocked(
   assertSeparate(promotion.repoPath, boardFolderPath);
   assertLaneFree("promotion", await heldLanesFromEventPath(eventPath), taskId, agentId);
   const pin = await readLanePin(promotion);
+  if (pin?.workspace !== undefined) await assertOwnCopy(pin.workspace, boardFolderPath);
   const repoPath = await presentRepository(promotion, pin?.workspace);
   // The full name, so that git can't confuse the branch with a tag or an option.
   const revisions = pin ? [`refs/heads/${pin.laneBranch}`] : [];

@@ -9,15 +9,18 @@ import {
   assertWorkdirOutsideBoard,
 } from "../../agents/boardWorkdir.js";
 import { existingFolderOf } from "../../agents/workFolder.js";
+import { canonicalLockPath } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type PreparedWorkspace, prepareWorkspace } from "../../verify/agentBridge.js";
 import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { emptySubmodules } from "../../verify/emptySubmodules.js";
 import { captureConfigPin, noteCheckInputsAhead } from "../../verify/examPin.js";
 import { conflictOfCopy, type MergeConflict } from "../../verify/mergePreview.js";
+import { noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
+import { claimCopy } from "../lanes/copyHolder.js";
+import { copyNameFor } from "./copyName.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
-import { claimCopy } from "./foreignWork.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
 
 /**
@@ -75,15 +78,17 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
   await assertRepositoryOutsideBoard(kind, repository, boardFolderPath);
 
   return await copiesInWork.run(`${agentId}::${taskId}`, async () => {
-    const checkInputs = await noteCheckInputsAhead(repository, agentId, taskId);
-    const prepared = await prepareWorkspace(repository, agentId, taskId).catch((error: Error) => {
+    const name = await copyNameFor(repository, asked, agentId);
+    const checkInputs = await noteCheckInputsAhead(repository, agentId, name);
+    const prepared = await prepareWorkspace(repository, agentId, name).catch((error: Error) => {
       throw workspaceNotMadeRefusal(error);
     });
-    const { workspace, branch } = prepared;
+    const { workspace, branch, created } = prepared;
+    // Other boards choose another name from now on.
+    if (created) await noteBoardOfCopy(workspace, canonicalLockPath(boardFolderPath));
     const found = await captureConfigPin(workspace, branch, { ahead: checkInputs });
     const { sandboxHeadCommit: commit } = found;
-    const conflict =
-      prepared.created || commit === null ? null : await conflictOfCopy(workspace, commit);
+    const conflict = created || commit === null ? null : await conflictOfCopy(workspace, commit);
     const copy = { prepared, found, conflict, emptySubmodules: await emptySubmodules(workspace) };
     return { copy, revisionRepo };
   });
@@ -112,7 +117,7 @@ export async function bindAgentCopy(
   if (copy === null) return null;
   const { prepared, found, conflict, emptySubmodules } = copy;
   const { workspace, branch, hookFailure } = prepared;
-  await claimCopy(prepared, boardFolderPath, taskId, agentId);
+  await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
   const pin = conflict ? { ...exam, merges: conflict.into } : exam;
   const { warning } = withLandedWarning(

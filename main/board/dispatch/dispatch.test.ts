@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { appendFile, cp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
@@ -20,6 +20,7 @@ import {
   makeTestFolder,
   makeTestRepository,
   repositoryAt,
+  type TestRepository,
 } from "../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { appendAutoReground } from "../lanes/autoReground.js";
@@ -106,52 +107,90 @@ test.each([
   expect(await records()).toMatchObject([{ state: after }]);
 });
 
-test("a copy in which another board's agent worked is never handed out as this board's", async () => {
+/** Two boards with the same task, and the repository for both. */
+async function twoBoards() {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
-  const sandboxRepoPath = makeTestRepository(path.join(folder.path, "shop")).top;
-  const [one, other] = [await boardWithTask(), await boardWithTask()];
-  const { sandbox } = await dispatchPacketToAgent({ ...one.request, sandboxRepoPath });
-  const copy = repositoryAt(sandbox?.workspace ?? "");
-  const refused = async () => {
-    // Older copies don't name their board.
-    await rm(path.join(copy.git("rev-parse", "--absolute-git-dir"), "cv-worktree.json"), {
-      force: true,
-    });
-    await expect(dispatchPacketToAgent({ ...other.request, sandboxRepoPath })).rejects.toThrow(
-      "already holds work that this board never asked for",
-    );
+  const shop = makeTestRepository(path.join(folder.path, "shop"));
+  const copyAt = (name: string) => path.join(`${shop.top}-worktrees`, name);
+  const board = async () => {
+    const { boardFolderPath, request } = await boardWithTask();
+    const start = () => dispatchPacketToAgent({ ...request, sandboxRepoPath: shop.top });
+    return { boardFolderPath, start };
   };
-  copy.write({ "new.txt": "not committed\n" });
-  await refused();
-  copy.commit({ "new.txt": "committed\n" });
-  await refused();
-  expect(await other.records()).toEqual([]);
-  // The board that requested it can continue in it.
-  await dispatchPacketToAgent({ ...one.request, sandboxRepoPath });
+  return { shop, copyAt, one: await board(), other: await board() };
+}
+
+const lane = { name: `claude-${TASK}`, branch: `cv/claude/${TASK}` };
+
+test.each<[left: string, leave: (copy: string, shop: TestRepository) => unknown]>([
+  ["a copy", () => {}],
+  [
+    "a copy of an older version, which names no board",
+    (copy) =>
+      rm(path.join(repositoryAt(copy).git("rev-parse", "--absolute-git-dir"), "cv-worktree.json")),
+  ],
+  ["a branch", (copy, shop) => shop.git("worktree", "remove", copy)],
+  [
+    "a branch that was merged",
+    (copy, shop) => {
+      shop.git("merge", "--quiet", "--no-ff", "--no-edit", lane.branch);
+      shop.git("worktree", "remove", copy);
+    },
+  ],
+  [
+    "a folder of a repository that was cloned anew",
+    (copy, shop) => {
+      shop.git("worktree", "remove", copy);
+      shop.git("branch", "--quiet", "-D", lane.branch);
+      mkdirSync(copy);
+    },
+  ],
+])("a new board's task starts although another board left %s for this number", async (_, leave) => {
+  const { shop, copyAt, one, other } = await twoBoards();
+  await one.start();
+  repositoryAt(copyAt(lane.name)).commit({ "one.txt": "" });
+  await leave(copyAt(lane.name), shop);
+  const before = shop.git("for-each-ref", `refs/heads/${lane.branch}`);
+  shop.commit({ "new.txt": "" });
+
+  const sandbox = { workspace: copyAt(`${lane.name}.2`), branch: `${lane.branch}.2` };
+  expect(await other.start()).toMatchObject({ sandbox });
+  const copy = repositoryAt(sandbox.workspace);
+  expect(copy.git("rev-parse", "HEAD")).toBe(shop.git("rev-parse", "HEAD"));
+  expect(shop.git("for-each-ref", `refs/heads/${lane.branch}`)).toBe(before);
+
+  // Each board continues where it began, also once the first name is free.
+  copy.commit({ "other.txt": "" });
+  if (before !== "") {
+    expect(await one.start()).toMatchObject({ sandbox: { branch: lane.branch } });
+    expect(existsSync(path.join(copyAt(lane.name), "one.txt"))).toBe(true);
+    shop.git("worktree", "remove", "--force", copyAt(lane.name));
+    shop.git("branch", "--quiet", "-D", lane.branch);
+  }
+  expect(await other.start()).toMatchObject({ sandbox });
+  expect(existsSync(path.join(sandbox.workspace, "other.txt"))).toBe(true);
 });
 
-test("a copy goes to one board, also before anybody worked in it", async () => {
+test("two boards can start their tasks of the same number at the same moment", async () => {
+  const { one, other } = await twoBoards();
+  const starts = await Promise.all([one.start(), other.start()]);
+  const branches = starts.map(({ sandbox }) => sandbox?.branch).sort();
+  expect(branches).toEqual([lane.branch, `${lane.branch}.2`]);
+});
+
+test("a copy that a refused start left behind is used by the next one", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
-  const sandboxRepoPath = makeTestRepository(path.join(folder.path, "shop")).top;
-  const boards = [await boardWithTask(), await boardWithTask()];
-  const starts = await Promise.allSettled(
-    boards.map(({ request }) => dispatchPacketToAgent({ ...request, sandboxRepoPath })),
-  );
-  expect(starts.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
-  const [holder, other] = starts[0]?.status === "fulfilled" ? boards : boards.toReversed();
-  await expect(dispatchPacketToAgent({ ...other?.request, sandboxRepoPath })).rejects.toMatchObject(
-    {
-      // With this code the page knows that nothing was written.
-      code: "AGENT_NOT_STARTED",
-      message: expect.stringContaining(`belongs to the board ${holder?.boardFolderPath}`),
-    },
-  );
-  expect(await other?.records()).toEqual([]);
-  // The other board no longer exists.
-  await rm(holder?.boardFolderPath ?? "", { recursive: true });
-  await dispatchPacketToAgent({ ...other?.request, sandboxRepoPath });
+  const shop = makeTestRepository(path.join(folder.path, "shop"));
+  const { request } = await boardWithTask();
+  const sandboxRepoPath = shop.top;
+  const fullDisk = hookedEffects(({ name, file }) => {
+    if (name === "handle.write" && file.endsWith("events.jsonl")) throw fileError("ENOSPC");
+  });
+  const start = { ...request, sandboxRepoPath };
+  await expect(dispatchPacketToAgent(start, fullDisk)).rejects.toThrow("ENOSPC");
+  expect(await dispatchPacketToAgent(start)).toMatchObject({ sandbox: { branch: lane.branch } });
 });
 
 test("of a board and its copy, the one that goes on first keeps the task's isolated copy", async () => {

@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { isJsonObject } from "../../../common/lib/json.js";
+import { membersOf } from "../../../common/lib/json.js";
 import { normalizedPath, pathSyntaxOf } from "../../platform/paths.js";
 import {
   type AnchoredEventChainWalk,
@@ -8,6 +8,7 @@ import {
 } from "../../record/headRecords.js";
 import { isCopyPlace, repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { findRegistration } from "../../verify/agentBridge.js";
+import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /**
@@ -28,7 +29,7 @@ export async function resolveRevisionRepo(
   agentId: string,
 ): Promise<RevisionRepo> {
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined);
-  const recorded = newestCopy(walk, taskId, agentId);
+  const [recorded] = copiesOf(walk, taskId, agentId);
   if (recorded === undefined) return { kind: "none" };
   const workspace = canonicalPinnedWorkspace(recorded, agentId, taskId);
   if (workspace === null) return refusal(taskId, misplaced(recorded));
@@ -57,7 +58,7 @@ export async function revalidateRevisionRepo(
 ): Promise<RevisionRepo> {
   if (resolved.kind === "refused") return resolved;
   const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath)).catch(() => undefined);
-  const recorded = newestCopy(walk, taskId, agentId);
+  const [recorded] = copiesOf(walk, taskId, agentId);
   if (resolved.kind === "none" && recorded === undefined) return resolved;
   const workspace = recorded && canonicalPinnedWorkspace(recorded, agentId, taskId);
   if (
@@ -85,20 +86,21 @@ const gone = (workspace: string) =>
   `the isolated copy this task was started in (${workspace}) is gone. Start the task again to make a new copy.`;
 
 /**
- * The copy that the newest dispatch recorded. A record that doesn't verify gives none; the dispatch
- * is then refused elsewhere.
+ * The copies that a lane's dispatches recorded, newest first. A record that doesn't verify gives
+ * none; the dispatch is then refused elsewhere.
  */
-function newestCopy(
+export function copiesOf(
   walk: AnchoredEventChainWalk | undefined,
   taskId: string,
   agentId: string,
-): string | undefined {
-  if (!walk?.valid || !walk.anchorValid) return undefined;
-  for (const { type, taskId: task, agentId: agent, pin } of walk.chained.toReversed()) {
-    if (type !== "dispatch" || task !== taskId || agent !== agentId || !isJsonObject(pin)) continue;
-    if (typeof pin.sandboxWorkspace === "string") return pin.sandboxWorkspace;
-  }
-  return undefined;
+): string[] {
+  if (!walk?.valid || !walk.anchorValid) return [];
+  return walk.chained.toReversed().flatMap((record) => {
+    const isLanes =
+      record.type === "dispatch" && record.taskId === taskId && dispatchedAgent(record) === agentId;
+    const copy = membersOf(record.pin).sandboxWorkspace;
+    return isLanes && typeof copy === "string" ? [copy] : [];
+  });
 }
 
 /**

@@ -1,12 +1,13 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
 import { laneControlId } from "../../../common/board/lanes.js";
-import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, type JsonObject, textOrEmpty } from "../../../common/lib/json.js";
 import type { RunRecord, RunStartInput } from "../../../common/runs/runs.js";
 import { normalizedPath } from "../../platform/paths.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
+import { assertOwnCopy } from "../lanes/copyHolder.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
@@ -40,6 +41,7 @@ export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<D
   }
   const { walk, agentId, assignment, dispatch } = current;
   await assertSamePath("workspace", run.workspace, pin.sandboxWorkspace);
+  await assertOwnCopy(textOrEmpty(pin.sandboxWorkspace), boardFolderPath);
   const packetPath = await packetFileOf(boardFolderPath, assignment);
   await assertSamePath("packet", run.packetPath, packetPath);
   await assertSamePath("handoff", run.handoffPath, dispatch.inboxPath);

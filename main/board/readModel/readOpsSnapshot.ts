@@ -72,7 +72,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const { latestLaneReturns, runs } = laneReturnsOf(trusted, feeds.recentDispatches, laneIds);
   const allTime = allTimeFactsOf(trusted);
   const [acceptedTasks, agentList, access] = await Promise.all([
-    withMerges(allTime.acceptedTasks, openLanes.openLaneDispatches),
+    withMerges(allTime.acceptedTasks, openLanes.openLaneDispatches, board),
     started
       ? readAgentList(paths.agentRegistryPath, board)
       : { agents: defaultAgentRegistry(board).agents },

@@ -1,0 +1,52 @@
+import { existsSync } from "node:fs";
+import { realpath } from "node:fs/promises";
+import { laneBranch } from "../../../common/repository/copyPlaces.js";
+import { normalizedPath } from "../../platform/paths.js";
+import { canonicalLockPath } from "../../record/appendLock.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { laneNameAt, laneNameOf, repositoryOfCopy } from "../../repository/copyPlaces.js";
+import { workTreeAround } from "../../repository/git/folders.js";
+import { commitAt } from "../../repository/git/headCommit.js";
+import { isSafeComponent, placeOfCopy } from "../../verify/agentBridge.js";
+import { boardOfCopy } from "../../verify/worktreeLifecycle.js";
+import { otherHolderOf } from "../lanes/copyHolder.js";
+import type { AskedDispatch } from "./dispatchRequest.js";
+import { copiesOf } from "./revisionRepo.js";
+
+/**
+ * The name for a lane's copy and branch in a repository: the one that the lane already has there,
+ * or else the first free one. What another board, or an earlier one, left under a name stays as it
+ * is.
+ */
+export async function copyNameFor(
+  repository: string,
+  { boardFolderPath, taskId }: Pick<AskedDispatch, "boardFolderPath" | "taskId">,
+  agentId: string,
+): Promise<string> {
+  const top = workTreeAround(await realpath(repository).catch(() => repository));
+  // Whoever makes the copy says what is wrong.
+  if (top === null || !isSafeComponent(agentId) || !isSafeComponent(taskId)) return taskId;
+  const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath));
+  for (const copy of new Set(copiesOf(walk, taskId, agentId))) {
+    const name = laneNameOf(copy, agentId, taskId);
+    if (name === null || !(await canBelongTo(top, copy))) continue;
+    const other = await otherHolderOf(copy, boardFolderPath);
+    if (other === null || other.isSuccessor) return name;
+  }
+  for (let position = 1; ; position += 1) {
+    const name = laneNameAt(taskId, position);
+    const place = await placeOfCopy(top, agentId, name);
+    if (existsSync(place)) {
+      // A start that was refused at the last moment leaves its copy behind.
+      if ((await boardOfCopy(place)) === canonicalLockPath(boardFolderPath)) return name;
+    } else if (!(await commitAt(top, `refs/heads/${laneBranch(agentId, name)}`)).ok) {
+      return name;
+    }
+  }
+}
+
+/** Nothing tells which repository a copy belonged to if both were renamed or deleted since. */
+async function canBelongTo(top: string, copy: string): Promise<boolean> {
+  const repository = await repositoryOfCopy(copy);
+  return repository === copy || normalizedPath(repository) === normalizedPath(top);
+}

@@ -1,0 +1,76 @@
+import path from "node:path";
+import { membersOf } from "../../../common/lib/json.js";
+import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
+import { RefusalError } from "../../../common/lib/refusals.js";
+import { canonicalLockPath } from "../../record/appendLock.js";
+import { isStartedBoard } from "../../record/boardPathSafety.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import type { PreparedWorkspace } from "../../verify/agentBridge.js";
+import { boardOfCopy, noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
+
+/**
+ * Boards can share a repository, and every board has a first task. So a copy belongs to the board
+ * that last started a task in it, whatever the record of another board says about it.
+ */
+
+interface OtherHolder {
+  board: string;
+  /** It was copied from this board and continued the same work. */
+  isSuccessor: boolean;
+}
+
+/**
+ * The other board to which a copy belongs. Null if it is this board's, or nobody's. `copy` is the
+ * real path, as dispatches record it.
+ */
+export async function otherHolderOf(
+  copy: string,
+  boardFolderPath: string,
+): Promise<OtherHolder | null> {
+  const board = await boardOfCopy(copy);
+  if (board === undefined || board === canonicalLockPath(boardFolderPath)) return null;
+  if (!(await isStartedBoard(board))) return null;
+  const own = (await startsIn(copy, boardFolderPath)).at(-1);
+  const starts = await startsIn(copy, board).catch((): string[] => []);
+  // Until one of them continues, a board and its copy can both use what they have in common.
+  if (own !== undefined && own === starts.at(-1)) return null;
+  return { board, isSuccessor: own !== undefined && starts.includes(own) };
+}
+
+/** Refuses a copy that belongs to another board. */
+export async function assertOwnCopy(copy: string, boardFolderPath: string): Promise<void> {
+  const other = await otherHolderOf(copy, boardFolderPath);
+  if (other === null) return;
+  const advice = other.isSuccessor ? "Continue there" : "Start the task again to make a new copy";
+  throw new Error(
+    `the isolated copy ${copy} belongs to the board ${other.board} now, which has a task of the same number. ${advice}.`,
+  );
+}
+
+const claims = createKeyedQueue();
+
+/** Marks a copy as this board's, or refuses one that belongs to another. */
+export function claimCopy(
+  copy: string,
+  boardFolderPath: string,
+  { repo, branch }: Pick<PreparedWorkspace, "repo" | "branch">,
+): Promise<void> {
+  return claims.run(copy, async () => {
+    const other = await otherHolderOf(copy, boardFolderPath);
+    if (other !== null) {
+      throw new RefusalError(
+        "AGENT_NOT_STARTED",
+        `Nothing was started: the isolated copy ${copy} belongs to the board ${other.board}, which has this task too. Continue there or, once its work is merged, run “git worktree remove ${path.basename(copy)}” and “git branch --delete ${branch}” in ${repo}, then start again.`,
+      );
+    }
+    await noteBoardOfCopy(copy, canonicalLockPath(boardFolderPath));
+  });
+}
+
+/** The hashes of the dispatches that used a copy, oldest first. */
+async function startsIn(copy: string, boardFolderPath: string): Promise<string[]> {
+  const { chained } = await walkAnchoredEventChain(eventPathOf(boardFolderPath));
+  return chained.flatMap(({ type, pin, chainHash }) =>
+    type === "dispatch" && membersOf(pin).sandboxWorkspace === copy ? [chainHash] : [],
+  );
+}
