@@ -9,6 +9,7 @@ import { unfinishedOperation } from "../repository/git/unfinished.js";
 import { hasTrackedChanges } from "./copyContent.js";
 import { type CommitView, withCommitView } from "./copyView.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
+import { isHalfMerged } from "./halfMerged.js";
 import { foreignCommits } from "./laneHistory.js";
 import { putBack, uncommittedInTheWay, type WrittenFiles, writtenFiles } from "./mergedFiles.js";
 import {
@@ -148,7 +149,7 @@ export async function mergeLane(
   if (!answer.ok) {
     // Hooks run after the commit, so git can report a failure although the merge is done.
     if (!(await isMergeOf(repository, before, commit))) {
-      await abortMerge(repository, options);
+      await abortMerge(repository, plan, options);
       if (!(await isMerging(repository))) await putBack(repository, plan.written, begun);
       throw new Error(
         `promotion merge failed and was aborted${await restoredNote(repository)}: ${answer.said || answer.message}`,
@@ -172,10 +173,21 @@ async function isMerging(repository: string): Promise<boolean> {
  * Another program, such as an editor, may hold the index lock. Git then remembers a merge that
  * never began, and the operator's next commit would be recorded as that merge, without its files.
  */
-async function abortMerge(repository: string, options: GitOptions): Promise<void> {
+async function abortMerge(
+  repository: string,
+  { after }: MergePlan,
+  options: GitOptions,
+): Promise<void> {
   const { ok } = await askGit(repository, ["merge", "--abort"], options);
+  if (ok) return;
   // Otherwise the message that git keeps belongs to something else.
-  if (ok || !(await isMerging(repository))) return;
+  if (!(await isMerging(repository))) {
+    const [tree] = orNull(await objectIds(repository, [`${after}^{tree}`])) ?? [];
+    if (tree && (await isHalfMerged(repository, tree))) {
+      await askGit(repository, ["reset", "--merge"], options);
+    }
+    return;
+  }
   if (await hasTrackedChanges(repository).catch(() => true)) return;
   await askGit(repository, ["merge", "--quit"], options);
 }

@@ -208,6 +208,35 @@ test("a merge that a hook refuses, or that git leaves half done, is taken back",
   expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
 });
 
+test.each([
+  ["pre-merge-commit", "git reset --merge"],
+  ["commit-msg", "git merge --abort"],
+])(
+  "a merge that was killed in its %s hook is undone, and never called the operator's",
+  async (name, undo) => {
+    const { shop, copy, target, request } = await verifiedWork();
+    copy.commit({ "README.md": "new\n" });
+    await verifyReturnedPacket(target);
+    const hook = path.join(shop.top, ".git/hooks", name);
+    await writeFile(hook, "#!/bin/sh\nkill -9 $PPID\n", { mode: 0o755 });
+    await expect(promoteLaneBranch(request)).rejects.toThrow("(working tree restored clean)");
+    expect(shop.git("status", "--porcelain")).toBe("");
+
+    // The console was killed too, and the operator asks for the merge of another task first.
+    const message = `Merge it\n\nOstrand promotion: ${TASK}`;
+    const lane = `cv/claude/${TASK}`;
+    expect(() => shop.git("merge", "--quiet", "--no-ff", "-m", message, lane)).toThrow();
+    await rm(hook);
+    shop.git("branch", "--quiet", "cv/codex/TASK-0001", lane);
+    copy.commit({ "later.txt": "" });
+    await expect(promoteLaneBranch(request)).rejects.toThrow(`undo it with “${undo}”`);
+    shop.git(...undo.split(" ").slice(1));
+    expect(shop.git("status", "--porcelain")).toBe("");
+    await verifyReturnedPacket(target);
+    expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
+  },
+);
+
 test("a hook that changes the merge doesn't go unnoticed", async () => {
   const { shop, request } = await verifiedWork();
   const hook = ".git/hooks/post-merge";

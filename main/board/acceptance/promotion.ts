@@ -35,7 +35,7 @@ import { takeInReturns } from "../returns/ingestion.js";
 import { acceptedTasksOf } from "./acceptedTasks.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { reasonAgainstOtherMerge, reasonToPull } from "./mergeNote.js";
-import { readyBranch } from "./readyBranch.js";
+import { PROMOTION_MARK, readyBranch } from "./readyBranch.js";
 
 const PROMOTE = "promoteLaneBranch";
 
@@ -134,7 +134,7 @@ async function promoteLocked(
 
   const merged = await mergeLane(merge, plan, {
     // Hooks that check messages know the first line from git's own merges.
-    message: `Merge ${laneBranch} into ${baseBranch}\n\nOstrand promotion: ${taskId} (${laneBranch} -> ${baseBranch})`,
+    message: `Merge ${laneBranch} into ${baseBranch}\n\n${PROMOTION_MARK}${taskId} (${laneBranch} -> ${baseBranch})`,
     variables: { [EVENT_LOCK_LEASE_ENV]: promotion.lease.token },
   });
   if (merged === null) return nothingMerged({ ...outcome, overrideRecorded }, gateReason);

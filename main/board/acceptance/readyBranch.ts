@@ -1,14 +1,29 @@
 import { movedBranchText } from "../../../common/verify/laneDiff.js";
 import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
-import { endCommittedMerge, unfinishedOperation } from "../../repository/git/unfinished.js";
+import {
+  endCommittedMerge,
+  unfinishedMessage,
+  unfinishedOperation,
+} from "../../repository/git/unfinished.js";
 import { hasTrackedChanges } from "../../verify/copyContent.js";
+import { isLaneHalfMerged } from "../../verify/halfMerged.js";
 import { commitBeforeMove } from "../../verify/movedBranch.js";
 
 /** The lane's branch, and its last commit. */
 interface Lane {
   laneBranch: string;
   laneHead: string;
+}
+
+/** Begins the line by which a merge of Ostrand's is recognised. */
+export const PROMOTION_MARK = "Ostrand promotion: ";
+
+/** To commit such a merge by hand would pass over the gate and the record. */
+function cutShort(undo: string): Error {
+  return new Error(
+    `git was stopped while it merged an agent's work into this repo, and the files of that merge are still there — undo it with “${undo}”, then merge again`,
+  );
 }
 
 /**
@@ -21,12 +36,16 @@ export async function readyBranch(
 ): Promise<string> {
   await endCommittedMerge(repository);
   const unfinished = await unfinishedOperation(repository);
+  const undo = `git ${unfinished} --abort`;
   if (unfinished === "merge") {
-    throw new Error(`a merge is already in progress in this repo — finish or abort it first`);
+    if ((await unfinishedMessage(repository)).includes(PROMOTION_MARK)) throw cutShort(undo);
+    throw new Error(
+      `a merge is already in progress in this repo — finish or abort it first (“${undo}”)`,
+    );
   }
   if (unfinished !== null) {
     throw new Error(
-      `a ${unfinished} is in progress in this repo — finish the ${unfinished} or abort it first`,
+      `a ${unfinished} is in progress in this repo — finish the ${unfinished} or abort it first (“${undo}”)`,
     );
   }
   const branch = required(await currentBranch(repository));
@@ -39,6 +58,7 @@ export async function readyBranch(
     );
   }
   if (await hasTrackedChanges(repository)) {
+    if (await isLaneHalfMerged(repository)) throw cutShort("git reset --merge");
     // A stash would put the lane's files into the operator's folder.
     const before = await commitBeforeMove(repository, branch, laneHead);
     if (before !== null) throw new Error(movedBranchText(branch, before));

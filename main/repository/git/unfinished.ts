@@ -22,6 +22,23 @@ export async function unfinishedOperation(top: string): Promise<Unfinished | nul
 }
 
 /**
+ * The tree of the newest merge that git wrote into a work tree. Git notes it before the hooks of the
+ * merge's commit run, and everything else about the merge only afterwards. It can stay behind when
+ * other commands have ended.
+ */
+export async function newestMergedTree(top: string): Promise<string | null> {
+  const { own } = await gitFoldersOf(top);
+  const noted = await readRegularFile(path.join(own, "AUTO_MERGE"), "utf8").catch(() => "");
+  return noted.trim() || null;
+}
+
+/** The message for the commit of an unfinished operation. Empty if there is none. */
+export async function unfinishedMessage(top: string): Promise<string> {
+  const { own } = await gitFoldersOf(top);
+  return await readRegularFile(path.join(own, "MERGE_MSG"), "utf8").catch(() => "");
+}
+
+/**
  * Ends a merge whose commit is made already. Git still counts it as begun when it was killed at the
  * very end, and then refuses every other merge.
  */

@@ -1,0 +1,30 @@
+import { orNull } from "../repository/git/answers.js";
+import { objectIds } from "../repository/git/objectIds.js";
+import { askGit } from "../repository/git/runner.js";
+import { trialMerge } from "../repository/git/trialMerge.js";
+import { newestMergedTree } from "../repository/git/unfinished.js";
+import { unmergedBranches } from "../repository/git/unmergedBranches.js";
+
+/**
+ * Recognises what a merge leaves behind when git is killed while a hook runs before its commit: the
+ * merged files, which git then takes for changes of the operator's.
+ */
+
+/** Whether exactly this merged tree is staged, and git remembers that a merge wrote it. */
+export async function isHalfMerged(repository: string, tree: string): Promise<boolean> {
+  if ((await newestMergedTree(repository)) !== tree) return false;
+  const [committed] = orNull(await objectIds(repository, ["HEAD^{tree}"])) ?? [];
+  const staged = ["diff-index", "--cached", "--quiet", tree];
+  return committed !== tree && (await askGit(repository, staged)).ok;
+}
+
+/** Whether the work of any agent is half merged. */
+export async function isLaneHalfMerged(repository: string): Promise<boolean> {
+  const tree = await newestMergedTree(repository);
+  if (tree === null || !(await isHalfMerged(repository, tree))) return false;
+  for (const branch of (await unmergedBranches(repository)) ?? []) {
+    const merge = orNull(await trialMerge(repository, "HEAD", `refs/heads/${branch}`));
+    if (merge?.tree === tree) return true;
+  }
+  return false;
+}
