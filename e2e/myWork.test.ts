@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
+import { appendFile, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
@@ -312,7 +312,7 @@ test("continues blocked and parked tasks from their drawer", async () => {
 
 test("starts a returned task with the new agent after it was reassigned", async () => {
   await agentReturns("REVIEW_READY", "Sorted upwards.");
-  const { page, drawer, press } = await runInDrawer();
+  const { page, row, drawer, press } = await runInDrawer();
   await drawer.getByText("“Sorted upwards.”").waitFor();
 
   await drawer.getByText(/^More — /).click();
@@ -323,10 +323,22 @@ test("starts a returned task with the new agent after it was reassigned", async 
   await question.getByRole("button", { name: "Record REASSIGN" }).click();
   await drawer.getByText("no agent has started it yet").waitFor();
 
+  const returnLate = async (verdict: string) => {
+    const inbox = join(board, "inbox", "codex");
+    const [instructions = ""] = await readdir(inbox);
+    const block = `\nTAVRIN_SIGNAL:\ntask=TASK-0001\nstate=RETURNED\nverdict=${verdict}\n`;
+    await appendFile(join(inbox, instructions), block);
+    await drawer.getByText(`so it doesn’t count: “${verdict}”`).waitFor();
+    await row.getByText("Codex returned late").waitFor();
+  };
+  await returnLate("Upwards after all.");
+
   await agentReturns("REVIEW_READY", "Sorted downwards.", "claude");
   await press(/^Start this task/);
   await press(/^Run claude/i);
   await drawer.getByText("“Sorted downwards.”").waitFor();
+  expect(await drawer.getByText("so it doesn’t count").count()).toBe(0);
+  await returnLate("Upwards, I say.");
   expect(await drawer.getByRole("button", { name: "Accept", exact: true }).count()).toBe(1);
 });
 

@@ -24,6 +24,7 @@ import type {
   ReportedSignal,
   SignalIngestReport,
   SignalSourceKind,
+  UnfilledReturn,
   WithheldFields,
 } from "./packet/returns.js";
 
@@ -60,6 +61,8 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
   /** Why the agent list can't be read. `agents` is empty in that case. */
   agentListProblem?: string;
   access: AccessProfile[];
+  /** The lanes whose agents tried to return, and left a placeholder in their block. */
+  unfilledReturns: UnfilledReturn[];
   signalIngest: SignalIngestReport;
 }
 

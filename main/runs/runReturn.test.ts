@@ -88,6 +88,19 @@ report=an em dash \u00e2\u20ac\u201d
   expect(await ingest(null, PACKET)).toBe("agent-direct");
 });
 
+test.each(["printed", "appended"])(
+  "a return with an unfilled line is %s, and is none",
+  async (how) => {
+    const block = fenced(...GOOD, "report=<absolute or repo-relative report path>");
+    if (how === "printed") output += block;
+    else appendFileSync(packet, block);
+    expect(await ingest()).toBeNull();
+    const text = readFileSync(packet, "utf8");
+    expect(text).toContain("State: IN_PROGRESS\n");
+    expect(signalBlocks(text)).toHaveLength(1);
+  },
+);
+
 test("the agent's own block in the packet stays as written, and isn't repeated", async () => {
   appendFileSync(packet, fenced(...GOOD, "scope=src/"));
   output += fenced(...GOOD);

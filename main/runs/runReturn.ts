@@ -1,8 +1,10 @@
 import { stat } from "node:fs/promises";
 import { replaceOrInsertState } from "../../common/board/packet/packet.js";
+import { parseSignalBody } from "../../common/board/packet/signalPayloads.js";
 import type { RunRecord, RunReturnLane } from "../../common/runs/runs.js";
 import { arrivalStateOf, changePacketFile } from "../board/packets/packetFile.js";
 import { packetFileOf } from "../board/packets/packetPlace.js";
+import { unfilledLinesOf } from "../board/returns/signalRecord.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { pause } from "../platform/heldFiles.js";
 import { canonicalRunReturn, signalStateOf } from "./canonicalReturn.js";
@@ -39,7 +41,8 @@ export function printedReturnReader(
 
 /**
  * Makes sure that the packet contains the agent's return exactly once: as the agent wrote it there,
- * or rebuilt from its output or its own copy of the packet.
+ * or rebuilt from its output or its own copy of the packet. One with an unfilled line is kept there
+ * too, so that the operator learns of it, but it is no return.
  */
 export async function ingestRunReturn(
   run: ReturningRun,
@@ -63,6 +66,7 @@ export async function ingestRunReturn(
   // The return and the resulting State are written in one change, because another agent or the
   // operator may be changing the packet too.
   const withStateOf = (text: string, block: string) => {
+    if (isUnfilled(block)) return text;
     const state = arrivalStateOf(packetPath, text, signalStateOf(block), run.taskId);
     return state ? replaceOrInsertState(text, state) : text;
   };
@@ -75,8 +79,8 @@ export async function ingestRunReturn(
     const own = lastReturnOf(signalBlocks(text));
     const written = own ?? besides;
     carried = written ?? returned;
-    lane = written !== undefined ? "agent-direct" : returned !== undefined ? "log-fallback" : null;
     if (carried === undefined) return undefined;
+    lane = isUnfilled(carried) ? null : written === undefined ? "log-fallback" : "agent-direct";
     return written === undefined ? withReturn(text, carried) : withStateOf(text, written);
   });
   if (carried !== undefined && besides === undefined) {
@@ -86,6 +90,10 @@ export async function ingestRunReturn(
     );
   }
   return lane;
+}
+
+function isUnfilled(block: string): boolean {
+  return unfilledLinesOf(parseSignalBody(block) ?? new Map()).length > 0;
 }
 
 /**

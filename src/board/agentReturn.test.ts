@@ -64,6 +64,7 @@ test.each([
   const facts = {
     heldLanes: [],
     needsOperator: false,
+    lostReturns: [],
     run: null,
     agentReport: null,
     standing: standingAt("ended"),

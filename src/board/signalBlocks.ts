@@ -4,7 +4,7 @@ import type { SignalRecord } from "./packetRecord.js";
 
 /** Parses all signal blocks below a heading, including repeated ones. */
 export function parseSignalBlocks(text: string): SignalRecord[] {
-  return Array.from(headingBodies(text, /```[a-z]*\r?\n/gi), signalRecord);
+  return Array.from(headingBodies(text, /```[a-z]*\r?\n/gi), (found) => signalRecord(found.text));
 }
 
 function signalRecord(body: string): SignalRecord {

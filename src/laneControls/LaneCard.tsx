@@ -12,7 +12,7 @@ interface Props {
 
 /** One task on the board. Clicking anywhere on the card opens it. */
 export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
-  const { taskId, title, ownerName, truthGap, agentReport, nextAction } = card;
+  const { taskId, title, ownerName, truthGap, agentReport, nextAction, lostReturns } = card;
   const cue = laneCueType(card);
   const element = useRef<HTMLDivElement>(null);
   useKeptFocus(taskId, element);
@@ -45,6 +45,11 @@ export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
         </header>
         <LaneFacts row={card} withFailure />
         <AgentReportLine report={agentReport} />
+        {lostReturns.map(({ label, text }) => (
+          <p key={label} className="pending" title={text}>
+            {label}
+          </p>
+        ))}
         {nextAction.actor !== "nobody" && (
           <p className="muted next">Next · {nextStep(card).text}</p>
         )}

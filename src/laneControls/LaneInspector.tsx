@@ -12,6 +12,7 @@ import { resumableRun } from "./acts/resumeRun.js";
 import { LandAccepted } from "./LandLane.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
+import { LostReturns } from "./LostReturns.js";
 import { cueTone, type LaneCue, laneCue, silenceText, splitLaneVerbs } from "./laneCues.js";
 import "./laneInspector.css";
 
@@ -47,6 +48,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
       }
     >
       {cue ? <OutstandingCue cue={cue} row={card} /> : <Silence card={card} />}
+      <LostReturns returns={card.lostReturns} />
       <section className="stack record">
         <p className="line">
           <b>The record</b>

@@ -207,23 +207,6 @@ export function pendingSteeringForLane(
 
 // All tasks at once
 
-/**
- * Tasks with a return from an agent that no longer has them, so that the operator must decide. His
- * next act on the task settles it. Returns withheld for other reasons don't count.
- */
-export function reassignedTaskIds(ops: Ops): ReadonlySet<string> {
-  if (!hasLaneAssignmentProjection(ops)) return new Set();
-  const { acceptedTasks, changeRequests, laneAssignments, promotions } = ops;
-  const acts = [...acceptedTasks, ...changeRequests, ...laneAssignments, ...promotions];
-  const isSettled = (entry: { taskId: string; chainPosition: number }) =>
-    acts.some((act) => act.taskId === entry.taskId && act.chainPosition > entry.chainPosition);
-  return new Set(
-    ops.formerAssigneeReturns
-      .filter((entry) => entry.assignmentStatus === "former_assignee" && !isSettled(entry))
-      .map(({ taskId }) => normalizeTaskId(taskId)),
-  );
-}
-
 /** By packet id. Undefined if there are no assignments. */
 export function taskAssignmentSummaries(
   ops: Ops,

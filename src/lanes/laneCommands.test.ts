@@ -1,16 +1,19 @@
 import { expect, test } from "vitest";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { StateRead } from "../../common/board/packet/states.js";
+import type { Stage } from "../../common/board/standing.js";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import {
   composingHolds,
   laneTargetsForTask,
   pendingSteeringForLane,
-  reassignedTaskIds,
   reassignTargets,
   resolveLaneCommandTarget,
   taskAssignmentSummaries,
 } from "./laneAssignments.js";
+import { lostReturns } from "./lostReturns.js";
+import { standingAt } from "./testing/ledgerRows.js";
 import {
   checkAssignmentEpoch,
   laneCommandOutcome,
@@ -84,17 +87,46 @@ test("names no agent for a lane without a verified record", async () => {
   expect(taskAssignmentSummaries(broken, [])).toBeUndefined();
 });
 
-test("asks the operator to act only on returns from a former assignee", async () => {
+test("tells of a former agent's return until the operator's next act", async () => {
   const { after } = await boardWithMove();
-  const returned = (taskId: string, assignmentStatus: string) => ({ taskId, assignmentStatus });
-  const ops = {
-    ...after,
-    formerAssigneeReturns: [
-      returned("TASK-1", "former_assignee"),
-      returned("TASK-2", "assignment_unbound"),
-    ],
-  } as OpsSnapshot;
-  expect([...reassignedTaskIds(ops)]).toEqual(["TASK-1"]);
+  const { chainPosition = 0 } = after.laneAssignments[0] ?? {};
+  const returned = (changes: object) =>
+    ({
+      taskId: TASK,
+      returningAgent: "codex",
+      chainPosition: 90,
+      verdict: "Done.",
+      ...changes,
+    }) as OpsSnapshot["formerAssigneeReturns"][number];
+  const told = (entry: object, changes: Partial<OpsSnapshot> = {}) =>
+    lostReturns({ ...after, formerAssigneeReturns: [returned(entry)], ...changes })(
+      TASK,
+      standingAt("returned"),
+    ).map(({ label }) => label);
+  expect(told({ assignmentStatus: "former_assignee" })).toEqual(["Codex returned late"]);
+  // A return that names its dispatch is withheld for another reason.
+  expect(told({ assignmentStatus: "assignment_unbound" })).toEqual(["Codex returned late"]);
+  expect(told({ returningAgent: "Codex" })).toEqual(["Codex returned late"]);
+  expect(told({ returningAgent: "claude" })).toEqual([]);
+  expect(told({ chainPosition: chainPosition - 1 })).toEqual([]);
+  expect(told({}, { acceptedTasks: [{ taskId: TASK, chainPosition: 91 }] })).toEqual([]);
+});
+
+test("tells of a return with a placeholder while its lane waits for one", async () => {
+  const { before } = await boardWithMove();
+  const unfilledReturns = [{ taskId: TASK, agent: "codex", lines: ["report", "next"] }];
+  const lane = { agent: "codex", laneId: "", state: "IN_PROGRESS", acts: [] } as const;
+  const told = (stage: Stage, returned?: StateRead) => {
+    const own = { ...lane, stage, returned, isSentBack: false, isCommitRefused: false };
+    const standing = standingAt(stage, { lanes: [own] });
+    return lostReturns({ ...before, unfilledReturns })(TASK, standing).map(({ text }) => text);
+  };
+  expect(told("ended")).toEqual([
+    "Codex tried to return this, but left the template’s text in “report”, “next”, so it doesn’t count: have it return again with that filled in.",
+  ]);
+  expect(told("given")).toHaveLength(1);
+  expect(told("ended", "BLOCKED")).toEqual([]);
+  expect(told("working")).toEqual([]);
 });
 
 test("finds a command whose answer was lost in the record", async () => {

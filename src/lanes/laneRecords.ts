@@ -3,7 +3,7 @@
  * be too old for the lists of recent ones, so the lists of open lanes are searched too.
  */
 import type { DispatchRevision } from "../../common/board/dispatch.js";
-import { type LaneAssignment, safeAgentSlug } from "../../common/board/lanes.js";
+import { type LaneAssignment, laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import type {
   LatestLaneReturn,
   OpsSnapshot,
@@ -78,11 +78,19 @@ export function dispatchBefore(
   return highestChainPositioned(earlier);
 }
 
-/** The State that a return claims. Undefined if the operator has to decide whose return it is. */
+/**
+ * The State that a return claims. Undefined if the operator has to decide whose return it is, or
+ * gave the task to another agent.
+ */
 export function claimedState(
   ops: OpsSnapshot,
   signal: RecentSignal | LatestLaneReturn,
 ): string | undefined {
+  const laneId = laneControlId(signal.taskId, signal.agent);
+  const isLate =
+    signal.assignmentStatus !== undefined &&
+    ops.formerAssignees.some(({ formerLaneId }) => formerLaneId === laneId);
+  if (isLate) return undefined;
   return stateClaimedBy(signal, dispatchBefore(ops, signal)?.id);
 }
 

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { isParkedState } from "../../common/board/packet/states.js";
 import { recordVerdictOf } from "../../common/board/recordVerdict.js";
-import { isAcceptedStage } from "../../common/board/standing.js";
+import { isAcceptedStage, type LaneStanding } from "../../common/board/standing.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { assigneeToAgent } from "../agents/assignee.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
@@ -22,6 +22,7 @@ import { isMergeConflict } from "../laneControls/acts/promotion.js";
 import { resumableRun } from "../laneControls/acts/resumeRun.js";
 import { LandAccepted } from "../laneControls/LandLane.js";
 import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperatorControls.js";
+import { LostReturns } from "../laneControls/LostReturns.js";
 import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
@@ -63,7 +64,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const boardFolderPath = useBoard((board) => board.folderPath);
   const packet = useBoard((board) => board.packetsById.get(taskId));
   const refresh = useBoard((board) => board.refresh);
-  const returned = packet ? newestReturnOf(packet, ops) : null;
+  const returned = packet ? newestReturnOf(packet, ops, lanes) : null;
   const autoGate = useAutoRefereeGate();
   const runs = useBoardRuns();
   const goTo = useGoTo();
@@ -144,6 +145,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       }
       actions={
         <div ref={actions} className="stack">
+          <LostReturns returns={row.lostReturns} />
           {isUncommitted && (
             <UncommittedReturn {...{ ops, taskId, isCommitRefused }} agentId={onScreen.agent} />
           )}
@@ -206,9 +208,15 @@ function storyOf(
   return taskStorySentences(timeline);
 }
 
-/** The newest return from any agent of the task. */
-function newestReturnOf(packet: PacketRecord, ops: OpsSnapshot | null): SignalRecord | null {
-  const onRecord = ops?.latestLaneReturns.find(({ taskId }) => taskId === packet.id);
+/** The newest return from any agent that has the task. */
+function newestReturnOf(
+  packet: PacketRecord,
+  ops: OpsSnapshot | null,
+  lanes: readonly LaneStanding[],
+): SignalRecord | null {
+  const onRecord = ops?.latestLaneReturns.find(
+    ({ taskId, agent }) => taskId === packet.id && lanes.some((lane) => lane.agent === agent),
+  );
   return newestAgentReturn(packet, onRecord)?.signal ?? null;
 }
 

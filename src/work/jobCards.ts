@@ -56,6 +56,8 @@ export interface JobCard {
   agentReportsWorking?: true;
   /** The operator accepted the work, and his branch lacks it. */
   isToMerge?: true;
+  /** Names returns that don't count, which the operator has to know of. */
+  lostReturns?: string;
 }
 
 const STAGE_CARDS: Readonly<Record<Stage, JobCardState>> = {
@@ -93,6 +95,10 @@ export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
     packetPath: row.packetPath,
     ...(state === "working" && row.run === null && { agentReportsWorking: true }),
     ...(state === "needs-you" && row.standing.acts[0] === "merge" && { isToMerge: true }),
+    ...(state === "needs-you" &&
+      row.lostReturns.length > 0 && {
+        lostReturns: row.lostReturns.map(({ label }) => label).join(", "),
+      }),
   };
 }
 

@@ -56,6 +56,8 @@ export interface StandingFacts extends LaneDetails {
   agent: string;
   /** The agent's own report, if the operator may see it. */
   agentReport: AgentReport | null;
+  /** The agent tried to return, and left a placeholder in its block. */
+  hasUnfilledReturn?: boolean;
 }
 
 export function standingFactsOf(row: LedgerRow, lanes: LaneDetails = {}): StandingFacts {
@@ -63,6 +65,7 @@ export function standingFactsOf(row: LedgerRow, lanes: LaneDetails = {}): Standi
   return {
     ...{ ...lanes, standing, run, acceptedWithOverride, agent },
     agentReport: visibleAgentReport(row),
+    hasUnfilledReturn: row.lostReturns.some(({ isUnfilled }) => isUnfilled),
   };
 }
 
@@ -86,7 +89,14 @@ export function whereItStands(facts: StandingFacts): Guidance {
   if (state === "BLOCKED") return BLOCKED;
   const guidance = BY_STAGE[stage](facts);
   const [next] = acts;
-  return { ...(next && { button: next }), ...guidance };
+  const { agent, hasUnfilledReturn } = facts;
+  return {
+    ...(next && { button: next }),
+    ...guidance,
+    ...(hasUnfilledReturn && {
+      stands: `${agent} tried to return this, but its return doesn’t count.`,
+    }),
+  };
 }
 
 const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {

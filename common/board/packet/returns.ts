@@ -127,6 +127,17 @@ export interface FormerAssigneeReturn extends ReportedSignal, WithheldFields, Ch
   declaredAgent?: string;
 }
 
+/**
+ * An agent tried to return, but left some of the template's own text in its block, so it doesn't
+ * count.
+ */
+export interface UnfilledReturn {
+  taskId: string;
+  agent: string;
+  /** The keys of the lines that the agent didn't fill in. */
+  lines: readonly string[];
+}
+
 type SignalDeferralAxis = "candidates" | "files" | "bytes" | "reportRoots" | "appends";
 
 /** What a read of the board left for the next one, and why. */

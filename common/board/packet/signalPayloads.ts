@@ -34,6 +34,8 @@ export function parseSignalPayloads(raw: string): ParsedSignal[] {
 interface SignalOccurrence extends ParsedSignal {
   /** The number of the search that found the block. Most blocks are found by several searches. */
   search: number;
+  /** Where the block begins in the text. */
+  at: number;
 }
 
 /** Like `parseSignalPayloads`, but with every repetition. */
@@ -41,12 +43,12 @@ export function* everySignalBlock(raw: string): Generator<SignalOccurrence> {
   if (!MARKER_WORD_RE.test(raw)) return;
   const payloads = new Map<string, SignalPayload | null>();
   for (const [search, bodiesOf] of [headingBodies, fencedBodies, markerLineBodies].entries()) {
-    for (const found of bodiesOf(raw)) {
-      const body = found.trim();
+    for (const { at, text } of bodiesOf(raw)) {
+      const body = text.trim();
       const known = payloads.get(body);
       const payload = known === undefined ? parseSignalBody(body) : known;
       payloads.set(body, payload);
-      if (payload) yield { search, body, payload };
+      if (payload) yield { search, at, body, payload };
     }
   }
 }
@@ -70,21 +72,26 @@ const MARKER_RE = new RegExp(`${SIGNAL_MARKER}:`, "i");
 const MARKER_LINE_RE = new RegExp(`^${SIGNAL_MARKER}:$`, "i");
 const FENCE = "```";
 
+interface FoundText {
+  text: string;
+  at: number;
+}
+
 /** The text of the first fenced block after each heading, whatever stands in between. */
-export function* headingBodies(raw: string, opening = openingFence()): Generator<string> {
+export function* headingBodies(raw: string, opening = openingFence()): Generator<FoundText> {
   const heading = new RegExp(`(?<![^\\n])##+\\s*${SIGNAL_MARKER}[^\\S\\n]*(?![^\\n])`, "gi");
   while (heading.test(raw)) {
     opening.lastIndex = heading.lastIndex;
     if (!opening.test(raw)) return;
     const closing = raw.indexOf(`\n${FENCE}`, opening.lastIndex);
     if (closing === -1) return;
-    yield raw.slice(opening.lastIndex, closing);
+    yield { text: raw.slice(opening.lastIndex, closing), at: opening.lastIndex };
     heading.lastIndex = closing + 1 + FENCE.length;
   }
 }
 
 /** Fenced blocks that contain the marker and no backtick. */
-function* fencedBodies(raw: string): Generator<string> {
+function* fencedBodies(raw: string): Generator<FoundText> {
   const opening = openingFence();
   while (opening.test(raw)) {
     const start = opening.lastIndex;
@@ -92,9 +99,9 @@ function* fencedBodies(raw: string): Generator<string> {
     if (end === -1) return;
     opening.lastIndex = end;
     if (end === start || raw[end - 1] !== "\n" || !raw.startsWith(FENCE, end)) continue;
-    const body = raw.slice(start, end - 1);
-    if (!MARKER_RE.test(body)) continue;
-    yield body;
+    const text = raw.slice(start, end - 1);
+    if (!MARKER_RE.test(text)) continue;
+    yield { text, at: start };
     opening.lastIndex = end + FENCE.length;
   }
 }
@@ -102,9 +109,13 @@ function* fencedBodies(raw: string): Generator<string> {
 const KEY_LINE_RE = /^[a-z][\w-]*\s*=/i;
 
 /** The `key=value` lines that directly follow a marker line. */
-function* markerLineBodies(raw: string): Generator<string> {
+function* markerLineBodies(raw: string): Generator<FoundText> {
   let body: string[] | undefined;
-  for (const rawLine of raw.split(/\r?\n/)) {
+  let at = 0;
+  let next = 0;
+  for (const rawLine of raw.split("\n")) {
+    const start = next;
+    next += rawLine.length + 1;
     const line = rawLine.trim();
     if (body) {
       if (KEY_LINE_RE.test(line)) {
@@ -112,12 +123,14 @@ function* markerLineBodies(raw: string): Generator<string> {
         continue;
       }
       if (line === "" && body.length === 1) continue;
-      yield body.join("\n");
+      yield { text: body.join("\n"), at };
       body = undefined;
     }
-    if (MARKER_LINE_RE.test(line)) body = [`${SIGNAL_MARKER}:`];
+    if (!MARKER_LINE_RE.test(line)) continue;
+    body = [`${SIGNAL_MARKER}:`];
+    at = start;
   }
-  if (body) yield body.join("\n");
+  if (body) yield { text: body.join("\n"), at };
 }
 
 /** Three backticks, an optional word and the end of the line. */

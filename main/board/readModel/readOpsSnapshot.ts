@@ -31,6 +31,7 @@ import {
 import { withMerges } from "../acceptance/mergedWork.js";
 import { renamedPackets } from "../packets/packetPlace.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
+import { unfilledReturnsOf } from "../returns/unfilledReturns.js";
 import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
 import { openLanesOf } from "./openLanes.js";
@@ -61,7 +62,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     await Promise.allSettled(folders.map((folder) => mkdir(folder, { recursive: true })));
   }
 
-  const { status, walk, recentLines, report } = started
+  const { status, walk, recentLines, report, tried } = started
     ? recordOf(await readEventLinesWithIngestion(board, paths.eventPath))
     : await recordOfOtherFolder(paths.eventPath);
   const verified = status.status === "verified";
@@ -71,6 +72,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const { laneIds, ...openLanes } = openLanesOf(trusted);
   const { latestLaneReturns, runs } = laneReturnsOf(trusted, feeds.recentDispatches, laneIds);
   const allTime = allTimeFactsOf(trusted);
+  const lanes = laneFactsOf(walk);
   const [acceptedTasks, agentList, access] = await Promise.all([
     withMerges(allTime.acceptedTasks, openLanes.openLaneDispatches, board),
     started
@@ -90,12 +92,13 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     recentGuards: projectGuardActivity(trusted, verified),
     runGuards: projectRunGuards(trusted, verified, runs, process.platform),
     recentAcp: projectAcpActivity(trusted, verified),
-    ...laneFactsOf(walk),
+    ...lanes,
     ...reviewFactsOf(walk),
     ...allTime,
     acceptedTasks,
     ...openLanes,
     latestLaneReturns,
+    unfilledReturns: unfilledReturnsOf(tried, { ...lanes, latestLaneReturns }),
     ...agentList,
     agents: enrichAgentProfiles(
       board,
@@ -166,11 +169,12 @@ function recordOf(ingested: IngestedBoard): BoardRecord {
 /** Such a folder usually has no record, and an empty record is valid. */
 async function recordOfOtherFolder(eventPath: string): Promise<BoardRecord> {
   const report = structuredClone(EMPTY_SIGNAL_INGEST_REPORT);
+  const found = { recentLines: [], report, tried: [] };
   try {
-    return recordOf({ walk: await walkAnchoredEventChain(eventPath), recentLines: [], report });
+    return recordOf({ walk: await walkAnchoredEventChain(eventPath), ...found });
   } catch (error) {
     const nothing = { ...walkEventChainText(""), valid: false, anchorValid: false };
     const status = { status: "unreadable", reason: errorMessageOf(error) } as const;
-    return { status, walk: nothing, recentLines: [], report };
+    return { status, walk: nothing, ...found };
   }
 }

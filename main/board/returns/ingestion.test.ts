@@ -16,7 +16,7 @@ import { startHolder } from "../../record/testing/secondWriter.js";
 import { dispatchOf } from "../lanes/testing/chain.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import { readEventLinesWithIngestion } from "./ingestion.js";
-import { returnsInSources } from "./scannedSignals.js";
+import { contentOfSources } from "./scannedSignals.js";
 import { formerAssigneeReturnFromTrustedRecord } from "./withheldReturn.js";
 
 let board: string;
@@ -198,8 +198,8 @@ it("records a return although somebody inserted its id into the log", async () =
   const content = await readFile(packet, "utf8");
   const facts = { sha256: sha256(content), reportTarget: null };
   const file = { path: packet, mtimeMs: 0, content, origin: "board" as const, ...facts };
-  const [found] = await returnsInSources(board, [file]);
-  appendFileSync(eventPathOf(board), `${JSON.stringify({ id: found?.signal.id })}\n`);
+  const { returns } = await contentOfSources(board, [file]);
+  appendFileSync(eventPathOf(board), `${JSON.stringify({ id: returns[0]?.signal.id })}\n`);
   expect((await read()).report.signalsAppended).toBe(1);
   expect((await read()).report.signalsAppended).toBe(0);
 });

@@ -32,7 +32,12 @@ import { scannedSignalRecord } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
 import { answersAssignment } from "./laneReturn.js";
 import { newReturns, type RecordLines, recordLinesOf } from "./recordLines.js";
-import { type BoardMemory, memoryOf, returnsInSources } from "./scannedSignals.js";
+import {
+  type BoardMemory,
+  contentOfSources,
+  memoryOf,
+  type SourcesContent,
+} from "./scannedSignals.js";
 import { OBSERVING_MS, scopeNoteOf } from "./scopeNote.js";
 import {
   type FoundReturn,
@@ -49,7 +54,7 @@ import {
 export const MAX_SIGNAL_INGESTS_PER_PASS = 200;
 export const SIGNAL_INGEST_LOCK_BUDGET_MS = 1500;
 
-export interface IngestedBoard {
+export interface IngestedBoard extends Pick<SourcesContent, "tried"> {
   /** The record after this read, validated under the lock. */
   walk: AnchoredEventChainWalk;
   /** The last 200 lines, oldest first, whether validated or not. */
@@ -71,8 +76,9 @@ export async function readEventLinesWithIngestion(
 ): Promise<IngestedBoard> {
   const memory = memoryOf(boardFolderPath);
   const scan = await scanBoard(boardFolderPath, memory, limits);
-  const found = await returnsInSources(boardFolderPath, scan.sources, memory);
-  const returns = await withScopeNotes(boardFolderPath, eventPath, found);
+  const content = await contentOfSources(boardFolderPath, scan.sources, memory);
+  const { tried } = content;
+  const returns = await withScopeNotes(boardFolderPath, eventPath, content.returns);
 
   let releaseWarning: string | undefined;
   let appended = 0;
@@ -108,7 +114,7 @@ export async function readEventLinesWithIngestion(
     const report = { ...reportOf(scan, NOTHING_TAKEN_IN), complete: false, notTakenIn };
     return { walk, recentLines: lines.recent, report };
   });
-  return { ...board, report: withLandedWarning(board.report, releaseWarning) };
+  return { ...board, tried, report: withLandedWarning(board.report, releaseWarning) };
 }
 
 /**

@@ -6,33 +6,50 @@ import {
   type SignalPayload,
 } from "../../../common/board/packet/signalPayloads.js";
 import type { ScannedSignalSource, SignalScanMemory } from "../signalScan.js";
-import { type FoundReturn, returnFromPayload } from "./signalRecord.js";
+import {
+  type FoundReturn,
+  returnFromPayload,
+  signalSourceKind,
+  unfilledLinesOf,
+} from "./signalRecord.js";
+import { type ToldStep, type TriedReturn, triedReturn, triedReturnsOf } from "./unfilledReturns.js";
+
+/** What one file says. */
+interface FileContent {
+  returns: FoundReturn[];
+  tried: readonly TriedReturn[];
+}
 
 /** What the last look at a board's files found, so that unchanged files aren't read again. */
 export interface BoardMemory extends SignalScanMemory {
   /** By the file's path and the SHA-256 of its text. */
-  returns: ReadonlyMap<string, FoundReturn[]>;
+  contents: ReadonlyMap<string, FileContent>;
 }
 
 const memories = new Map<string, BoardMemory>();
 
 /** Fetch it once for each look, since another look may replace it meanwhile. */
 export function memoryOf(boardFolderPath: string): BoardMemory {
-  const { files = new Map(), returns = new Map() } = memories.get(boardFolderPath) ?? {};
-  return { files, returns, knows: (file, hash) => returns.has(keyOf(file, hash)) };
+  const { files = new Map(), contents = new Map() } = memories.get(boardFolderPath) ?? {};
+  return { files, contents, knows: (file, hash) => contents.has(keyOf(file, hash)) };
 }
 
 const keyOf = (file: string, hash: string) => `${hash} ${file}`;
 
 const TURN_MS = 10;
 
-/** The returns in the given files, in the order of the files and of their blocks. */
-export async function returnsInSources(
+export interface SourcesContent {
+  /** In the order of the files and of their blocks. */
+  returns: readonly FoundReturn[];
+  tried: readonly TriedReturn[];
+}
+
+export async function contentOfSources(
   boardFolderPath: string,
   sources: ScannedSignalSource[],
   memory = memoryOf(boardFolderPath),
-): Promise<FoundReturn[]> {
-  const now = new Map<string, FoundReturn[]>();
+): Promise<SourcesContent> {
+  const now = new Map<string, FileContent>();
   let turnEnds = performance.now() + TURN_MS;
   const leaveATurn = async () => {
     if (performance.now() < turnEnds) return;
@@ -41,37 +58,54 @@ export async function returnsInSources(
   };
   for (const source of sources) {
     const key = keyOf(source.path, source.sha256);
-    const known = memory.returns.get(key);
-    const returns = known ?? [];
+    const known = memory.contents.get(key);
+    const content: FileContent = known ?? { returns: [], tried: [] };
     if (!known) {
       // A single file can contain tens of thousands of blocks.
-      for (const found of returnsIn(boardFolderPath, source)) {
-        returns.push(found);
-        await leaveATurn();
-      }
+      for (const _ of readBlocks(boardFolderPath, source, content)) await leaveATurn();
     }
-    now.set(key, returns);
+    now.set(key, content);
     await leaveATurn();
   }
-  memories.set(boardFolderPath, { ...memory, returns: now });
-  return [...now.values()].flat();
+  memories.set(boardFolderPath, { ...memory, contents: now });
+  const contents = [...now.values()];
+  return {
+    returns: contents.flatMap(({ returns }) => returns),
+    tried: contents.flatMap(({ tried }) => tried),
+  };
 }
 
-function* returnsIn(
+/** Adds what the file says to `content`. Yields after each block. */
+function* readBlocks(
   boardFolderPath: string,
-  { path: sourcePath, mtimeMs, content = "", origin }: ScannedSignalSource,
-): Generator<FoundReturn> {
-  const taskId = packetTaskId(content, path.basename(sourcePath));
-  const fileDispatchId = packetFieldFromMarkdown(content, "Dispatch ID");
+  { path: sourcePath, mtimeMs, content: text = "", origin }: ScannedSignalSource,
+  content: FileContent,
+): Generator<void> {
+  const taskId = packetTaskId(text, path.basename(sourcePath));
+  const isPacket = signalSourceKind(boardFolderPath, sourcePath, origin) === "packet";
+  const fileDispatchId = packetFieldFromMarkdown(text, "Dispatch ID");
   const sourceMtime = new Date(mtimeMs);
   const file = { boardFolderPath, sourcePath, sourceMtime, origin, fileDispatchId };
-  for (const block of countedBlocks(content)) {
+  const steps: ToldStep[] = [];
+  for (const { at, ...block } of countedBlocks(text)) {
+    const { payload } = block;
     const found = returnFromPayload({ ...file, ...block });
+    const tried = found ? null : triedReturn({ ...file, ...block });
+    const signal = (found ?? tried)?.signal;
     // A packet counts only for its own task, since its text may quote another task's return.
-    const { sourceKind, taskId: about } = found?.signal ?? {};
-    const quoted = sourceKind === "packet" && taskId && about !== taskId;
-    if (found && !quoted) yield found;
+    const isQuoted = isPacket && taskId && signal?.taskId !== taskId;
+    if (found && !isQuoted) content.returns.push(found);
+    if (signal && tried && !isQuoted) {
+      const { agent, dispatchId = fileDispatchId } = signal;
+      const lines = unfilledLinesOf(payload);
+      steps.push({ at, agent, dispatchId, tried: { taskId: signal.taskId, lines } });
+    }
+    if (payload.get("action") === "dispatch") {
+      steps.push({ at, agent: payload.get("agent") ?? "", dispatchId: payload.get("dispatch_id") });
+    }
+    yield;
   }
+  content.tried = triedReturnsOf(steps);
 }
 
 /** Blocks with the same values for these keys say the same. */
@@ -81,6 +115,7 @@ const TELLING_KEYS = [
 ];
 
 interface CountedBlock {
+  at: number;
   payload: SignalPayload;
   repetition?: number;
 }
@@ -91,13 +126,13 @@ interface CountedBlock {
 function* countedBlocks(content: string): Generator<CountedBlock> {
   const seen = new Set<string>();
   const counts = new Map<string, number>();
-  for (const { search, payload } of everySignalBlock(content)) {
+  for (const { search, at, payload } of everySignalBlock(content)) {
     const said = TELLING_KEYS.map((key) => payload.get(key) ?? "").join("\n");
     const count = (counts.get(`${search}\n${said}`) ?? 0) + 1;
     counts.set(`${search}\n${said}`, count);
     const key = `${count}\n${said}`;
     if (seen.has(key)) continue;
     seen.add(key);
-    yield { payload, ...(count > 1 && { repetition: count }) };
+    yield { at, payload, ...(count > 1 && { repetition: count }) };
   }
 }

@@ -22,7 +22,7 @@ import type { SignalOrigin } from "../signalScan.js";
 
 /** Turns a signal block into a record, and works out who wrote it. */
 
-interface FoundSignal {
+export interface FoundSignal {
   boardFolderPath: string;
   sourcePath: string;
   /** When the file was last changed. */
@@ -59,7 +59,7 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   );
   if (namedTask === undefined || !TASK_ID_RE.test(namedTask)) return null;
   if (isActOfOperator(cleanSignalAction(action ?? ""))) return null;
-  if ([payload.get("state"), verdict, report, next].some(holdsPlaceholder)) return null;
+  if (unfilledLinesOf(payload).length > 0) return null;
 
   const taskId = namedTask.toUpperCase();
   const sourceKind = signalSourceKind(boardFolderPath, sourcePath, origin);
@@ -108,14 +108,18 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   return { signal, filesChanged: payload.get("files_changed"), onBoard, idAt };
 }
 
+/** The lines of a return in which the template that agents get has a placeholder. */
+export const TEMPLATE_LINES = ["state", "verdict", "report", "next"] as const;
+
 /**
- * Whether the value is an unfilled placeholder of the template, such as `<one line>`. The pattern
- * is strict because a match drops the whole return, and agents often write about types, tags and
- * comparisons.
+ * The lines that still hold a placeholder, such as `<one line>`. The pattern is strict because a
+ * match drops the whole return, and agents often write about types, tags and comparisons.
  */
-function holdsPlaceholder(value = ""): boolean {
-  return /^<[^<>]+>$|(?<!\S)<[\w|/-]+(?:\s+[\w|/-]+)+>/.test(value);
+export function unfilledLinesOf(payload: SignalPayload): readonly string[] {
+  return TEMPLATE_LINES.filter((key) => PLACEHOLDER_RE.test(payload.get(key) ?? ""));
 }
+
+const PLACEHOLDER_RE = /^<[^<>]+>$|(?<!\S)<[\w|/-]+(?:\s+[\w|/-]+)+>/;
 
 /**
  * Only folders below the board count, because the board itself may lie under a folder named

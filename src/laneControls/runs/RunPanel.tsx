@@ -6,6 +6,7 @@ import { withoutSecrets } from "../../../common/lib/redaction.js";
 import { isLiveStatus, RUN_LOG_MAX_BYTES, type RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useAgentNames } from "../../board/useAgentNames.js";
+import { useBoard } from "../../board/useBoard.js";
 import { Button } from "../../components/ui/Button.js";
 import { Card } from "../../components/ui/Card.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
@@ -14,6 +15,7 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Log } from "../../components/ui/Log.js";
 import { PageLink } from "../../components/ui/PageLink.js";
 import { UserMessageView } from "../../components/ui/UserMessageView.js";
+import { unfilledReturnText } from "../../lanes/lostReturns.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { lastTwoPathParts } from "../../lib/pathName.js";
 import { type UserMessage, userMessage } from "../../lib/userMessage.js";
@@ -157,8 +159,10 @@ function returnNote(stage: Stage | undefined): string {
 function RunNotes({ run, stage }: Pick<Props, "run" | "stage">) {
   const { returnLane, historical, historyError, endedAt, usageWarning, waitMessage } = run;
   const hint = runFailureHint(run);
+  const unfilled = useBoard(({ opsSnapshot }) => unfilledReturnText(opsSnapshot, run));
   const notes: [key: string, note: ReactNode][] = [
     ["return", returnLane && returnNote(stage)],
+    ["unfilled", stage === "ended" && unfilled && <span className="pending">{unfilled}</span>],
     [
       "history",
       historical && (

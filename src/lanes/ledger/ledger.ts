@@ -1,5 +1,9 @@
 import { acceptedStates } from "../../../common/board/packet/states.js";
-import { type TaskFacts as StandingFacts, taskStanding } from "../../../common/board/standing.js";
+import {
+  type Stage,
+  type TaskFacts as StandingFacts,
+  taskStanding,
+} from "../../../common/board/standing.js";
 import { nameOnBoard } from "../../agents/agentNames.js";
 import { latestAgentSignal } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
@@ -77,6 +81,7 @@ export function ledgerRow(
   const facts = factsOf(packet, lastRun, inputs);
   facts.standing = keepUnchanged(made?.facts.standing ?? facts.standing, facts.standing);
   facts.agentReport = keepUnchanged(made?.facts.agentReport ?? null, facts.agentReport);
+  facts.lostReturns = keepUnchanged(made?.facts.lostReturns ?? NO_RETURNS, facts.lostReturns);
   const acceptedWithOverride =
     acceptedStates.has(packet.state) && inputs.overrideAcceptedTaskIds.has(id);
   const tokens = inputs.burnByTask?.get(id) ?? null;
@@ -106,6 +111,11 @@ export function ledgerRow(
   return row;
 }
 
+const NO_RETURNS: TaskFacts["lostReturns"] = [];
+
+/** The stages in which a former agent's return changes nothing for the operator. */
+const GOES_ON: ReadonlySet<Stage> = new Set<Stage>(["working", "merged"]);
+
 const NOTHING_RECORDED: StandingFacts = { isVerified: true, accepted: undefined, lanes: [] };
 
 function factsOf(
@@ -124,7 +134,8 @@ function factsOf(
     standing,
     integrity: inputs.laneControlIntegrity,
     heldLanes: inputs.heldByTask.get(id) ?? NO_LANES,
-    needsOperator: inputs.needsOperatorTaskIds.has(id),
+    needsOperator: inputs.needsOperatorTaskIds.has(id) && !GOES_ON.has(standing.stage),
+    lostReturns: inputs.lostReturnsOf?.(id, standing) ?? NO_RETURNS,
     // A run from before the newest instructions says nothing about them.
     run: standing.stage === "given" && lastRun ? null : lastRun,
     agentReport: null,
@@ -150,7 +161,8 @@ function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
     before.run === now.run &&
     before.lastEventAt === now.lastEventAt &&
     before.standing === now.standing &&
-    before.agentReport === now.agentReport
+    before.agentReport === now.agentReport &&
+    before.lostReturns === now.lostReturns
   );
 }
 
@@ -178,6 +190,7 @@ function makeRow(facts: TaskFacts): JudgedRow {
     nextAction: nextActionForPacket(packet, facts.standing.stage),
     lane,
     agentReport: observation.agentReport,
+    lostReturns: facts.lostReturns,
   };
 }
 

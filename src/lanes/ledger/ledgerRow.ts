@@ -10,6 +10,7 @@ import type {
 } from "../../../common/board/standing.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
+import type { LostReturn, lostReturns } from "../lostReturns.js";
 
 /** The types of the ledger, which has one row per task and says who has to act next. */
 
@@ -50,6 +51,7 @@ export interface LedgerInputs {
   heldByTask: ReadonlyMap<string, readonly HeldLane[]>;
   laneControlIntegrity?: ProjectionIntegrity;
   needsOperatorTaskIds: ReadonlySet<string>;
+  lostReturnsOf?: ReturnType<typeof lostReturns>;
   /** What the record says about each task. */
   factsOf?: (taskId: string) => StandingFacts;
   /** The next step with an agent's return. */
@@ -176,6 +178,7 @@ export interface LedgerRow {
   lane: LaneView;
   acceptedWithOverride: boolean;
   agentReport: AgentReport | null;
+  lostReturns: readonly LostReturn[];
 }
 
 interface LedgerGroup {

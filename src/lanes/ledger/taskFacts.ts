@@ -1,6 +1,7 @@
 import type { HeldLane, ProjectionIntegrity } from "../../../common/board/lanes.js";
 import type { TaskStanding } from "../../../common/board/standing.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
+import type { LostReturn } from "../lostReturns.js";
 import type { AgentReport, ObservedRun } from "./ledgerRow.js";
 
 /** Everything known about a task when its row is made. */
@@ -11,6 +12,7 @@ export interface TaskFacts {
   integrity: ProjectionIntegrity | undefined;
   heldLanes: readonly HeldLane[];
   needsOperator: boolean;
+  lostReturns: readonly LostReturn[];
   run: ObservedRun;
   agentReport: AgentReport | null;
   /** The time of the last event about this task in the record. */

@@ -8,8 +8,9 @@ import { useBoard } from "../../board/useBoard.js";
 import { useNow } from "../../lib/useNow.js";
 import { runsByTask } from "../../runs/runRecords.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
-import { reassignedTaskIds, taskAssignmentSummaries } from "../laneAssignments.js";
+import { taskAssignmentSummaries } from "../laneAssignments.js";
 import { normalizeTaskId } from "../laneTarget.js";
+import { lostReturns, reassignedTaskIds } from "../lostReturns.js";
 import { returnStep } from "../returnStep.js";
 import { groupLedgerRows } from "./ledger.js";
 import type { Ledger, LedgerInputs } from "./ledgerRow.js";
@@ -34,6 +35,7 @@ type LedgerFacts = Pick<
   | "heldByTask"
   | "laneControlIntegrity"
   | "needsOperatorTaskIds"
+  | "lostReturnsOf"
   | "overrideAcceptedTaskIds"
   | "factsOf"
   | "returnStepOf"
@@ -48,6 +50,7 @@ function ledgerFacts(ops: OpsSnapshot | null, packets: readonly PacketRecord[]):
     laneControlIntegrity: ops?.laneControlIntegrity,
     heldByTask: heldByTask(ops),
     needsOperatorTaskIds: reassignedTaskIds(ops),
+    lostReturnsOf: lostReturns(ops),
     overrideAcceptedTaskIds: overrideAcceptedTaskIds(ops),
     factsOf: factsByTask(ops),
     returnStepOf: (...lane) => returnStep(ops, ...lane),

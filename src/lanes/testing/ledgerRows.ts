@@ -40,6 +40,7 @@ export function ledgerRowOf(taskId: string, changes: Partial<LedgerRow> = {}): L
     },
     acceptedWithOverride: false,
     agentReport: null,
+    lostReturns: [],
     ...changes,
   };
 }

@@ -15,6 +15,7 @@ const facts = (changes: Partial<ProjectRecord>, passed: readonly string[] = []) 
     passed.map((id) => [`${id}::TASK-1`, { state: { kind: "passed" } } as LaneEvidence]),
   ),
   endedRuns: [],
+  lostReturns: [],
   taken: null,
   nextAct: undefined,
   setAside: null,

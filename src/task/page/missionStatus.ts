@@ -3,6 +3,7 @@ import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
 import type { SetAsideTask } from "../../laneControls/ResumeTask.js";
+import type { LostReturn } from "../../lanes/lostReturns.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import {
   hasAttachedSource,
@@ -37,6 +38,8 @@ export interface MissionFacts {
   lanes: Readonly<Record<string, LaneEvidence>>;
   /** The last runs of all agents that haven't returned, if none of them is still working. */
   endedRuns: readonly RunRecord[];
+  /** Of the latest task. */
+  lostReturns: readonly LostReturn[];
   /** The latest task if its work was accepted. */
   taken: TakenTask | null;
   /** The next step with the latest task, as on every other page. */
@@ -75,7 +78,9 @@ export function missionStatus(facts: MissionFacts): MissionStatus {
   if (isLaunching) return LAUNCHING;
   const status = crewStatus(facts);
   const next = facts.nextAct && NEXT_STEPS[facts.nextAct];
-  return { ...status, ...next };
+  const { explanation, ...shown } = { ...status, ...next };
+  const lost = facts.lostReturns.map(({ text }) => text);
+  return { ...shown, explanation: [explanation, ...lost].filter(Boolean).join(" ") };
 }
 
 function crewStatus(facts: MissionFacts): MissionStatus {

@@ -2,6 +2,7 @@ import { isAcceptedStage } from "../../../common/board/standing.js";
 import { useBoard } from "../../board/useBoard.js";
 import { isJudgeable } from "../../laneControls/LaneVerdict.js";
 import { useNextStep } from "../../laneControls/useNextStep.js";
+import { lostReturns } from "../../lanes/lostReturns.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { isWebShell } from "../../lib/bridge.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
@@ -44,6 +45,7 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
     nextAct: standing.stage === "merged" && nextAct === "requestChanges" ? undefined : nextAct,
     setAside: isSetAside && packet ? { taskId, packetPath: packet.filePath, ...standing } : null,
     judgedLanes: standing.lanes.filter(isJudgeable).map(({ laneId }) => laneId),
+    lostReturns: lostReturns(ops)(taskId, standing),
     endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
     isLaunching: useProjectWork(project.id, "launch"),
     isReviewing: useIsReviewing(project),
