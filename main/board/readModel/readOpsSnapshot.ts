@@ -62,7 +62,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     await Promise.allSettled(folders.map((folder) => mkdir(folder, { recursive: true })));
   }
 
-  const { status, walk, recentLines, report, tried } = started
+  const { status, walk, recentLines, report, states, tried } = started
     ? recordOf(await readEventLinesWithIngestion(board, paths.eventPath))
     : await recordOfOtherFolder(paths.eventPath);
   const verified = status.status === "verified";
@@ -104,7 +104,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
       board,
       agentList.agents,
       feeds.recentDispatches,
-      owingLanesOf(trusted),
+      owingLanesOf(trusted, states),
     ),
     access: enrichAccessProfiles(access),
     signalIngest: report,
@@ -169,7 +169,7 @@ function recordOf(ingested: IngestedBoard): BoardRecord {
 /** Such a folder usually has no record, and an empty record is valid. */
 async function recordOfOtherFolder(eventPath: string): Promise<BoardRecord> {
   const report = structuredClone(EMPTY_SIGNAL_INGEST_REPORT);
-  const found = { recentLines: [], report, tried: [] };
+  const found = { recentLines: [], report, tried: [], states: new Map() };
   try {
     return recordOf({ walk: await walkAnchoredEventChain(eventPath), ...found });
   } catch (error) {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { StateRead } from "../../../common/board/packet/states.js";
 import { factsByTask, type TaskStanding, taskStanding } from "../../../common/board/standing.js";
 import { chainOf, dispatchOf } from "../lanes/testing/chain.js";
 import { owingLanesOf, recordedStanding, standingRecordOf } from "./recordedStanding.js";
@@ -22,7 +23,12 @@ test("parked and blocked work goes on where it stood", () => {
   expect(resumed(codex, returned("codex"), accept)).toBe("AUDITED");
 });
 
-test("an agent owes a return from its instructions on until it has returned", () => {
+test.each<[string, [string, StateRead][], string[]]>([
+  ["has returned or not", [], ["claude"]],
+  ["was closed", [["TASK-0002", "CLOSED"]], []],
+  ["was parked", [["TASK-0002", "DEFERRED"]], []],
+  ["has a return that only its State shows", [["TASK-0002", "REVIEW_READY"]], []],
+])("an agent owes a return by whether its task %s", (_, states, owing) => {
   const records = chainOf(codex, returned("codex"), dispatchOf("TASK-0002", "claude"));
-  expect(owingLanesOf(records).map(({ agent }) => agent)).toEqual(["claude"]);
+  expect(owingLanesOf(records, new Map(states)).map(({ agent }) => agent)).toEqual(owing);
 });

@@ -3,7 +3,7 @@ import {
   currentStateFromMarkdown,
   replaceOrInsertState,
 } from "../../../common/board/packet/packet.js";
-import type { StateRead } from "../../../common/board/packet/states.js";
+import { isParkedState, type StateRead } from "../../../common/board/packet/states.js";
 import {
   factsByTask,
   isAcceptedStage,
@@ -49,18 +49,30 @@ export const standingRecordOf = rememberedWithWalk(
   },
 );
 
-/** The lanes whose agents have instructions, and haven't returned since. */
-export const owingLanesOf = rememberedWithWalk(
-  (records: readonly BoardEventRecord[]): readonly LaneStanding[] => {
-    const record = standingRecordOf(records);
-    const tasks = new Set(record.laneAssignments.map(({ taskId }) => taskId));
-    return [...tasks].flatMap((taskId) =>
-      taskStanding("IN_PROGRESS", factsByTask(record)(taskId)).lanes.filter(
-        ({ stage }) => stage === "given",
-      ),
-    );
-  },
-);
+/**
+ * The lanes whose agents owe a return now: they have instructions, haven't returned since, and the
+ * operator hasn't set the task aside. `states` are those of the packets.
+ */
+export function owingLanesOf(
+  records: readonly BoardEventRecord[],
+  states: ReadonlyMap<string, StateRead>,
+): readonly LaneStanding[] {
+  const factsOf = factsByTask(standingRecordOf(records));
+  return givenTasksOf(records).flatMap((taskId) => {
+    const { state, lanes } = taskStanding(states.get(taskId) ?? "IN_PROGRESS", factsOf(taskId));
+    return isParkedState(state) ? [] : lanes.filter(({ stage }) => stage === "given");
+  });
+}
+
+/** The tasks that may have such a lane. On a long record, few do. */
+const givenTasksOf = rememberedWithWalk((records: readonly BoardEventRecord[]): string[] => {
+  const record = standingRecordOf(records);
+  const factsOf = factsByTask(record);
+  const tasks = new Set(record.laneAssignments.map(({ taskId }) => taskId));
+  return [...tasks].filter((taskId) =>
+    taskStanding("IN_PROGRESS", factsOf(taskId)).lanes.some(({ stage }) => stage === "given"),
+  );
+});
 
 interface AskedAct {
   taskId: string;

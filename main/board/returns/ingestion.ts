@@ -54,7 +54,7 @@ import {
 export const MAX_SIGNAL_INGESTS_PER_PASS = 200;
 export const SIGNAL_INGEST_LOCK_BUDGET_MS = 1500;
 
-export interface IngestedBoard extends Pick<SourcesContent, "tried"> {
+export interface IngestedBoard extends Pick<SourcesContent, "tried" | "states"> {
   /** The record after this read, validated under the lock. */
   walk: AnchoredEventChainWalk;
   /** The last 200 lines, oldest first, whether validated or not. */
@@ -77,7 +77,7 @@ export async function readEventLinesWithIngestion(
   const memory = memoryOf(boardFolderPath);
   const scan = await scanBoard(boardFolderPath, memory, limits);
   const content = await contentOfSources(boardFolderPath, scan.sources, memory);
-  const { tried } = content;
+  const { tried, states } = content;
   const returns = await withScopeNotes(boardFolderPath, eventPath, content.returns);
 
   let releaseWarning: string | undefined;
@@ -114,7 +114,7 @@ export async function readEventLinesWithIngestion(
     const report = { ...reportOf(scan, NOTHING_TAKEN_IN), complete: false, notTakenIn };
     return { walk, recentLines: lines.recent, report };
   });
-  return { ...board, tried, report: withLandedWarning(board.report, releaseWarning) };
+  return { ...board, tried, states, report: withLandedWarning(board.report, releaseWarning) };
 }
 
 /**

@@ -1,10 +1,15 @@
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { packetFieldFromMarkdown, packetTaskId } from "../../../common/board/packet/packet.js";
+import {
+  currentStateFromMarkdown,
+  packetFieldFromMarkdown,
+  packetTaskId,
+} from "../../../common/board/packet/packet.js";
 import {
   everySignalBlock,
   type SignalPayload,
 } from "../../../common/board/packet/signalPayloads.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
 import type { ScannedSignalSource, SignalScanMemory } from "../signalScan.js";
 import {
   type FoundReturn,
@@ -18,6 +23,8 @@ import { type ToldStep, type TriedReturn, triedReturn, triedReturnsOf } from "./
 interface FileContent {
   returns: FoundReturn[];
   tried: readonly TriedReturn[];
+  /** Absent if the file isn't a packet, or has no State. */
+  packet?: { taskId: string; state: StateRead };
 }
 
 /** What the last look at a board's files found, so that unchanged files aren't read again. */
@@ -42,6 +49,8 @@ export interface SourcesContent {
   /** In the order of the files and of their blocks. */
   returns: readonly FoundReturn[];
   tried: readonly TriedReturn[];
+  /** The State of each packet, by task id. */
+  states: ReadonlyMap<string, StateRead>;
 }
 
 export async function contentOfSources(
@@ -72,6 +81,9 @@ export async function contentOfSources(
   return {
     returns: contents.flatMap(({ returns }) => returns),
     tried: contents.flatMap(({ tried }) => tried),
+    states: new Map(
+      contents.flatMap(({ packet }) => (packet ? [[packet.taskId, packet.state]] : [])),
+    ),
   };
 }
 
@@ -82,7 +94,9 @@ function* readBlocks(
   content: FileContent,
 ): Generator<void> {
   const taskId = packetTaskId(text, path.basename(sourcePath));
+  const state = currentStateFromMarkdown(text);
   const isPacket = signalSourceKind(boardFolderPath, sourcePath, origin) === "packet";
+  if (isPacket && taskId && state !== "UNKNOWN") content.packet = { taskId, state };
   const fileDispatchId = packetFieldFromMarkdown(text, "Dispatch ID");
   const sourceMtime = new Date(mtimeMs);
   const file = { boardFolderPath, sourcePath, sourceMtime, origin, fileDispatchId };
