@@ -104,6 +104,7 @@ import type {
 } from "./board/packetEvents.js";
 import type { PacketVerification, PacketVerificationRequest } from "./board/packetVerification.js";
 import type { PromotionRequest, PromotionResult } from "./board/promotion.js";
+import type { TaskStep, TaskStepsRequest } from "./board/taskSteps.js";
 import type { BoundaryRule, BoundarySyncResult } from "./guard/boundaryRules.js";
 import type {
   GuardRulesChangeRequest,
@@ -226,6 +227,7 @@ export const REQUESTS = {
   ],
   dispatchPacket: ["board:dispatchPacket", call<(input: DispatchRequest) => DispatchResult>],
   readOpsSnapshot: ["board:readOpsSnapshot", call<(folderPath: string) => OpsSnapshot>],
+  readTaskSteps: ["board:readTaskSteps", call<(input: TaskStepsRequest) => TaskStep[]>],
   readProjectTruth: ["board:readProjectTruth", call<(folderPath: string) => ProjectTruthRead>],
   verifyEventChain: ["board:verifyEventChain", call<(folderPath: string) => RequestedChainCheck>],
   boardLockDiagnosis: [

@@ -33,6 +33,7 @@ import {
 } from "../lanes/verifyState.js";
 import { useGoTo } from "../lib/goTo.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
+import { runsByTask } from "../runs/runRecords.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { openWorkingNotes } from "../task/openWorkingNotes.js";
@@ -40,8 +41,9 @@ import { useAutoRefereeGate } from "./ConflictChecks.js";
 import { ReturnReview } from "./review/ReturnReview.js";
 import { TaskDrawer } from "./TaskDrawer.js";
 import { type StorySentence, taskStorySentences } from "./taskStory.js";
-import { taskTimeline } from "./taskTimeline.js";
+import { type TimelineOptions, taskTimeline } from "./taskTimeline.js";
 import { type TaskWatch, taskWatchSummary } from "./taskWatch.js";
+import { useTaskSteps } from "./useTaskSteps.js";
 import { standingFactsOf, whereItStands } from "./whereItStands.js";
 
 interface Props {
@@ -70,6 +72,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const goTo = useGoTo();
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
   const actions = useRef<HTMLDivElement>(null);
+
+  const steps = useTaskSteps(boardFolderPath, taskId);
 
   const isParked = isParkedState(state);
   const isAccepted = isAcceptedStage(stage);
@@ -112,7 +116,11 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       onOpenNotes={packet && (() => goTo(openWorkingNotes(packet)))}
       taskId={taskId}
       title={row.title ?? taskId}
-      story={storyOf(row, ops, packet?.created)}
+      story={storyOf(row, ops, {
+        steps,
+        createdAt: packet?.created,
+        runs: runsByTask(runs ?? []).get(taskId) ?? [],
+      })}
       guidance={guidance}
       watch={packet ? watchOf(returned, project, autoGate, hasCopy) : null}
       review={
@@ -189,14 +197,13 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
 function storyOf(
   row: LedgerRow,
   ops: OpsSnapshot | null,
-  createdAt: string | null | undefined,
+  known: Pick<TimelineOptions, "steps" | "runs" | "createdAt">,
 ): StorySentence[] {
   const { title, taskId, acceptedWithOverride } = row;
   const timeline = taskTimeline(row, {
+    ...known,
     acceptedWithOverride,
-    createdAt,
     times: ops?.taskTimes[taskId],
-    record: ops,
     agents: ops?.agents,
     ...(title && title !== taskId && { request: title }),
     ...(ops &&

@@ -70,6 +70,13 @@ function sentenceOf(event: StoryEvent): Said | null {
           }
         : { sentence: `${accepted} ✓ — a receipt was minted.`, tone: "verified" };
     }
+    case "return": {
+      const ran = event.hasRun ? "ran and returned" : "returned";
+      const what = event.isUnfinished ? "its work unfinished" : "its work";
+      return { sentence: `${actor} ${ran} ${what}.`, tone: "neutral" };
+    }
+    case "move":
+      return { sentence: `You gave the task to ${actor}.`, tone: "neutral" };
     case "changes": {
       const words = event.reason ? `: "${event.reason}"` : ".";
       const whom = event.actor ? ` ${actor}` : "";

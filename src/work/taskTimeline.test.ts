@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { TaskStep } from "../../common/board/taskSteps.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { taskStorySentences } from "./taskStory.js";
@@ -26,43 +27,41 @@ test("names the source of each entry", () => {
   ]);
 });
 
-test("tells of change requests and merges in the order of the record", () => {
-  const taskId = "TASK-1";
-  const row = ledgerRowOf(taskId, { state: "MERGED", lastRun: runRecord("r") });
-  const lane = (agent: string, chainPosition: number) => ({ taskId, agent, chainPosition });
-  const merge = { ...lane("codex", 9), at: "2026-03-02T08:00:00Z" };
-  const record = {
-    laneAssignments: [
-      lane("codex", 5),
-      lane("claude", 3),
-    ] as unknown as OpsSnapshot["laneAssignments"],
-    changeRequests: [
-      { ...lane("codex", 4), reason: "Mend the form" },
-      { ...lane("codex", 12), taskId: "TASK-2" },
-    ],
-    acceptedTasks: [lane("codex", 8)],
-    promotions: [merge],
-  };
-  const told = (changes = {}) =>
-    taskStorySentences(taskTimeline(row, { record: { ...record, ...changes } })).map(
-      ({ sentence }) => sentence,
-    );
-  expect(told()).toEqual([
+test("tells of each agent's part in the order of the record", () => {
+  const row = ledgerRowOf("TASK-1", { state: "MERGED" });
+  const at = "2026-03-02T08:00:00Z";
+  const sent = (agent: string, dispatchId: string) =>
+    ({ kind: "dispatch", at, agent, dispatchId }) as const;
+  const steps: TaskStep[] = [
+    sent("codex", "d-1"),
+    sent("claude", "d-2"),
+    { kind: "return", at, agent: "codex" },
+    { kind: "changes", at, agent: "codex", reason: "Mend the form" },
+    sent("codex", "d-3"),
+    { kind: "return", at, agent: "codex" },
+    { kind: "accept", at, agent: "codex" },
+    { kind: "merge", at, agent: "codex" },
+    { kind: "move", at, agent: "kimi" },
+    { kind: "return", at, agent: "claude", isUnfinished: true },
+  ];
+  // The clock was set back before each run.
+  const run = (agent: string, dispatchId: string, changes: Partial<RunRecord> = {}) =>
+    runRecord(dispatchId, { agent, dispatchId, startedAt: "2001-01-01T00:00:00Z", ...changes });
+  const runs = [run("claude", "d-2", { status: "failed" }), run("codex", "d-1")];
+  const told = taskStorySentences(taskTimeline(row, { steps, runs }));
+  expect(told.map(({ sentence }) => sentence)).toEqual([
+    "codex was put on the task.",
     "claude was put on the task.",
+    "The run of claude failed.",
+    "codex ran and returned its work.",
     'You asked codex for changes: "Mend the form"',
     "codex was put on the task again.",
-    "codex finished its run.",
+    "codex returned its work.",
     "You accepted the work of codex ✓ — a receipt was minted.",
     "The work of codex was merged into your branch.",
+    "You gave the task to kimi.",
+    "claude returned its work unfinished.",
   ]);
-  const again = [{ ...lane("codex", 5), assignedAt: "2100-01-01T00:00:00Z" }];
-  expect(told({ laneAssignments: again }).slice(0, 3)).toEqual([
-    "codex finished its run.",
-    'You asked codex for changes: "Mend the form"',
-    "codex was put on the task again.",
-  ]);
-  // It was merged without an accept.
-  expect(told({ acceptedTasks: [{ ...merge, byMerge: true }] })).toHaveLength(5);
 });
 
 test("gives each entry the time of its own event, or none", () => {
@@ -83,12 +82,5 @@ test("gives each entry the time of its own event, or none", () => {
     run.agent,
     false,
     false,
-  ]);
-  const sentBack = { last: "", dispatched: "2026-03-02T10:00:00Z" };
-  expect(taskTimeline(row, { times: sentBack }).map(({ kind }) => kind)).toEqual([
-    "liveness",
-    "dispatch",
-    "measurement",
-    "accept",
   ]);
 });

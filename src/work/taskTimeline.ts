@@ -1,7 +1,8 @@
 import type { AgentProfile } from "../../common/agents/agents.js";
-import type { OpsSnapshot, TaskTimes } from "../../common/board/opsSnapshot.js";
+import type { TaskTimes } from "../../common/board/opsSnapshot.js";
 import { acceptedStates, preDispatchStates } from "../../common/board/packet/states.js";
-import type { RunStatus } from "../../common/runs/runs.js";
+import type { TaskStep } from "../../common/board/taskSteps.js";
+import { followsDispatch, type RunRecord, type RunStatus } from "../../common/runs/runs.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 
@@ -12,11 +13,14 @@ export type TimelineEntry = {
   provenance: string;
 } & (
   | { kind: "request"; text: string }
-  /** `isAgain` is set when the operator has asked for changes before. */
+  /** `isAgain` is set when the agent had the task before. */
   | { kind: "dispatch"; actor?: string; isAgain?: boolean }
   | { kind: "liveness"; actor?: string; status: RunStatus }
   | { kind: "measurement"; measurement: { label: string; value: string } }
   | { kind: "verify"; verify: TimelineVerify }
+  /** `hasRun` is set when the agent did it in a run that ended normally. */
+  | { kind: "return"; actor?: string; hasRun: boolean; isUnfinished?: boolean | undefined }
+  | { kind: "move"; actor?: string }
   | { kind: "changes"; actor?: string; reason?: string }
   | { kind: "accept"; actor?: string; override?: true }
   | { kind: "merge"; actor?: string }
@@ -28,20 +32,17 @@ export interface TimelineVerify {
   checked?: number;
 }
 
-/** What the record says about the task. */
-type RecordedHistory = Pick<
-  OpsSnapshot,
-  "laneAssignments" | "changeRequests" | "acceptedTasks" | "promotions"
->;
-
-interface TimelineOptions {
+export interface TimelineOptions {
   /** What the operator asked for. */
   request?: string;
   verify?: TimelineVerify;
   acceptedWithOverride?: boolean;
   createdAt?: string | null | undefined;
   times?: TaskTimes | undefined;
-  record?: RecordedHistory | null;
+  /** What the record tells, in its order. Empty without a record. */
+  steps?: readonly TaskStep[];
+  /** The task's runs, a live one or else the newest first. */
+  runs?: readonly RunRecord[];
   /** The agents of the board, to look up their names. */
   agents?: readonly Pick<AgentProfile, "id" | "name">[] | undefined;
 }
@@ -53,10 +54,12 @@ export function taskTimeline(row: LedgerRow, options: TimelineOptions): Timeline
     const at = createdAt ?? "";
     entries.push({ kind: "request", at, provenance: "packet:objective", text: request.trim() });
   }
-  const acts = recordedActs(row, options);
-  // What isn't an act itself stands before the operator's verdict.
-  const verdict = acts.findIndex(({ kind }) => kind === "accept");
-  const until = verdict < 0 ? acts.length : verdict;
+  const acts = options.steps?.length
+    ? recordedActs(row, options.steps, options)
+    : knownActs(row, options);
+  // What isn't an act itself stands before the operator's verdict, if that still holds.
+  const verdict = acts.findLastIndex(({ kind }) => kind === "accept");
+  const until = verdict < 0 || !acceptedStates.has(row.state) ? acts.length : verdict;
   entries.push(...acts.slice(0, until));
   const { tokens } = row.burn;
   if (tokens !== null) {
@@ -69,75 +72,110 @@ export function taskTimeline(row: LedgerRow, options: TimelineOptions): Timeline
 
 /** What the operator and the agents did, in the order of the record. */
 function recordedActs(
-  { taskId, state, chainTruth, ownerName, lastRun: run }: LedgerRow,
-  { acceptedWithOverride, times, record, agents }: TimelineOptions,
+  { state }: LedgerRow,
+  steps: readonly TaskStep[],
+  { acceptedWithOverride, times, agents, runs = [] }: TimelineOptions,
 ): TimelineEntry[] {
-  const isOwn = (entry: { taskId: string }) => entry.taskId === taskId;
-  const changes = record?.changeRequests.filter(isOwn) ?? [];
-  const merges = record?.promotions.filter(isOwn) ?? [];
-  const accepted = record?.acceptedTasks.find(isOwn);
-  const named = (agent: string | undefined) => (agent ? { actor: nameOnBoard(agent, agents) } : {});
-  // The task may have been given to another agent since.
-  const actorOf = (agent: string | undefined) =>
-    agent || !ownerName ? named(agent) : { actor: ownerName };
+  const runOf = runsOfDispatches(steps, runs);
+  const actorOf = ({ agent }: { agent?: string | undefined }) =>
+    agent ? { actor: nameOnBoard(agent, agents) } : {};
+  const given = new Set<string | undefined>();
+  const acts = steps.flatMap((step, index): TimelineEntry[] => {
+    const { at, agent } = step;
+    const about = { at, provenance: PROVENANCES[step.kind], ...actorOf(step) };
+    switch (step.kind) {
+      case "dispatch": {
+        const isAgain = given.has(agent);
+        given.add(agent);
+        const entry = { ...about, kind: step.kind, ...(isAgain && { isAgain }) };
+        const run = runOf.get(step);
+        const next = steps.slice(index + 1).find((later) => later.agent === agent);
+        const isTold = next?.kind === "return" && run?.status === "exited";
+        return run && !isTold ? [entry, runEntry(run, actorOf(run))] : [entry];
+      }
+      case "return": {
+        const dispatch = steps.slice(0, index).findLast((before) => before.agent === agent);
+        const hasRun = dispatch !== undefined && runOf.get(dispatch)?.status === "exited";
+        const { isUnfinished } = step;
+        return [{ ...about, kind: step.kind, hasRun, isUnfinished }];
+      }
+      case "changes":
+        return [{ ...about, kind: step.kind, ...(step.reason && { reason: step.reason }) }];
+      case "accept":
+        return step.override
+          ? [{ ...about, kind: step.kind, override: true, provenance: "chain:accept_override" }]
+          : [{ ...about, kind: step.kind }];
+      default:
+        return [{ ...about, kind: step.kind }];
+    }
+  });
+  const isTold = steps.some(({ kind }) => kind === "accept" || kind === "merge");
+  const isOnlyWritten = acceptedStates.has(state) && !isTold;
+  return isOnlyWritten ? [...acts, acceptEntry(state, times, acceptedWithOverride)] : acts;
+}
 
-  const lanes = record?.laneAssignments.filter(isOwn) ?? [];
-  // Without the record, only the newest dispatch is known.
-  const newest = {
-    agent: times?.dispatchedTo,
-    assignedAt: times?.dispatched ?? "",
-    chainPosition: 0,
+const PROVENANCES: Readonly<Record<TaskStep["kind"], string>> = {
+  dispatch: "chain:dispatch",
+  return: "chain:return",
+  changes: "chain:request_changes",
+  move: "chain:reassign",
+  accept: "chain:accept",
+  merge: "chain:promotion",
+};
+
+/** The run that tells most of each dispatch. */
+function runsOfDispatches(
+  steps: readonly TaskStep[],
+  runs: readonly RunRecord[],
+): ReadonlyMap<TaskStep, RunRecord> {
+  const runOf = new Map<TaskStep, RunRecord>();
+  for (const run of runs) {
+    const dispatch = steps.findLast(
+      (step) =>
+        step.kind === "dispatch" &&
+        step.agent === run.agent &&
+        followsDispatch(run, { id: step.dispatchId, at: step.at }),
+    );
+    if (dispatch && !runOf.has(dispatch)) runOf.set(dispatch, run);
+  }
+  return runOf;
+}
+
+function runEntry(
+  { status, startedAt, endedAt }: RunRecord,
+  actor: { actor?: string },
+): TimelineEntry {
+  const at = endedAt ?? startedAt;
+  return { kind: "liveness", at, provenance: "machine:liveness", ...actor, status };
+}
+
+function acceptEntry(
+  state: string,
+  times: TaskTimes | undefined,
+  acceptedWithOverride = false,
+): TimelineEntry {
+  const accept = { kind: "accept", at: times?.accepted ?? "" } as const;
+  return acceptedWithOverride
+    ? { ...accept, provenance: "chain:accept_override", override: true }
+    : { ...accept, provenance: `chain:state:${state}` };
+}
+
+/** What is known of a task without a record. */
+function knownActs(
+  { state, chainTruth, ownerName, lastRun: run }: LedgerRow,
+  { acceptedWithOverride, times, agents }: TimelineOptions,
+): TimelineEntry[] {
+  const actorOf = (agent: string | undefined) => {
+    const actor = agent ? nameOnBoard(agent, agents) : ownerName;
+    return actor ? { actor } : {};
   };
-  const given = lanes.length > 0 ? lanes : [newest];
-  const acts: [position: number, entry: TimelineEntry][] = [];
-  for (const { agent, assignedAt: at, chainPosition } of given) {
-    if (!run && preDispatchStates.has(state)) break;
-    const isAgain = changes.some(
-      (request) => request.chainPosition < chainPosition && request.agent === agent,
-    );
+  const acts: TimelineEntry[] = [];
+  if (run || !preDispatchStates.has(state)) {
     const provenance = `chain:state:${chainTruth.state}`;
-    const dispatch = { kind: "dispatch", at, provenance, ...actorOf(agent) } as const;
-    acts.push([chainPosition, { ...dispatch, ...(isAgain && { isAgain }) }]);
+    const at = times?.dispatched ?? "";
+    acts.push({ kind: "dispatch", at, provenance, ...actorOf(times?.dispatchedTo) });
   }
-  if (run) {
-    const { status, startedAt, endedAt, agent } = run;
-    const lane = given.find((each) => each.agent === agent) ?? given[0] ?? newest;
-    // After a request for changes, the agent was put on the task again and hasn't run since. What it
-    // returned led to that request.
-    const isEarlier = Date.parse(startedAt) < Date.parse(lane.assignedAt);
-    const answer = changes.findLast(
-      (request) => request.agent === agent && request.chainPosition < lane.chainPosition,
-    );
-    const position = isEarlier ? (answer ?? lane).chainPosition - 0.5 : lane.chainPosition + 0.5;
-    const at = endedAt ?? startedAt;
-    const seen = { at, provenance: "machine:liveness", ...actorOf(agent), status };
-    acts.push([position, { kind: "liveness", ...seen }]);
-  }
-  for (const { agent, reason, at = "", chainPosition } of changes) {
-    const asked = { ...named(agent), ...(reason && { reason }) };
-    acts.push([
-      chainPosition,
-      { kind: "changes", at, provenance: "chain:request_changes", ...asked },
-    ]);
-  }
-  for (const { agent, at, chainPosition } of merges) {
-    acts.push([
-      chainPosition,
-      { kind: "merge", at, provenance: "chain:promotion", ...named(agent) },
-    ]);
-  }
-  if (acceptedStates.has(state) && !accepted?.byMerge) {
-    const accept = {
-      kind: "accept",
-      at: times?.accepted ?? "",
-      ...named(accepted?.agent),
-    } as const;
-    acts.push([
-      accepted?.chainPosition ?? Number.POSITIVE_INFINITY,
-      acceptedWithOverride
-        ? { ...accept, provenance: "chain:accept_override", override: true }
-        : { ...accept, provenance: `chain:state:${state}` },
-    ]);
-  }
-  return acts.sort(([a], [b]) => a - b).map(([, entry]) => entry);
+  if (run) acts.push(runEntry(run, actorOf(run.agent)));
+  if (acceptedStates.has(state)) acts.push(acceptEntry(state, times, acceptedWithOverride));
+  return acts;
 }

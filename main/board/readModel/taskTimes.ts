@@ -24,7 +24,7 @@ export function taskTimesOf(records: readonly BoardEventRecord[]): Record<string
 }
 
 /** In one format, so that times can be compared as strings. */
-function timeOf({ at, ingestedAt }: BoardEventRecord): string | undefined {
+export function timeOf({ at, ingestedAt }: BoardEventRecord): string | undefined {
   const said = Date.parse(textOrEmpty(at));
   if (Number.isNaN(said)) return undefined;
   // An agent's clock may be wrong, but its return can't be later than its record.

@@ -15,6 +15,7 @@ import { createTaskPacket } from "../../board/packets/createTask.js";
 import { readProjectTruth } from "../../board/projectTruth.js";
 import { readOpsSnapshot } from "../../board/readModel/readOpsSnapshot.js";
 import { checkOfBoard } from "../../board/readModel/startedTasks.js";
+import { readTaskSteps } from "../../board/readModel/taskSteps.js";
 import { ingestManualAgentReturn } from "../../board/returns/manualReturn.js";
 import { readReturnReportBody } from "../../board/returns/returnReport.js";
 import { loadWendrelLinks, saveWendrelLinks } from "../../board/wendrelLinks.js";
@@ -41,6 +42,7 @@ export function boardHandlers(
     "board:connectDefaultBoard": () => connectDefaultBoard(shell),
     "board:scanFolder": ({ window }, folder, options) => scanBoard(shell, window, folder, options),
     "board:readOpsSnapshot": (_request, board) => readOpsSnapshot(board),
+    "board:readTaskSteps": (_request, input) => readTaskSteps(input),
     "board:repoIdentities": ({ window }, input) =>
       resolveRepoIdentities(input, { knownBoards: shell.knownBoards.boardsOf(window) }),
 

@@ -1,0 +1,20 @@
+/** What the record tells of one task, for its story. */
+export type TaskStep = {
+  at: string;
+  /** The agent's slug. Missing if the record doesn't name one. */
+  agent?: string | undefined;
+} & (
+  | { kind: "dispatch"; dispatchId: string }
+  /** An agent can return that it can't go on. */
+  | { kind: "return"; isUnfinished?: boolean }
+  | { kind: "changes"; reason?: string | undefined }
+  /** The operator gave another agent's task to this one. */
+  | { kind: "move" }
+  | { kind: "accept"; override?: boolean }
+  | { kind: "merge" }
+);
+
+export interface TaskStepsRequest {
+  boardFolderPath: string;
+  taskId: string;
+}

@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { reassignRecord } from "../lanes/commandRecords.js";
+import { assignmentOf, chainOf, dispatchOf } from "../lanes/testing/chain.js";
+import { taskStepsOf } from "./taskSteps.js";
+import { accept, codex, returned, TASK } from "./testing/taskCases.js";
+
+test("tells a task's steps, and each return once", () => {
+  const toClaude = reassignRecord(assignmentOf(TASK, "codex", "codex"), {
+    ...{ requestId: "request-1", priorState: "RETURNED", toAgent: "claude", reason: "On leave." },
+  });
+  const changes = {
+    id: "c-1",
+    type: "request_changes",
+    taskId: TASK,
+    agent: "codex",
+    reason: "No",
+  };
+  const records = chainOf(
+    codex,
+    returned("codex", "IN_PROGRESS"),
+    returned("codex", "BLOCKED"),
+    returned("codex"),
+    returned("somebody"),
+    changes,
+    dispatchOf("TASK-0002", "kimi"),
+    toClaude,
+    returned("codex"),
+    dispatchOf(TASK, "claude"),
+    accept,
+  );
+  const steps = taskStepsOf(records, TASK);
+  expect(steps.map(({ kind, agent }) => `${kind} ${agent}`)).toEqual([
+    "dispatch codex",
+    "return codex",
+    "changes codex",
+    "move claude",
+    "return codex",
+    "dispatch claude",
+    "accept codex",
+  ]);
+  expect(steps[1]).toMatchObject({ isUnfinished: false });
+});

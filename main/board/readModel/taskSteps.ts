@@ -1,0 +1,82 @@
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { safeAgentSlug } from "../../../common/board/lanes.js";
+import { isProgressNote } from "../../../common/board/packet/returns.js";
+import { requireString } from "../../../common/board/signalText.js";
+import type { TaskStep } from "../../../common/board/taskSteps.js";
+import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
+import { requireBoardPath } from "../../record/boardPathSafety.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { dispatchedAgent } from "../lanes/dispatchRecord.js";
+import { authorsOfReturns } from "../returns/laneReturn.js";
+import { timeOf } from "./taskTimes.js";
+
+/** Reads a task's steps, in the order of the record. There are none if it doesn't verify. */
+export async function readTaskSteps(request: unknown): Promise<TaskStep[]> {
+  const { boardFolderPath, taskId } = membersOf(request);
+  const board = requireBoardPath(boardFolderPath, "readTaskSteps");
+  const asked = requireString(taskId, "taskId");
+  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPathOf(board));
+  return valid && anchorValid ? taskStepsOf(chained, asked) : [];
+}
+
+/** `records` are the validated ones. */
+export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string): TaskStep[] {
+  const authorsOf = authorsOfReturns();
+  const steps: TaskStep[] = [];
+  /** The newest step that concerns each agent that got the task. */
+  const newest = new Map<string, TaskStep>();
+  const add = (step: TaskStep) => {
+    steps.push(step);
+    if (step.agent !== undefined) newest.set(step.agent, step);
+  };
+  for (const record of records) {
+    if (record.taskId !== taskId) continue;
+    const authors = authorsOf(record);
+    const at = timeOf(record) ?? "";
+    const agent = textOrAbsent(record.agent) && slugOf(record.agent);
+    switch (record.type) {
+      case "dispatch":
+        add({
+          kind: "dispatch",
+          at,
+          agent: dispatchedAgent(record),
+          dispatchId: textOrEmpty(record.id),
+        });
+        break;
+      case "agent_signal": {
+        const state = textOrEmpty(record.originalState ?? record.state);
+        const [author, another] = authors;
+        if (author === undefined || another !== undefined || isProgressNote(state)) break;
+        const last = newest.get(author);
+        const isUnfinished = state === "BLOCKED";
+        // Agents often write the same return in two places.
+        if (last?.kind === "return") last.isUnfinished = isUnfinished;
+        else if (last || newest.size === 0)
+          add({ kind: "return", at, agent: author, isUnfinished });
+        break;
+      }
+      case "request_changes":
+        add({ kind: "changes", at, agent, reason: textOrAbsent(record.reason) });
+        break;
+      case "operator_lane_command":
+        if (record.toAgent !== undefined) {
+          const move: TaskStep = { kind: "move", at, agent: slugOf(record.toAgent) };
+          add(move);
+          newest.set(slugOf(record.fromAgent), move);
+        }
+        break;
+      case "accept":
+      case "accept_override":
+        add({ kind: "accept", at, agent, override: record.type === "accept_override" });
+        break;
+      case "promotion":
+        add({ kind: "merge", at, agent });
+        break;
+    }
+  }
+  return steps;
+}
+
+function slugOf(agent: unknown): string {
+  return safeAgentSlug(textOrEmpty(agent));
+}
