@@ -34,7 +34,8 @@ rename to .env.local
 +++ b/.env.local
 @@ -1 +1 @@
 -SHOP=ana
-+SHOP=my place
++SHOP=my place\rdiff --git a/x b/x
++NEXT=our home
 diff --git a/secretStore.ts b/secretStore.ts
 --- a/secretStore.ts
 +++ b/secretStore.ts

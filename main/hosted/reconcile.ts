@@ -150,8 +150,9 @@ function fileLine({ status, path, from }: LaneDiffFile): string {
 }
 
 function patchText({ patch, truncated }: LaneDiff): string {
+  // In a pattern, `^` would also match after a carriage return in a file's content.
   const text = patch
-    .split(/^(?=diff --git )/m)
+    .split(/(?<=\n)(?=diff --git )/)
     .map((file) => (holdsSecrets(file) ? `${file.split("\n", 1)[0]}\n${NOT_SENT}\n` : file))
     .join("");
   return truncated
