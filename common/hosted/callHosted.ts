@@ -47,9 +47,9 @@ interface HostedCall<Payload extends object, Kind extends string = never> extend
 }
 
 export const ACCOUNT_CHANGED = "Account changed. Reload before continuing.";
-/** Some calls wait minutes for a model, which writes long answers. */
+/** Some calls wait minutes for a model, which writes long answers. They are paid for in any case. */
 export const MODEL_TIMEOUT_MS = 160_000;
-const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
+export const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
 /**
  * Makes one call with the operator's token. The token goes only to the service's own origin and

@@ -40,8 +40,11 @@ export interface DriftCompareFailure {
   ok: false;
   error: "no_licence" | "expired" | "network" | "invalid_request" | "could_not_check";
   message: string;
-  /** `held_by_boundary`: a rule of the operator forbade the check, and nothing was sent. */
-  code?: "referee_not_independent" | "vendor_not_supported" | "held_by_boundary";
+  /**
+   * `held_by_boundary`: a rule of the operator forbade the check, and nothing was sent.
+   * `answer_lost`: the referee may have done its work and been paid.
+   */
+  code?: "referee_not_independent" | "vendor_not_supported" | "held_by_boundary" | "answer_lost";
 }
 
 /** Ends a sentence, a paragraph or an item of a list, but not a line within a sentence. */

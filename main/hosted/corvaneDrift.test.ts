@@ -79,18 +79,27 @@ test("says what a refusal means, without the token", async () => {
   expect(await runCorvaneDriftCompare(account, null)).toMatchObject({ error: "invalid_request" });
 });
 
-test("an answer that is lost on its way may have been charged", async () => {
+test("an answer that is lost on its way may have been charged, and a refusal sells nothing", async () => {
   const { account, service } = await openHostedAccount();
   service.before.set(PATH, async () => ({ status: 200, body: checked, breaksOff: true }));
   expect(await runCorvaneDriftCompare(account, request)).toEqual({
     ok: false,
     error: "network",
+    code: "answer_lost",
     message:
       "Could not reach drift compare: The connection closed before the whole answer had come. It may have been charged; check your balance before you ask again.",
   });
   service.before.set(PATH, async () => ({ status: 504, text: "<html>" }));
   expect(await runCorvaneDriftCompare(account, request)).toMatchObject({
+    code: "answer_lost",
     message: expect.stringContaining("(HTTP 504). It may have been charged"),
+  });
+  const detail = "Buy more credits. This plan can't buy compute time.";
+  service.before.set(PATH, async () => ({ status: 402, body: { detail } }));
+  expect(await runCorvaneDriftCompare(account, request)).toEqual({
+    ok: false,
+    error: "could_not_check",
+    message: "This plan can't buy compute time.",
   });
 });
 

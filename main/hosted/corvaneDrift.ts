@@ -15,13 +15,14 @@ import {
   REFEREE_NOT_INDEPENDENT_MESSAGE,
   REFEREE_POOL,
 } from "../../common/agents/agentVendors.js";
-import { MODEL_TIMEOUT_MS } from "../../common/hosted/callHosted.js";
+import { MAX_ANSWER_BYTES, MODEL_TIMEOUT_MS } from "../../common/hosted/callHosted.js";
 import {
   isServiceFailure,
   wasPerhapsCharged,
   withChargeNote,
 } from "../../common/hosted/charges.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted/hosted.js";
+import { paymentRequired } from "../../common/hosted/prepaidBalanceCopy.js";
 import {
   type Contradiction,
   type DriftCompareFailure,
@@ -36,7 +37,7 @@ import {
   trimmedText,
 } from "../../common/lib/json.js";
 import { removedPassages, withoutSecrets } from "../../common/lib/redaction.js";
-import { plainLine } from "../../common/lib/serviceWords.js";
+import { plainLine, serviceWords } from "../../common/lib/serviceWords.js";
 import { isSet } from "../../common/product.js";
 import { runWithAccountRefresh } from "../account/accountAuthRetry.js";
 import type { Account } from "../account/accountState.js";
@@ -72,7 +73,7 @@ export async function runCorvaneDriftCompare(
         return fetchAccountJson(
           `${apiBase}/v1/corvane/drift-compare`,
           jsonPost(body, { "X-JWT-Token": token }),
-          { timeoutMs: MODEL_TIMEOUT_MS, secrets: [token], fetch },
+          { timeoutMs: MODEL_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, secrets: [token], fetch },
         );
       },
       ({ status }) => status === 401,
@@ -89,10 +90,10 @@ export async function runCorvaneDriftCompare(
     const refusal = NO_SESSION[outcome.error];
     // The account changed before the answer arrived.
     const isLost = outcome.error === "superseded" && token !== "";
-    return isLost ? { ...refusal, message: withChargeNote(refusal.message) } : refusal;
+    return isLost ? answerLost("expired", ACCOUNT_CHANGED) : refusal;
   } catch (error) {
     const message = `Could not reach drift compare: ${errorMessageOf(error)}`;
-    return failure("network", wasPerhapsCharged(error) ? withChargeNote(message) : message);
+    return wasPerhapsCharged(error) ? answerLost("network", message) : failure("network", message);
   }
 }
 
@@ -108,12 +109,10 @@ function requestBody(request: JsonObject): JsonObject {
   };
 }
 
+const ACCOUNT_CHANGED = "The Ostrand account changed while drift compare was running.";
 const NO_SESSION = {
   signed_out: failure("no_licence", "Sign in to Ostrand to run a check."),
-  superseded: failure(
-    "expired",
-    "The Ostrand account changed while drift compare was running. Try again.",
-  ),
+  superseded: failure("expired", `${ACCOUNT_CHANGED} Try again.`),
   refresh_failed: failure("expired", "Your Ostrand session expired. Sign in again."),
 };
 
@@ -154,11 +153,15 @@ function readAnswer(answer: AccountFetchResponse, asked: Asked, token: string): 
       code: "vendor_not_supported",
     };
   }
+  if (status === 402) {
+    return failure("could_not_check", serviceWords(paymentRequired(data?.detail).message, [token]));
+  }
   const message = messageOr(`Drift compare could not run (HTTP ${status}).`);
   // Either the referee did its work but the answer can't be read, or something else answered.
-  const isUnreadable = status === 200 && (!data || data.checked === true);
-  const isLost = isUnreadable || isServiceFailure(status);
-  return failure("could_not_check", isLost ? withChargeNote(message) : message);
+  const isUnreadable = status === 200 && data?.checked !== false;
+  return isUnreadable || isServiceFailure(status)
+    ? answerLost("could_not_check", message)
+    : failure("could_not_check", message);
 }
 
 /** Undefined when any part of the answer is invalid: partial results aren't used. */
@@ -202,6 +205,10 @@ function contradictionOf(item: JsonValue, said: string): Contradiction | undefin
 function boundedText(value: unknown, maxLength: number): string | undefined {
   const text = trimmedText(value);
   return text && text.length <= maxLength ? plainLine(text) : undefined;
+}
+
+function answerLost(error: DriftCompareFailure["error"], message: string): DriftCompareFailure {
+  return { ...failure(error, withChargeNote(message)), code: "answer_lost" };
 }
 
 function failure(error: DriftCompareFailure["error"], message: string): DriftCompareFailure {

@@ -147,6 +147,15 @@ function nonResultMessage(
     );
     return { body, pill: { variant: "alert", text: "Referee's answer not used" } };
   }
+  if (failure.code === "answer_lost") {
+    const body = lines(
+      `No answer came from the automatic check of ${result}: ${whyNotRun(failure)}`,
+      "",
+      "This is not a result. Review it yourself.",
+      note,
+    );
+    return { body, pill: { variant: "alert", text: "No answer from the referee" } };
+  }
   const body = lines(
     `Automatic check didn't run for ${result}: ${whyNotRun(failure)}`,
     "",
@@ -158,8 +167,11 @@ function nonResultMessage(
 
 /** The entry in the board's record for a check without a result. */
 export function autoRefereeFailureSummary(failure: DriftCompareFailure): string {
-  return failure.code === "referee_not_independent"
-    ? `Automatic check's answer wasn't used: ${NOT_INDEPENDENT_TEXT}`
+  if (failure.code === "referee_not_independent") {
+    return `Automatic check's answer wasn't used: ${NOT_INDEPENDENT_TEXT}`;
+  }
+  return failure.code === "answer_lost"
+    ? `No answer came from the automatic check: ${whyNotRun(failure)}`
     : `Automatic check didn't run: ${whyNotRun(failure)}`;
 }
 

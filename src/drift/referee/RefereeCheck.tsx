@@ -115,6 +115,7 @@ const FAILURE_TITLES = {
   answer_not_used: "Referee’s answer not used",
   company_not_taken: "Can’t check this agent yet",
   held: "Held by your boundary",
+  answer_lost: "No answer arrived",
 } as const;
 
 function RefereeAnswer({

@@ -86,7 +86,7 @@ export type RefereePanelState =
   | {
       kind: "could_not_check";
       message: string;
-      outcome?: "answer_not_used" | "company_not_taken" | "held";
+      outcome?: "answer_not_used" | "company_not_taken" | "held" | "answer_lost";
     };
 
 export function refereePanelState(
@@ -110,4 +110,5 @@ const OUTCOMES = {
   referee_not_independent: "answer_not_used",
   vendor_not_supported: "company_not_taken",
   held_by_boundary: "held",
+  answer_lost: "answer_lost",
 } as const;
