@@ -8,13 +8,13 @@ export function redactNamedCredentials(text: string, replacement: () => string):
   let redacted = "";
   let end = 0;
   for (const { 0: beginning, 1: name = "", index } of text.matchAll(NAME_RE)) {
-    const start = index + beginning.length;
-    const kind = kindOf(name);
-    if (start < end || !kind) continue;
+    const signEnd = index + beginning.length;
+    const named = namedBy(name);
+    if (signEnd < end || !named) continue;
+    const start = startBelow(text, index, beginning) ?? signEnd;
+    const isSpaced = /\s$/.test(beginning) || start > signEnd;
     const { quote, value } = valueAt(text, start);
-    const isVariable = /^[A-Z\d_]+$/.test(name);
-    const isSpaced = /\s$/.test(beginning);
-    if (!isCredential({ kind, isVariable, isSpaced, quote, value })) continue;
+    if (!isCredential({ ...named, isSpaced, quote, value })) continue;
     const valueStart = start + quote.length;
     redacted += text.slice(end, valueStart) + replacement();
     const whole = quote ? value : wordAt(text, start).replace(CLOSING_RE, "");
@@ -29,27 +29,58 @@ export function redactNamedCredentials(text: string, replacement: () => string):
 export const SIGN = /\\?["']?\]?[ \t]*(?::=|=>|={1,3}|:(?!:))[ \t]*/.source;
 /** Between the name and its value in code, as in `password: str = "…"`. */
 const TYPE =
-  /(?:&(?:'static )?str|[Ss]tr(?:ing)?|bytes|Optional\[str\])(?:[ \t]*\|[ \t]*(?:None|null|undefined))?[ \t]*=[ \t]*/
+  /(?:&(?:'static )?str|[Ss]tr(?:ing)?|bytes|Final|Optional\[str\])(?:[ \t]*\|[ \t]*(?:None|null|undefined))?[ \t]*=[ \t]*/
     .source;
-const NAME_RE = new RegExp(`(?<![\\w-])([\\w-]+)${SIGN}(?:${TYPE})?`, "g");
+const NAME_RE = new RegExp(`(?<![\\w-]|\\$\\{)([\\w-]+)${SIGN}(?:${TYPE})?`, "g");
 
-/** What tells several of a kind apart, as in `API_KEY_2` and `TOKEN_PROD`. */
+/** What tells several of a kind apart, as in `API_KEY_2`, `TOKEN_PROD` and `tokenA`. */
 const WHICH_RE =
-  /(?:[_-]?(?:v?\d+|base|value|hash|salt|live|test|prod(?:uction)?|staging|dev|old|new)|[_-][a-z])+$/i;
+  /(?:[_-]?(?:v?\d+|base|value|hash|salt|live|test|prod(?:uction)?|staging|dev|old|new|confirm(?:ation)?)|[_-][a-z])+$/i;
+const WHICH_LETTER_RE = /(?<=[a-z])[A-Z]$/;
+
+/** Whether there is a credential, and keys that only tell entries apart. */
+const HARMLESS = [
+  /^(?:is|has)[A-Z]/,
+  /(?:cache|foreign|idempotency|partition|public|sort)[_-]?key$/i,
+];
+
+/** What is known about a credential, as in `PASSWORD_FILE`. */
+const FACTS = (
+  "algorithm audience bucket column cookie count dir encryption endpoint expiry field file " +
+  "format hasher header host id issuer label length limit manager max method min mode name " +
+  "path pattern placeholder policy prefix provider re regex reset scope store symbol table " +
+  "ttl type uri url version"
+).replaceAll(" ", "|");
 
 /** The credential's word ends the name: `TOKEN_TTL` is none. The first kind that fits counts. */
 const KINDS = {
   password: /(?:passw(?:or)?d|passphrase|pwd|secret(?:[_-]?key)?|[_-]pass)s?$/i,
-  token: /(?:token|(?:api|access|private)[_-]?key|_credential)s?$/i,
-  /** Also the key of a table, a cache or a list. */
+  token: /(?:token|(?:api|access|private)[_-]?key|_credential|^_auth)s?$/i,
+  /** Also the key of a table or a list. */
   key: /(?:[_-]key|[_-]KEY|[a-z\d](?:Key|Pass)|^pass)$/,
+  /** One of several, as in `PASSWORD_SHOP`. */
+  oneOf: new RegExp(`(?:passw(?:or)?d|pwd|secret|token|api_key)_(?!(?:${FACTS})s?$)[a-z]+$`, "i"),
   /** Anything about a credential, such as `secret_id`. */
   other: /secret|token|passw(?:or)?d|(?:api|access|private)[_-]?key/i,
 };
 type Kind = keyof typeof KINDS;
 
+interface Named {
+  kind: Kind;
+  /** The name is written in capitals, as in the settings of a program. */
+  isVariable: boolean;
+}
+
+function namedBy(name: string): Named | undefined {
+  const kind = kindOf(name);
+  return kind && { kind, isVariable: /^[A-Z\d_]+$/.test(name) };
+}
+
+const LONGEST_NAME = 128;
+
 function kindOf(name: string): Kind | undefined {
-  const word = name.replace(WHICH_RE, "");
+  const word = name.slice(-LONGEST_NAME).replace(WHICH_RE, "").replace(WHICH_LETTER_RE, "");
+  if (HARMLESS.some((pattern) => pattern.test(word))) return undefined;
   return (Object.keys(KINDS) as Kind[]).find((kind) => KINDS[kind].test(word));
 }
 
@@ -77,15 +108,35 @@ function valueAt(text: string, start: number): Value {
   return { quote: "", value: wordAt(text.slice(start, start + JUDGED_LENGTH), 0) };
 }
 
+/**
+ * In YAML, and in code that is broken for its width, the value can stand alone on the next line.
+ * Undefined if it doesn't.
+ */
+function startBelow(text: string, nameStart: number, beginning: string): number | undefined {
+  const signEnd = nameStart + beginning.length;
+  BELOW_RE.lastIndex = signEnd;
+  const [found, gap = "", indentation = "", line = ""] = BELOW_RE.exec(text) ?? [];
+  if (found === undefined) return undefined;
+  const before = text.slice(text.lastIndexOf("\n", nameStart) + 1, nameStart);
+  const [own = ""] = INDENTATION_RE.exec(before) ?? [];
+  const isValue = /:\s*$/.test(beginning) ? YAML_VALUE_RE : CODE_VALUE_RE;
+  return indentation.length > own.length && isValue.test(line) ? signEnd + gap.length : undefined;
+}
+
+/** The gap, which ends with the indentation, and the rest of the line. */
+const BELOW_RE = /((?:[|>][+-]?)?[ \t]*\r?\n([-+]?[ \t]+))(\S[^\r\n]*)/y;
+/** The mark of a diff counts too. */
+const INDENTATION_RE = /^[-+]?[ \t]*/;
+const YAML_VALUE_RE = /^(?:(["'])[^\s"']+\1,?|[^\s"'`]*[^\s"'`,;:.(){}[\]|&?])[ \t]*$/;
+/** Only what has digits like a key is certainly no message. */
+const CODE_VALUE_RE = /^(["'])(?=\D*\d\D*\d)[^\s"']+\1[,;]?$/;
+
 function wordAt(text: string, start: number): string {
   BARE_RE.lastIndex = start;
   return BARE_RE.exec(text)?.[0] ?? "";
 }
 
-interface Assignment extends Value {
-  kind: Kind;
-  /** The name is written in capitals, as in the settings of a program. */
-  isVariable: boolean;
+interface Assignment extends Value, Named {
   /** A blank precedes the value, as in code and sentences. */
   isSpaced: boolean;
 }
@@ -95,6 +146,7 @@ function isCredential(assignment: Assignment): boolean {
   const value = quote ? assignment.value : assignment.value.replace(CLOSING_RE, "");
   if (value === "" || value.startsWith("[REDACTED") || WORDS_RE.test(value)) return false;
   if (isCode(assignment, value) || isPath(value)) return false;
+  if (VERSION_RE.test(value)) return false;
   const isNumber = /^[\d._]+$/.test(value);
   if (kind === "password") {
     if (quote || (isVariable && !(isSpaced && isNumber))) return true;
@@ -103,27 +155,48 @@ function isCredential(assignment: Assignment): boolean {
   // Only passwords can be numbers, or have blanks.
   if (isNumber || /\s/.test(value)) return false;
   if (kind === "other") return looksRandom(value);
+  if (kind === "oneOf") return /^(?=.*[a-z])(?=.*\d)[^()[\]]{6,}$/i.test(value);
   // `shop.orders.v2` is a name.
   if (kind === "key" && !/\d/.test(value.replace(/[.:_-]v\d+$/, ""))) return false;
   return isVariable || value.length >= 8;
 }
 
+/** In a list of packages, where `pbkdf2-password` is one */
+const VERSION_RE = /^[~^=]*\d+\.\d+\.\d+(?:-[a-z]+(?:\.\d+)?)?$/;
 const WORDS_RE =
-  /^(?:required|optional|none|null|nil|undefined|true|false|string|str|bytes|boolean|await|new|\*+)(?:[)\]}>|,;].*)?$/i;
+  /^(?:required|optional|none|null|nil|undefined|true|false|readonly|string|str|bytes|boolean|await|new|\*+)(?:[)\]}>|,;].*)?$/i;
 
 /** A reference to a value, or a type, instead of the value itself. */
 function isCode({ kind, isVariable, isSpaced, quote, value }: Assignment, word: string): boolean {
-  if (/^(?:\$\{[^}:]*\}+|\$[A-Z_][A-Z\d_]*)+$/.test(value)) return true;
+  if (/^(?:\$\{[^}:]*\}+|\$[A-Z_][A-Z\d_]*)+$|^\$\{.*\[REDACTED/.test(value)) return true;
+  // The name of a variable, such as `DB_PASSWORD`
+  if (/^[A-Z]+(?:_[A-Z]+)+$/.test(word) && kindOf(word)) return true;
   if (quote) return quote === "`" && value.includes("${");
-  if (/^(?:\$\{[^}]*$|\$?\(|[{[(|]|<\/)/.test(value)) return true;
+  if (CODE_BEGINNINGS.some((beginning) => beginning.test(value))) return true;
   // A call or an index. At a blank or a quotation mark, the value ends within it.
   const call = isSpaced && !isVariable ? /^[\w$.?!#]+[([]/ : /^[\w$.?!#]+[([](?:.*[([\]{}),;])?$/;
   if (call.test(value)) return true;
-  const isMember = /^[A-Za-z_$]+(?:[?!]?\.#?[A-Za-z_$]+)+$/.test(word);
-  if (isMember && kindOf(word.slice(word.lastIndexOf(".") + 1))) return true;
-  if (isVariable || kind === "password") return false;
-  return isMember || /^(?:[A-Z][a-z]{2,}){2,}$/.test(word);
+  // `session.token`, and `random_password.db.result` in Terraform
+  const isMember = /^[\w$]+(?:[?!]?\.#?[A-Za-z_$]+)+$/.test(word);
+  if (isMember && kindOf(isSpaced ? word : word.slice(word.lastIndexOf(".") + 1))) return true;
+  if (isVariable) return false;
+  // `newPassword,` is a variable, while `newPassword` alone could be a password.
+  const isName = isSpaced && /^[a-z]+(?:[A-Z][a-z]+)+$/.test(word) && kindOf(word) !== undefined;
+  if (isName && (kind !== "password" || /[,;)}]$/.test(value))) return true;
+  if (kind === "password") return false;
+  return (isMember && !/\d/.test(word)) || /^(?:[A-Z][a-z]{2,}){2,}$/.test(word);
 }
+
+const CODE_BEGINNINGS = [
+  // Of a variable, a list, a choice or an element
+  /^(?:\$\{[^}]*$|\$?\(|[{[(|]|<\/)/,
+  // Of a search pattern
+  /^\/.*[()[\]\\^]/,
+  // Of a type, as in `Map<string, string>`
+  /^(?:[A-Z][a-z]+)+<[A-Za-z.]+,?$/,
+  // Of a tag in YAML
+  /^!(?:vault|Ref|Sub|GetAtt)$/,
+];
 
 /** Keys can have slashes too, but not only readable names between them. */
 function isPath(value: string): boolean {

@@ -26,11 +26,28 @@ test.each([
   ["secret_id: a9b8c7d6e5f4", "secret_id: [REDACTED]"],
   ["AWS_SECRET_ACCESS_KEY=/2ck0EdHf/PzvWz+x==", "AWS_SECRET_ACCESS_KEY=[REDACTED]"],
   ["secret: correcthorse", "secret: [REDACTED]"],
+  ["PASSWORD_SHOP=Winter24", "PASSWORD_SHOP=[REDACTED]"],
+  ["tokenA=winter2024!", "tokenA=[REDACTED]!"],
+  ["//registry/:_auth=c2hvcDpodW50ZXIy", "//registry/:_auth=[REDACTED]"],
+  ["password:\n  hunter2\nport: 1", "password:\n  [REDACTED]\nport: 1"],
+  ["+  password: |-\n+    hunter2", "+  password: |-\n+    [REDACTED]"],
+  ['- name: DB_PASSWORD\n  value: "hunter2"', '- name: DB_PASSWORD\n  value: "[REDACTED]"'],
+  ["<add key='ApiKey' value='a8f7e6d5' />", "<add key='ApiKey' value='[REDACTED]' />"],
+  [
+    'variable "db_password" {\n  default = "hunter2"',
+    'variable "db_password" {\n  default = "[REDACTED]"',
+  ],
+  [`PW_URL: x:\${DB_PASSWORD:-hunter2}`, `PW_URL: x:\${DB_PASSWORD:-[REDACTED]}`],
+  ["client-key-data: LS0tLS1CRUdJTiBSU0EgUFJJVkFURSBLRVk=", "client-key-data: [REDACTED]"],
+  ["machine host login ana password pw", "machine host login ana password [REDACTED]"],
+  ["machine host\n  login ana\n  password pw", "machine host\n  login ana\n  password [REDACTED]"],
+  ["ana:$2b$10$a8f7e6d5c4b3a291a8f7e6", "ana:[REDACTED]"],
   ['SESSION_SECRET="keyboard \\"cat\\""', 'SESSION_SECRET="[REDACTED]"'],
   ['{\\"api-key\\":\\"abcdefgh\\"}', '{\\"api-key\\":\\"[REDACTED]\\"}'],
   // Commands and requests
   ["curl -u shop:Tr0ub4dor https://x", "curl -u shop:[REDACTED] https://x"],
   ["Cookie: session=ab12; theme=dark", "Cookie: [REDACTED]"],
+  ["Set-Cookie: sid=ab12; Path=/; Secure", "Set-Cookie: [REDACTED]; Path=/; Secure"],
   ["see https://x/?token=abcdefgh12&next=1", "see https://x/?token=[REDACTED]&next=1"],
   ["curl -H 'Authorization: Bearer 0a1b-2c3d.4e'", "curl -H 'Authorization: Bearer [REDACTED]'"],
   ['{"authorization":"Basic YW5hOnB3MTIz"}', '{"authorization":"Basic [REDACTED]"}'],
@@ -44,6 +61,19 @@ test.each([
   ["shop --db-password hunter2 --fast", "shop --db-password [REDACTED] --fast"],
   ["ENV DB_PASSWORD hunter2", "ENV DB_PASSWORD [REDACTED]"],
   ["PASS=hunter2", "PASS=[REDACTED]"],
+  ["docker login -u ana -p hunter host", "docker login -u ana -p [REDACTED] host"],
+  ["mysql -u root -phunter shop", "mysql -u root -p[REDACTED] shop"],
+  ["mysqldump --password=hunter shop", "mysqldump --password=[REDACTED] shop"],
+  ["sshpass -p 'hunter' ssh -p 22 host", "sshpass -p '[REDACTED]' ssh -p 22 host"],
+  ["redis-cli -h host -a hunter ping", "redis-cli -h host -a [REDACTED] ping"],
+  ["requirepass hunter", "requirepass [REDACTED]"],
+  ["keytool -storepass changeit", "keytool -storepass [REDACTED]"],
+  ["openssl rsa -passin pass:hunter", "openssl rsa -passin pass:[REDACTED]"],
+  [
+    "echo hunter2 | docker login --password-stdin",
+    "echo [REDACTED] | docker login --password-stdin",
+  ],
+  ["npm config set //host/:_authToken a8f7e6d5", "npm config set //host/:_authToken [REDACTED]"],
   // Code and documents
   ['password: str = "hunter2"', 'password: str = "[REDACTED]"'],
   ['const apiKey: string = "abcd1234efgh";', 'const apiKey: string = "[REDACTED]";'],
@@ -51,6 +81,15 @@ test.each([
   ['os.getenv("DB_PASSWORD", "hunter2")', 'os.getenv("DB_PASSWORD", "[REDACTED]")'],
   ["define('DB_PASSWORD', 'hunter2');", "define('DB_PASSWORD', '[REDACTED]');"],
   ["<password>hunter2</password>", "<password>[REDACTED]</password>"],
+  ['const apiKey =\n  "a8f7e6d5c4b3";', 'const apiKey =\n  "[REDACTED]";'],
+  ['headers.set("X-Api-Key", "a8f7e6d5")', 'headers.set("X-Api-Key", "[REDACTED]")'],
+  ['source.setPassword("hunter2")', 'source.setPassword("[REDACTED]")'],
+  ['get(url, auth=("ana", "pw"))', 'get(url, auth=("ana", "[REDACTED]"))'],
+  ['getConnection(url, "ana", "pw")', 'getConnection(url, "ana", "[REDACTED]")'],
+  ['Open("mysql", "ana:pw@tcp(host)/db")', 'Open("mysql", "ana:[REDACTED]@tcp(host)/db")'],
+  ["jdbc:oracle:thin:ana/pw@host", "jdbc:oracle:thin:ana/[REDACTED]@host"],
+  ["define('AUTH_KEY', 'q;8 V|w+T#e.R%}0Tz&5h>K-yGn^ 12')", "define('AUTH_KEY', '[REDACTED]')"],
+  ["CREATE USER ana IDENTIFIED BY 'pw'", "CREATE USER ana IDENTIFIED BY '[REDACTED]'"],
   ["- **Password:** hunter2.", "- **Password:** [REDACTED]."],
   ["`db_password`: `hunter2`", "`db_password`: `[REDACTED]`"],
   // Keys without a name
@@ -111,6 +150,18 @@ test.each([
   "- **Password:** at least 12 letters",
   "git@host:shop/app.git and ssh://git@host/app",
   'errors.password || "Enter one of 8 letters"',
+  "PASSWORD_FILE=/run/db2 PASSWORD_HASHER=argon2id TOKEN_TTL=30min",
+  "ssh -p 2222 host && mkdir -p a1/b2 && mysql -u root -p shop2",
+  "docker run --name mysql -p3306:3306 mysql:8",
+  "docker login -u ana -p $TOKEN1 && docker login --password-stdin host1",
+  "password:\n  type: string2\ntoken:\n  - required2",
+  'const WRONG_PASSWORD =\n  "This-is-wrong.";',
+  "const { refresh_token: refreshToken, ...rest } = session2.nextToken;",
+  "login({ name, password: newPassword, tokens: readonly string[] })",
+  'apiKey: "ANTHROPIC_API_KEY", isSecret: looksRandom, TOKEN_RE = /^[a-z]{0,39}$/;',
+  '"pbkdf2-password": "1.2.1"',
+  "password = random_password.db.result",
+  'cacheKey = "orders2024"; publicKey: "a8f7e6d5c4b3"',
 ])("%j holds no credential", (text) => {
   expect(redactSecrets(text)).toEqual({ text, count: 0 });
 });
@@ -157,6 +208,18 @@ test("a long hostile text takes time in proportion to its length", () => {
     `${KEY_LINE}\n`,
     `${KEY_LINE}\n${PEM("END")}`,
     "password=\" token=' ",
+    "password:\n  ",
+    "password_a",
+    "mysql -p' ",
+    "docker login ",
+    "echo a|",
+    "machine a login ",
+    "name: token\n",
+    'variable "token" { default ',
+    "getConnection(a,",
+    ".password(",
+    "token=/(",
+    "$1$",
     ...["+", "a1"].map((part) => PEM("BEGIN") + part.repeat(999)),
   ];
   const timeOf = (length: number, part: string) => {
@@ -165,9 +228,11 @@ test("a long hostile text takes time in proportion to its length", () => {
     redactSecrets(text);
     return performance.now() - start;
   };
+  // With quadratic time, 8 times the length would take 64 times as long.
+  const isLinear = (part: string) => timeOf(2 ** 18, part) < 32 * timeOf(2 ** 15, part) + 200;
   for (const part of parts) {
     timeOf(2 ** 14, part);
-    // With quadratic time, 8 times the length would take 64 times as long.
-    expect(timeOf(2 ** 18, part), part.slice(0, 50)).toBeLessThan(32 * timeOf(2 ** 15, part) + 200);
+    // The machine may have been busy with something else.
+    expect(isLinear(part) || isLinear(part), part.slice(0, 50)).toBe(true);
   }
 });

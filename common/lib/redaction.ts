@@ -4,8 +4,9 @@
  * fixed text, so that it takes linear time.
  */
 import { type RedactedText, redactCredentialForms } from "./credentialForms.js";
+import { CREDENTIAL_PLACES } from "./credentialPlaces.js";
 import { mapTexts } from "./mapTexts.js";
-import { looksRandom, redactNamedCredentials, SIGN } from "./namedCredentials.js";
+import { redactNamedCredentials } from "./namedCredentials.js";
 
 const REDACTED = "[REDACTED]";
 
@@ -40,7 +41,7 @@ export function redactSecrets(original: string): RedactedText {
     count += 1;
     return REDACTED;
   };
-  for (const { pattern, isSecret } of [...PLACES, ...NAMED_PLACES]) {
+  for (const { pattern, isSecret } of CREDENTIAL_PLACES) {
     text = text.replace(pattern, (found, before: string, secret: string) =>
       secret.startsWith("[REDACTED") || isSecret?.(secret) === false ? found : before + redacted(),
     );
@@ -48,82 +49,6 @@ export function redactSecrets(original: string): RedactedText {
   text = redactNamedCredentials(text, redacted);
   for (const pattern of SHORT_FORMS) text = text.replace(pattern, redacted);
   return { text, count };
-}
-
-/** Where a credential of any form stands: what precedes it, and the credential. */
-const PLACES: readonly { pattern: RegExp; isSecret?: (found: string) => boolean }[] = [
-  // `https://user:password@host`, where the password can hold another `@`
-  { pattern: /(:\/\/[^\s:/@]*:)([^\s/@]+(?:@[^\s/@"'`,;<>()]+(?=@))*)(?=@)/g },
-  // The same with a slash in it, but not a port and a path
-  { pattern: /(:\/\/[^\s:/@]*:(?!\d{1,5}\/|\/))([^\s@"'`<>]{1,128})(?=@)/g },
-  // `https://key@host`
-  { pattern: /(:\/\/)([^\s:/@]+)(?=@)/g, isSecret: looksRandom },
-  // Whoever knows a signed address can use it.
-  { pattern: /([?&](?:sig|[\w-]*signature)=)([\w%.~+/=-]{16,})/gi },
-  // `curl -u user:password`, but not the numbers in `docker run -u 1000:1000`
-  {
-    pattern: /((?<!\S)(?:-u|--user)[ \t=]*["']?[^\s:"']+:)([^\s"']+)/g,
-    isSecret: (password) => !/^\d+$/.test(password),
-  },
-  // `Cookie: session=…; theme=…`
-  { pattern: /(\bcookie["']?:[ \t]*["']?)([\w.-]+=[^\s;"']+(?:;[ \t]*[\w.-]+=[^\s;"']+)*)/gi },
-  {
-    pattern: new RegExp(
-      `(\\bauthorization${SIGN}\\\\?["']?(?:bearer|basic|token)[ \\t]+)([\\w.~+/=-]{8,})`,
-      "gi",
-    ),
-  },
-  {
-    pattern: new RegExp(
-      `(\\bauthorization${SIGN}\\\\?["']?(?:[\\w-]+[ \\t]+)?)([\\w.~+/=-]{12,})`,
-      "gi",
-    ),
-    isSecret: looksRandom,
-  },
-  // Without the header's name, such words also occur in sentences.
-  { pattern: /(\b(?:bearer|basic|token)[ \t]+)([\w.~+/=-]{8,})/gi, isSecret: looksRandom },
-];
-
-/** Where only the name before it tells a credential, without a sign between them. */
-const NAME =
-  /[\w-]*(?:passw(?:or)?d|passphrase|[_-]pass|secret|token|(?:api|access|secret)[_-]?key)/.source;
-
-const NAMED_PLACES: typeof PLACES = [
-  // `--db-password …`, and `ENV DB_PASSWORD …` in the recipe of a container
-  {
-    pattern: new RegExp(`((?<!\\S)(?:--|ENV[ \\t]+)${NAME}[ \\t]+["']?)([^\\s"']{4,})`, "gi"),
-    isSecret: (value) => isMixed(value) && !/^(?:[-$<{[(/.~]|\w+=\S)/.test(value),
-  },
-  // `env.DB_PASSWORD || "…"`
-  {
-    pattern: new RegExp(
-      `(\\benv(?:\\.|\\[["'])${NAME}["']?\\]?[ \\t]*(?:\\|\\||\\?\\?)[ \\t]*["'\`])([^\\s"'\`]+)`,
-      "gi",
-    ),
-  },
-  // `getenv("DB_PASSWORD", "…")`
-  {
-    pattern: new RegExp(
-      `((?:env|environ\\.get|define)\\(["']${NAME}["'],[ \\t]*["'])([^\\s"']{4,})`,
-      "gi",
-    ),
-  },
-  // `<password>…</password>`
-  {
-    pattern: new RegExp(`(<${NAME}>)([^\\s<]{4,})(?=</)`, "gi"),
-    isSecret: (value) => isMixed(value) && !/^[${]/.test(value),
-  },
-  // "**Password:** …" and "`password`: `…`"
-  {
-    pattern: /((?:\*\*|`)[\w-]*passw(?:or)?d(?::\*\*|(?:\*\*|`):)[ \t]+`?)([^\s`]*[^\s`.,;:!?)])/gi,
-    isSecret: isMixed,
-  },
-  // As a whole name, this is also what a test does.
-  { pattern: /((?<![\w-])(?:PASS|PW)=["']?)([^\s"']{4,})/g, isSecret: isMixed },
-];
-
-function isMixed(value: string): boolean {
-  return /\d/.test(value) && /[a-z]/i.test(value);
 }
 
 /** The beginnings of keys that were cut off earlier, and keys of shorter forms. */
@@ -138,4 +63,8 @@ const SHORT_FORMS = [
   /AIza[\w-]{20,}/g,
   /\b(?:dckr_pat_|dop_v1_|shp(?:at|ca|pa|ss)_|lin_api_|gsk_|xai-|xapp-\d-)[\w-]{24,}/g,
   /\bAGE-SECRET-KEY-1[A-Z0-9]{50,}/g,
+  // A private key in base64, as the settings of Kubernetes hold it, but not a certificate
+  /\bLS0tLS1CRUdJTiB(?!DRVJU|QVUJM)[\w+/]{20,}={0,2}/g,
+  // From the hash of a short password, the password can be guessed.
+  /\$(?:2[abxy]?|apr1|[156y]|argon2\w{1,2})\$[\w./$=,+]{20,}/g,
 ];
