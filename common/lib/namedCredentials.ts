@@ -23,6 +23,12 @@ export function redactNamedCredentials(text: string, replacement: () => string):
   return redacted + text.slice(end);
 }
 
+/** Whether the member of an object holds a credential, as if both stood in a text. */
+export function isNamedCredential(name: string, value: string): boolean {
+  const named = namedBy(name);
+  return named !== undefined && isCredential({ ...named, isSpaced: false, quote: '"', value });
+}
+
 // Names
 
 /** The sign between a name and its value. Inside JSON text, a backslash precedes each quote. */

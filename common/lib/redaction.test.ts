@@ -196,6 +196,29 @@ test("secrets are removed from a whole request, including keys that were cut off
   });
 });
 
+test("the name of a member counts as it does in a text", () => {
+  const harmless = {
+    tokens: ["identifier", "whitespace"],
+    max_tokens: 100_000_000,
+    primary_key: "customer_id",
+    token_type: "Bearer",
+    notes: "I replaced the password with a token.",
+  };
+  const secrets = { password: "x", DB_PASSWORD: "correct horse", apiKey: "a8f7e6d5" };
+  const headers = { authorization: "Basic YW5hOnB3", cookie: "sid=ab12" };
+  expect(withoutSecrets({ ...harmless, findings: [{ ...secrets, headers }] })).toEqual({
+    ...harmless,
+    findings: [
+      {
+        password: "[REDACTED]",
+        DB_PASSWORD: "[REDACTED]",
+        apiKey: "[REDACTED]",
+        headers: { authorization: "Basic [REDACTED]", cookie: "[REDACTED]" },
+      },
+    ],
+  });
+});
+
 test("a long hostile text takes time in proportion to its length", () => {
   const parts = [
     ..."password= token=a. token=( token=${ _key= a=b& ://a: cookie:a=b; sk- ://a:b@ --password env.token <token &sig= `password`: authorization:a1".split(

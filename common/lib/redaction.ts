@@ -6,17 +6,26 @@
 import { type RedactedText, redactCredentialForms } from "./credentialForms.js";
 import { CREDENTIAL_PLACES } from "./credentialPlaces.js";
 import { mapTexts } from "./mapTexts.js";
-import { redactNamedCredentials } from "./namedCredentials.js";
+import { isNamedCredential, redactNamedCredentials } from "./namedCredentials.js";
 
 const REDACTED = "[REDACTED]";
 
 /**
- * A copy of the value with secrets removed from every string in it. Redact before cutting or
- * splitting text, because half a key isn't recognised.
+ * A copy of the value with secrets removed from every string in it. The name of a member counts as
+ * it does in a text. Redact before cutting or splitting text, because half a key isn't recognised.
  */
 export function withoutSecrets<T>(value: T): T {
-  return mapTexts(value, (text) => redactSecrets(text).text);
+  return mapTexts(value, (text, name = "") => {
+    if (isNamedCredential(name, text)) return REDACTED;
+    const [header] = HEADERS.exec(name) ?? [];
+    if (!header) return redactSecrets(text).text;
+    const lead = `${header}: `;
+    return redactSecrets(lead + text).text.slice(lead.length);
+  });
 }
+
+/** Their credentials are found by the header's name, but aren't all of the value. */
+const HEADERS = /(?:authorization|cookie)$/i;
 
 /** How many secrets were removed from a text earlier. */
 export function removedPassages(redacted: string): number {

@@ -19,6 +19,15 @@ test("keeps the newest 80 entries, with a copy of their details", () => {
   expect(events[0]?.detail).toEqual({ route: "#/ledger" });
 });
 
+test("keeps no secrets, since the operator can copy the log", () => {
+  const message = "Refused: password=hunter2hunter2";
+  appendDiagnosticEvent("window.error", { message, password: "hunter2" });
+  expect(readDiagnosticEvents()[0]?.detail).toEqual({
+    message: "Refused: password=[REDACTED]",
+    password: "[REDACTED]",
+  });
+});
+
 test("handles details that are empty or can't be stored", () => {
   const circular: Record<string, unknown> = {};
   circular.self = circular;

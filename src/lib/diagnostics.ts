@@ -3,6 +3,7 @@
  * functions here are called while something else is already failing, so they never throw.
  */
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import { readStored, writeStored } from "./storedValues.js";
 
 const STORAGE_KEY = "corvane.runtime.diagnostics.v1";
@@ -35,11 +36,14 @@ export function clearDiagnosticEvents(): void {
   writeStored(STORAGE_KEY, null);
 }
 
-/** Returns a copy, so that the caller can change its object afterwards without changing the log. */
+/**
+ * Returns a copy, so that the caller can change its object afterwards without changing the log. The
+ * operator may paste the log into a report, so it holds no secrets.
+ */
 export function copyDiagnosticDetail(detail: unknown): unknown {
   if (!detail) return undefined;
   try {
-    return JSON.parse(JSON.stringify(detail));
+    return withoutSecrets<unknown>(JSON.parse(JSON.stringify(detail)));
   } catch {
     return { unserializable: true };
   }
