@@ -131,7 +131,7 @@ export async function handleFleetGenerateApproval(
   try {
     const answer = await routingFetch(dependencies, {
       path: "/approve",
-      body: { approvalRequestId: approved, reason: why },
+      body: { approvalRequestId: approved, reason: withoutSecrets(why) },
       token: task.token,
       secrets,
     });

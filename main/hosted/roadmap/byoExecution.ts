@@ -16,6 +16,7 @@ import {
 } from "../../../common/hosted/routing.js";
 import type { RoutingAuthorization } from "../../../common/hosted/routingAnswers.js";
 import type { JsonObject } from "../../../common/lib/json.js";
+import { withoutSecrets } from "../../../common/lib/redaction.js";
 import { sha256 } from "../../platform/sha256.js";
 import type { ByoDependencies } from "./byoAccounts.js";
 import {
@@ -66,7 +67,7 @@ export async function executeByoRoute(
   const secrets = [token, apiKey, route.token];
   const spec = await loadSpec(token, secrets, dependencies);
   if ("error" in spec) return spec;
-  const prompt = hashedPrompt(spec, fields);
+  const prompt = hashedPrompt(spec, withoutSecrets(fields));
   const claim = await claimRoute(
     {
       routingAuthorizationToken: route.token,

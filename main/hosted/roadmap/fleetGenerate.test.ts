@@ -66,7 +66,8 @@ test("with an own key the service never sees idea, key or roadmap, and gives a r
     service.expireAccessTokens();
     return undefined;
   });
-  const answer = await generate({ idea: IDEA, apiMode: "byo" });
+  const context = "The shop opens with password=hunter2.";
+  const answer = await generate({ idea: IDEA, context, apiMode: "byo" });
   expect(answer).toMatchObject({
     ok: true,
     response: {
@@ -84,6 +85,9 @@ test("with an own key the service never sees idea, key or roadmap, and gives a r
   ]);
   const sent = service.requests.filter(({ path }) => path.startsWith(PATH));
   expect(JSON.stringify(sent)).not.toMatch(new RegExp(`${KEY}|${IDEA}|Sell`));
+  const all = JSON.stringify(service.requests);
+  expect(all).toContain("password=[REDACTED].");
+  expect(all).not.toContain("hunter2");
 });
 
 it.each([
