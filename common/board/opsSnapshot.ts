@@ -102,8 +102,8 @@ export interface LaneFacts {
  */
 export interface ReviewFacts {
   gauntletIntegrity: ProjectionIntegrity;
-  recentGauntletRecords: GauntletRecord[];
-  gauntletLanes: GauntletLaneStanding[];
+  recentGauntletRecords: readonly GauntletRecord[];
+  gauntletLanes: readonly GauntletLaneStanding[];
   gauntletArmingIntegrity: ProjectionIntegrity;
   gauntletArmedLanes: GauntletArmedStanding[];
 }

@@ -1,4 +1,3 @@
-import { readdir } from "node:fs/promises";
 import path from "node:path";
 import {
   isNamedAfter,
@@ -10,6 +9,7 @@ import { addTo } from "../../../common/lib/groups.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { normalizedPath } from "../../platform/paths.js";
+import { namesIn } from "../../platform/wholeFiles.js";
 
 /**
  * People and agents rename the files of tasks, but the record keeps the name that a packet had at
@@ -87,11 +87,4 @@ export async function renamedPackets(
     if (present !== packetPath) renamed.set(packetPath, present);
   }
   return renamed;
-}
-
-async function namesIn(folder: string): Promise<string[]> {
-  return await readdir(folder).catch((error: unknown) => {
-    if (isMissing(error)) return [];
-    throw error;
-  });
 }

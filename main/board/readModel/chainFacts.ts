@@ -23,22 +23,46 @@ import { taskTimesOf } from "./taskTimes.js";
 /**
  * These facts decide about lanes, so they come from the whole validated record. In the recent lists
  * of a busy board, an old hold or verdict would no longer appear.
+ *
+ * The page finds a task's lanes by its file, and the record has only the name that the file had
+ * then. So lanes get the present one from `renamed`, which has the files by their recorded path.
+ * Dispatches keep the earlier name, because it is the one that their agents were told.
  */
 
 const RECENT_MAX = 30;
 
-export function laneFactsOf(walk: AnchoredEventChainWalk): LaneFacts {
+export function laneFactsOf(
+  walk: AnchoredEventChainWalk,
+  renamed: RenamedPackets = new Map(),
+): LaneFacts {
   const lanes = laneProjectionFromWalk(walk);
+  const { recentLaneControls, taskDispatchCounts } = controlsAndDispatches(
+    lanes.integrity === "verified" ? walk.chained : [],
+  );
   return {
     laneControlIntegrity: lanes.integrity,
-    heldLanes: lanes.heldLanes,
-    recentLaneCommands: newestOf(lanes.commands),
-    laneAssignments: lanes.assignments,
-    pendingSteering: lanes.pendingSteering,
-    pendingRegrounds: lanes.pendingRegrounds,
+    heldLanes: withPresentFiles(lanes.heldLanes, renamed),
+    recentLaneCommands: withPresentFiles(newestOf(lanes.commands), renamed),
+    laneAssignments: withPresentFiles(lanes.assignments, renamed),
+    pendingSteering: withPresentFiles(lanes.pendingSteering, renamed),
+    pendingRegrounds: withPresentFiles(lanes.pendingRegrounds, renamed),
     formerAssignees: lanes.formerAssignees,
-    ...controlsAndDispatches(lanes.integrity === "verified" ? walk.chained : []),
+    recentLaneControls: withPresentFiles(recentLaneControls, renamed),
+    taskDispatchCounts,
   };
+}
+
+type RenamedPackets = ReadonlyMap<string, string>;
+
+function withPresentFiles<Entry extends { packetPath: string }>(
+  entries: readonly Entry[],
+  renamed: RenamedPackets,
+): readonly Entry[] {
+  if (renamed.size === 0) return entries;
+  return entries.map((entry) => {
+    const packetPath = renamed.get(entry.packetPath);
+    return packetPath === undefined ? entry : { ...entry, packetPath };
+  });
 }
 
 const controlsAndDispatches = rememberedWithWalk(
@@ -59,13 +83,16 @@ const controlsAndDispatches = rememberedWithWalk(
   },
 );
 
-export function reviewFactsOf(walk: AnchoredEventChainWalk): ReviewFacts {
+export function reviewFactsOf(
+  walk: AnchoredEventChainWalk,
+  renamed: RenamedPackets = new Map(),
+): ReviewFacts {
   const rounds = gauntletFromWalk(walk);
   const arming = gauntletArmingFromWalk(walk);
   return {
     gauntletIntegrity: rounds.integrity,
-    recentGauntletRecords: newestOf(rounds.records),
-    gauntletLanes: Array.from(rounds.lanes.values(), laneStanding),
+    recentGauntletRecords: withPresentFiles(newestOf(rounds.records), renamed),
+    gauntletLanes: withPresentFiles(Array.from(rounds.lanes.values(), laneStanding), renamed),
     gauntletArmingIntegrity: arming.integrity,
     gauntletArmedLanes: [...arming.lanes.values()].flatMap(armedStanding),
   };

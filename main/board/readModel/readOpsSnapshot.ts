@@ -29,6 +29,7 @@ import {
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
 import { withMerges } from "../acceptance/mergedWork.js";
+import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { renamedPackets } from "../packets/packetPlace.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { unfilledReturnsOf } from "../returns/unfilledReturns.js";
@@ -72,7 +73,9 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const { laneIds, ...openLanes } = openLanesOf(trusted);
   const { latestLaneReturns, runs } = laneReturnsOf(trusted, feeds.recentDispatches, laneIds);
   const allTime = allTimeFactsOf(trusted);
-  const lanes = laneFactsOf(walk);
+  const { assignments, heldLanes } = laneProjectionFromWalk(walk);
+  const renamed = await renamedPackets(board, [...assignments, ...heldLanes]);
+  const lanes = laneFactsOf(walk, renamed);
   const [acceptedTasks, agentList, access] = await Promise.all([
     withMerges(allTime.acceptedTasks, openLanes.openLaneDispatches, board),
     started
@@ -84,7 +87,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
       : defaultAccessRegistry(board).entries,
   ]);
   const head = trusted.at(-1);
-  const snapshot: OpsSnapshot = {
+  return {
     ...paths,
     eventChain: isForeign ? { status: "verified", lacksStartedTasks: true } : status,
     ...(head && { chainHeadPosition: trusted.length, chainHeadHash: head.chainHash }),
@@ -93,7 +96,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     runGuards: projectRunGuards(trusted, verified, runs, process.platform),
     recentAcp: projectAcpActivity(trusted, verified),
     ...lanes,
-    ...reviewFactsOf(walk),
+    ...reviewFactsOf(walk, renamed),
     ...allTime,
     acceptedTasks,
     ...openLanes,
@@ -109,32 +112,6 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     access: enrichAccessProfiles(access),
     signalIngest: report,
   };
-  return await withPresentPackets(board, snapshot);
-}
-
-/**
- * The page finds a task's lanes by its file, and the record has only the file's earlier name.
- * Dispatches keep that name, because it is the one that their agents were told.
- */
-async function withPresentPackets(board: string, snapshot: OpsSnapshot): Promise<OpsSnapshot> {
-  const { laneAssignments, heldLanes, recentDispatches, openLaneDispatches } = snapshot;
-  const renamed = await renamedPackets(board, [...laneAssignments, ...heldLanes]);
-  if (renamed.size === 0) return snapshot;
-  return { ...withPacketsAsNamedNow(snapshot, renamed), recentDispatches, openLaneDispatches };
-}
-
-function withPacketsAsNamedNow<Part>(part: Part, renamed: ReadonlyMap<string, string>): Part;
-function withPacketsAsNamedNow(part: unknown, renamed: ReadonlyMap<string, string>): unknown {
-  if (typeof part !== "object" || part === null) return part;
-  if (Array.isArray(part)) return part.map((item) => withPacketsAsNamedNow(item, renamed));
-  return Object.fromEntries(
-    Object.entries(part).map(([name, value]) => [
-      name,
-      name === "packetPath" && typeof value === "string"
-        ? (renamed.get(value) ?? value)
-        : withPacketsAsNamedNow(value, renamed),
-    ]),
-  );
 }
 
 /** A damaged agent list doesn't affect the record and the tasks, so they are still shown. */
