@@ -112,7 +112,7 @@ test("checks the record without false alarms while others write, and distinguish
 
 test("lists tasks and the latest project together, with filters and links between the entries", async () => {
   const app = await machine.running();
-  const { filePath } = await createTask(app, board, "claude");
+  await createTask(app, board, "claude");
   const missionId = await app.ask("missionGenerateId");
   const mission = { missionId, at: "2026-03-01T08:00:00.000Z" } as const;
   const init = {
@@ -173,8 +173,28 @@ test("lists tasks and the latest project together, with filters and links betwee
   await filters.getByRole("button", { name: "Clear all" }).click();
   await filters.getByRole("textbox", { name: "Hash search" }).fill(` ${hash?.toUpperCase()}`);
   expect(await rows.allTextContents()).toEqual([second]);
+});
 
-  // The task was started on another board and copied here.
-  await appendFile(filePath, "\n## TAVRIN_SIGNAL\n\n```text\naction=dispatch\n```\n");
-  await page.getByText("If you copied them from another board").waitFor();
+test("keeps saying that the record was removed, also after the next start", async () => {
+  const app = await machine.running();
+  const start = async () => {
+    const task = await createTask(app, board, "claude");
+    await app.ask("dispatchPacket", { ...task, agent: "claude" });
+  };
+  await start();
+  const backup = `${board}-backup`;
+  const parts = [".tavrin/events.jsonl", ".tavrin/events.head.json"];
+  parts.push(".corvane-events.head.json", ".corvane-events.era.json");
+  for (const part of parts) {
+    await cp(join(board, part), join(backup, part));
+    await rm(join(board, part));
+  }
+  await start();
+  await openOnBoard(app, board, { address: "#/ledger" });
+  await app.page.getByText("started tasks aren't on this record").waitFor();
+  const { page } = await openRecord();
+  await page.getByText("If a backup has them, close Ostrand and put its .tavrin/events*").waitFor();
+
+  for (const part of parts) await cp(join(backup, part), join(board, part));
+  await page.getByText("the entries still line up").waitFor({ timeout: 20_000 });
 });

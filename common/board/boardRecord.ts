@@ -28,7 +28,7 @@ export interface EventChainCheck {
    * only the head records disagree.
    */
   brokenAt: number | null;
-  /** Tasks were started on this board, but the record mentions none of them. */
+  /** Tasks were started on this board before its record begins. */
   lacksStartedTasks?: true;
 }
 

@@ -16,8 +16,8 @@ export type RecordVerdict =
   /** Entries are gone: the end marker or an earlier check knew more of them. */
   | { kind: "missing" }
   /**
-   * Tasks were started, but not on this record. They were copied here from another board, or the
-   * whole record was removed; the files don't tell which.
+   * Tasks were started before this record begins. The record was removed whole, or the board was
+   * copied without it; the files don't tell which.
    */
   | { kind: "unrecorded" }
   | { kind: "broken"; brokenAt: number | null };

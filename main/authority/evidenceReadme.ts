@@ -77,7 +77,7 @@ function chainIntegrity(attestation: VerifyAttestation): string {
   if (attestation.chainValid) return "valid";
   if (attestation.chainNotBegun) return "nothing recorded yet";
   return attestation.chainLacksStartedTasks
-    ? "INCOMPLETE — no entry mentions the tasks that were started, so the record is another board's or was removed"
+    ? "INCOMPLETE — tasks were started before the record begins, so its earlier entries are missing"
     : "BROKEN — nothing below can be trusted";
 }
 

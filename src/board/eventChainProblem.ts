@@ -28,6 +28,9 @@ export const eventChainTexts = {
   unreadableReadout: "record not read",
   changedReadout: "an entry doesn't match",
   changedTile: "Entry doesn't match",
+  unrecordedReadout: "started tasks aren't on this record",
+  unrecorded:
+    "Tasks were started on this board before its record begins, so earlier entries are missing. If a backup has them, close Ostrand and put its .tavrin/events* and .corvane-events* files back; they replace what was recorded since. Otherwise you can go on working here, but only a new board gets a whole record.",
   changedGuardPanel:
     "An entry on the board’s record doesn’t match what was written, so its guard decisions aren’t shown.",
   changedAcpPanel:

@@ -7,13 +7,19 @@ import { eventChainTexts } from "./eventChainProblem.js";
 interface Readout {
   text: string;
   tone: Tone;
+  /** What the operator can do about it. */
+  advice?: string;
 }
 
 const UNCONFIRMED: Readout = { text: "chain unverifiable", tone: "alarm" };
 const READOUTS: Record<RecordVerdict["kind"] | "unreadable", Readout> = {
   valid: { text: "chain verified ✓", tone: "verified" },
   nothing: { text: "no linked entries yet", tone: "faint" },
-  unrecorded: { text: "started tasks aren't on this record", tone: "pending" },
+  unrecorded: {
+    text: eventChainTexts.unrecordedReadout,
+    tone: "pending",
+    advice: eventChainTexts.unrecorded,
+  },
   missing: { text: "entries are missing", tone: "alarm" },
   broken: { text: eventChainTexts.changedReadout, tone: "alarm" },
   unanchored: UNCONFIRMED,

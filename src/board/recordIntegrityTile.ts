@@ -8,13 +8,19 @@ interface IntegrityTile {
   valueText: string;
   caption?: string;
   tone?: "ok" | "bad";
+  /** What the operator can do about it. */
+  advice?: string;
 }
 
 const UNCONFIRMED: IntegrityTile = { valueText: integrityLabels.unverifiable, tone: "bad" };
 const TILES: Record<RecordVerdict["kind"] | "unreadable", IntegrityTile> = {
   valid: { valueText: integrityLabels.verified, tone: "ok" },
   nothing: { valueText: "—", caption: "no linked entries yet" },
-  unrecorded: { valueText: "—", caption: "started tasks aren't on this record" },
+  unrecorded: {
+    valueText: "—",
+    caption: eventChainTexts.unrecordedReadout,
+    advice: eventChainTexts.unrecorded,
+  },
   missing: { valueText: "Entries missing", tone: "bad" },
   broken: { valueText: eventChainTexts.changedTile, tone: "bad" },
   unanchored: UNCONFIRMED,

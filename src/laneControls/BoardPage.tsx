@@ -181,6 +181,7 @@ function BoardFigures({ counts }: { counts: Ledger["counts"] | null }) {
           value: integrity.valueText,
           hint: integrity.caption,
           tone: integrity.tone,
+          title: integrity.advice,
         },
         { label: "Burn", value: "Not measured", title: burnTitle.filter(Boolean).join(" ") },
       ]}

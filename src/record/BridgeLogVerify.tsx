@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { RecordVerdict } from "../../common/board/recordVerdict.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
+import { eventChainTexts } from "../board/eventChainProblem.js";
 import { Button } from "../components/ui/Button.js";
 import { type Tone, toneClass } from "../components/ui/tone.js";
 import { getTavrinBridge } from "../lib/bridge.js";
@@ -66,6 +67,7 @@ function VerifyButton({ boardFolderPath }: Props) {
         {labelOf(state)}
       </Button>
       {state.kind === "unreadable" && <p role="status">{bridgeLogVerifyTexts.unreadable}</p>}
+      {state.kind === "unrecorded" && <p role="status">{eventChainTexts.unrecorded}</p>}
     </>
   );
 }

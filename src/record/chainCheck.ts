@@ -1,5 +1,6 @@
 import type { EventChainCheck } from "../../common/board/boardRecord.js";
 import type { RecordVerdict } from "../../common/board/recordVerdict.js";
+import { eventChainTexts } from "../board/eventChainProblem.js";
 
 /** A short text, for a button that shows its own result. */
 export function chainCheckOutcomeText(outcome: RecordVerdict): string {
@@ -15,7 +16,7 @@ export function chainCheckOutcomeText(outcome: RecordVerdict): string {
     case "missing":
       return "entries are missing";
     case "unrecorded":
-      return "started tasks aren't on this record";
+      return eventChainTexts.unrecordedReadout;
     case "broken":
       return `✗ chain broken at line ${(outcome.brokenAt ?? 0) + 1}`;
   }

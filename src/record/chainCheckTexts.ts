@@ -1,5 +1,6 @@
 import type { EventChainCheck } from "../../common/board/boardRecord.js";
 import type { RecordVerdict } from "../../common/board/recordVerdict.js";
+import { eventChainTexts } from "../board/eventChainProblem.js";
 import type { Tone } from "../components/ui/tone.js";
 import { groupedCountNoun } from "../lib/shortTexts.js";
 import type { RecordCheck } from "./checkRecord.js";
@@ -82,7 +83,7 @@ function breaksOf(outcome: RecordVerdict, { checked }: EventChainCheck): ChainFi
     case "missing":
       return { value: "—", hint: "entries are missing", tone: "alarm" };
     case "unrecorded":
-      return { value: "—", hint: "started tasks aren't on this record", tone: "pending" };
+      return { value: "—", hint: eventChainTexts.unrecordedReadout, tone: "pending" };
     case "broken":
       return {
         value: outcome.brokenAt === null ? "—" : "1",
@@ -110,7 +111,7 @@ export function chainCheckSentence(
     case "missing":
       return "Entries that were on this board's record are missing. This check changed nothing. If you didn't remove them yourself, restore the record from a backup.";
     case "unrecorded":
-      return "This board's record has no entry about the tasks that were started. If you copied them from another board, their entries are on that board's record. If not, this board's record is missing; restore it from a backup.";
+      return eventChainTexts.unrecorded;
     case "broken":
       return `Line ${((outcome.brokenAt ?? 0) + 1).toLocaleString()} of this board's record doesn't match what was written, so an entry was changed, reordered or removed after it was recorded. This check changed nothing. Review the entries from that point on before relying on them.`;
   }

@@ -11,7 +11,11 @@ import { jobMarks } from "./jobMarks.js";
 export function WorkTally({ groups }: { groups: readonly JobCardGroup[] | null }) {
   const ops = useBoard(presentRecord);
   const readError = useBoard(({ error, opsError }) => error ?? opsError);
-  const { text, tone } = recordIntegrityChip(ops, readError);
+  const {
+    text,
+    tone,
+    advice = "Whether the board's evidence chain recomputes to its recorded head.",
+  } = recordIntegrityChip(ops, readError);
   const countOf = (wanted: string) =>
     groups?.find(({ state }) => state === wanted)?.cards.length ?? 0;
   return (
@@ -23,10 +27,7 @@ export function WorkTally({ groups }: { groups: readonly JobCardGroup[] | null }
           {jobCardStates[state].label}
         </span>
       ))}
-      <span
-        className={classNames("end", toneClass(tone))}
-        title="Whether the board's evidence chain recomputes to its recorded head."
-      >
+      <span className={classNames("end", toneClass(tone))} title={advice}>
         {text}
       </span>
     </div>

@@ -11,7 +11,7 @@ export interface VerifyAttestation {
   chainValid: boolean;
   /** The board has no record yet, so an invalid chain doesn't mean damage. */
   chainNotBegun?: true;
-  /** The entries verify, but tasks were started that none of them mentions. */
+  /** The entries verify, but tasks were started before the first of them. */
   chainLacksStartedTasks?: true;
   /** In the order in which they were requested. */
   lanes: AttestedLane[];

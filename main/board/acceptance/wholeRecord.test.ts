@@ -1,4 +1,4 @@
-import { appendFile, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, copyFile, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { judgeRecord, recordVerdictOf } from "../../../common/board/recordVerdict.js";
@@ -19,6 +19,13 @@ import { computeVerifyAttestation } from "./verifyAttestation.js";
 
 const TASK = "TASK-0001";
 const returned = `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${TASK}\nagent=codex\nstate=RETURNED\n\`\`\`\n`;
+
+async function start(board: string, taskId: string): Promise<string> {
+  const filePath = path.join(board, "queue", `${taskId}-mend.md`);
+  await writeFile(filePath, `# ${taskId} - Mend\nState: READY\n`);
+  await dispatchPacketToAgent({ boardFolderPath: board, filePath, taskId, agent: "Codex" });
+  return filePath;
+}
 
 function dispute(board: string) {
   const at = "2026-03-02T09:05:03.000Z";
@@ -48,6 +55,11 @@ test.each<[string, string, (log: string, board: string) => Promise<unknown>]>([
     "unrecorded",
     (log, b) => removeRecord(log).then(() => dispute(b)),
   ],
+  [
+    "removed whole and begun anew with the start of another task",
+    "unrecorded",
+    (log, b) => removeRecord(log).then(() => start(b, "TASK-0002")),
+  ],
   ["without its log", "missing", (log) => rm(log)],
   [
     "without its last entry",
@@ -58,10 +70,7 @@ test.each<[string, string, (log: string, board: string) => Promise<unknown>]>([
 ])("all pages and packs agree on a record %s", async (_, expected, damage) => {
   const board = await makeBoard();
   const log = eventPathOf(board);
-  const filePath = path.join(board, "queue", `${TASK}-mend.md`);
-  await writeFile(filePath, `# ${TASK} - Mend\nState: READY\n`);
-  const start = { boardFolderPath: board, filePath, taskId: TASK, agent: "Codex" };
-  await dispatchPacketToAgent(start);
+  const filePath = await start(board, TASK);
   await readOpsSnapshot(board);
   await dispute(board);
   await damage(log, board);
@@ -77,4 +86,24 @@ test.each<[string, string, (log: string, board: string) => Promise<unknown>]>([
     const isRefused = isNew && !["valid", "unrecorded"].includes(expected);
     expect(shown.signalIngest.notTakenIn !== undefined).toBe(isRefused);
   }
+});
+
+test("a removed record stays noticed when its tasks are put away, and no other task raises the alarm", async () => {
+  const board = await makeBoard();
+  const verdict = async (of = board) => recordVerdictOf(await readOpsSnapshot(of)).kind;
+  const packet = await start(board, TASK);
+  // Only the task's file was copied to this board, with all that its agent was told and returned.
+  const other = await makeBoard();
+  await copyFile(packet, path.join(other, "queue", path.basename(packet)));
+  expect(await verdict(other)).toBe("nothing");
+  await start(other, "TASK-0002");
+  expect(await verdict(other)).toBe("valid");
+
+  await removeRecord(eventPathOf(board));
+  await start(board, "TASK-0002");
+  await rm(packet);
+  expect(await verdict()).toBe("unrecorded");
+  // This start was cut off before its entry, so it left no trace in its packet.
+  await writeFile(packet, `# ${TASK} - Mend\n`);
+  expect(await verdict()).toBe("valid");
 });

@@ -1,13 +1,13 @@
-import { readdir, stat } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { BoardEventRecord, EventChainCheck } from "../../../common/board/boardRecord.js";
-import { TASK_FILE_RE, taskIdOfFilename } from "../../../common/board/packet/packet.js";
-import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
-import { fileVersion } from "../../platform/fileVersion.js";
+import { isNamedAfter } from "../../../common/board/packet/packet.js";
+import { textOrEmpty } from "../../../common/lib/json.js";
 import { readForeignText } from "../../platform/foreignText.js";
-import { mapWithConcurrency } from "../../platform/mapWithConcurrency.js";
+import { namesIn } from "../../platform/wholeFiles.js";
 import { type AnchoredEventChainWalk, eventChainCheckFromWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
+import { dispatchInboxFileReFor } from "../returns/signalRecord.js";
 
 /** The check of a board's record, which also notices a record that was removed whole. */
 export async function checkOfBoard(
@@ -20,48 +20,62 @@ export async function checkOfBoard(
     : check;
 }
 
-/** Whether tasks were started on this board, while its record mentions none of them. */
+/**
+ * Whether tasks were started on this board before its record begins. Each start leaves its
+ * instructions in the inbox, and these stay when the record is removed and begun anew.
+ */
 export async function lacksStartedTasks(
   boardFolderPath: string,
   { valid, anchorValid, length, chained }: AnchoredEventChainWalk,
 ): Promise<boolean> {
   // Older entries that aren't part of the chain could also be about these tasks.
   if (!valid || !anchorValid || length > chained.length) return false;
-  const queue = path.join(boardFolderPath, "queue");
-  const names = (await readdir(queue).catch(() => [])).filter((name) => TASK_FILE_RE.test(name));
-  const dispatched = dispatchedTasksOf(chained);
-  if (names.some((name) => dispatched.has(taskIdOfFilename(name)))) return false;
-  const started = await mapWithConcurrency(names, FILES_AT_ONCE, (name) =>
-    wasStarted(path.join(queue, name)),
-  );
-  return started.includes(true);
+  const { first, recorded } = startsOn(chained);
+  const inbox = path.join(boardFolderPath, "inbox");
+  for (const folder of await readdir(inbox).catch(() => [])) {
+    const names = await readdir(path.join(inbox, folder)).catch(() => []);
+    // The names begin with the time of the start.
+    const earlier = names.filter(
+      (name) => !recorded.has(name) && (first === undefined || name < first),
+    );
+    for (const name of earlier) {
+      const [, time, taskId, agentId] = dispatchInboxFileReFor(folder).exec(name) ?? [];
+      if (taskId && (await wasStarted(boardFolderPath, taskId, `${time}-${taskId}-${agentId}`))) {
+        return true;
+      }
+    }
+  }
+  return false;
 }
 
-const FILES_AT_ONCE = 32;
+interface RecordedStarts {
+  /** The name of the first start's instructions. */
+  first: string | undefined;
+  /** The names of all. */
+  recorded: ReadonlySet<string>;
+}
 
-/** In the form in which a file's name has them. */
-const dispatchedTasksOf = rememberedWithWalk(
-  (records: readonly BoardEventRecord[]): ReadonlySet<string | undefined> =>
-    new Set(
-      records
-        .filter(({ type }) => type === "dispatch")
-        .map(({ taskId }) => taskIdOfFilename(`${taskId}-`)),
-    ),
-);
+const startsOn = rememberedWithWalk((records: readonly BoardEventRecord[]): RecordedStarts => {
+  const names = records
+    .filter(({ type }) => type === "dispatch")
+    .map(({ inboxPath }) => path.basename(textOrEmpty(inboxPath)));
+  return { first: names[0], recorded: new Set(names) };
+});
 
-/** By path. On a board without started tasks, every file has to be read. */
-const known = new Map<string, { version: string; isStarted: boolean }>();
-
-async function wasStarted(file: string): Promise<boolean> {
-  try {
-    const version = fileVersion(await stat(file, { bigint: true }));
-    const held = known.get(file);
-    if (held?.version === version) return held.isStarted;
-    const blocks = parseSignalPayloads(await readForeignText(file));
-    const isStarted = blocks.some(({ payload }) => payload.get("action") === "dispatch");
-    known.set(file, { version, isStarted });
-    return isStarted;
-  } catch {
-    return false;
+/**
+ * A start that was cut off before its entry left instructions too, but its packet doesn't name it.
+ * Of a task that was put away since, only the instructions are left.
+ */
+async function wasStarted(
+  boardFolderPath: string,
+  taskId: string,
+  dispatchId: string,
+): Promise<boolean> {
+  const queue = path.join(boardFolderPath, "queue");
+  const packets = (await namesIn(queue)).filter((name) => isNamedAfter(name, taskId));
+  for (const name of packets) {
+    const text = await readForeignText(path.join(queue, name)).catch(() => "");
+    if (text.includes(dispatchId)) return true;
   }
+  return packets.length === 0;
 }
