@@ -107,7 +107,7 @@ export interface AuthoritySnapshot {
   eventPath: string;
   canonDocs: CanonDoc[];
   /** Newest first, as are the resolutions. */
-  disputes: DisputeRecord[];
+  disputes: Stored<DisputeRecord>[];
   resolutions: Stored<ResolutionRecord>[];
   operatorOverrides: Stored<OperatorOverride>[];
   frameworkRefs: FrameworkRef[];

@@ -55,7 +55,10 @@ export async function readAuthoritySnapshot(
     disputesRoot: disputesRootOf(boardFolderPath),
     eventPath,
     canonDocs,
-    disputes: filed.disputes,
+    disputes: filed.disputes.map(({ dispute, stored }) => ({
+      ...dispute,
+      isOnRecord: proven.hasDispute(dispute, stored),
+    })),
     resolutions: filed.resolutions.map((resolution) => ({
       ...resolution,
       isOnRecord: proven.hasResolution(resolution),
@@ -163,9 +166,14 @@ function overrideOf(stored: JsonObject): OperatorOverride[] {
 
 // Disputes and what became of them
 
+interface DisputeFile {
+  dispute: DisputeRecord;
+  stored: JsonObject;
+}
+
 async function loadDisputesAndResolutions(
   boardFolderPath: string,
-): Promise<{ disputes: DisputeRecord[]; resolutions: ResolutionRecord[] }> {
+): Promise<{ disputes: DisputeFile[]; resolutions: ResolutionRecord[] }> {
   const root = disputesRootOf(boardFolderPath);
   const names = (await namesIn(root)).filter((name) => name.endsWith(".json"));
   const filesNamed = async (prefix: string) => {
@@ -178,7 +186,9 @@ async function loadDisputesAndResolutions(
     filesNamed("RESOLUTION-"),
   ]);
   return {
-    disputes: disputes.flatMap(disputeOf).sort((a, b) => newestFirst(a.filedAt, b.filedAt)),
+    disputes: disputes
+      .flatMap((stored) => disputeOf(stored).map((dispute) => ({ dispute, stored })))
+      .sort((a, b) => newestFirst(a.dispute.filedAt, b.dispute.filedAt)),
     resolutions: resolutions
       .flatMap(resolutionOf)
       .sort((a, b) => newestFirst(a.resolvedAt, b.resolvedAt) || newestFirst(a.hash, b.hash)),

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { appendBoardEventLine } from "../record/appendEvent.js";
@@ -215,6 +215,44 @@ describe("what isn't on the board's record", () => {
     const { resolutions } = await readAuthoritySnapshot(board);
     expect(resolutions).toMatchObject([{ isOnRecord: false }]);
     expect((await resolve((await dispute()).id)).cascadeStop).toBe("escalate");
+  });
+
+  it.each([
+    ["question", "on the server?", "on no server?"],
+    ["task", "TASK-0007", "TASK-0008"],
+    ["position", "Store sessions", "Drop sessions"],
+    ["evidence", "docs/a.md", "docs/b.md"],
+    ["id", '"id": "dispute-', '"id": "dispute-0'],
+  ])("can't be settled: a dispute with another %s", async (_, from, to) => {
+    const [claude, codex] = CANDIDATES;
+    const candidates = [{ ...claude, referencedEvidence: ["docs/a.md"] }, codex];
+    const { id, question } = await dispute(QUESTION, { candidates });
+    const folder = path.join(board, ".tavrin", "disputes");
+    const [name = ""] = await readdir(folder);
+    const content = await readFile(path.join(folder, name), "utf8");
+    await change(path.join(folder, name), from, to);
+    const [shown] = (await readAuthoritySnapshot(board)).disputes;
+    expect(shown?.isOnRecord).toBe(false);
+    const request = { boardFolderPath: board, disputeId: shown?.id ?? "", question };
+    const refusal = "doesn't have this dispute";
+    await expect(resolve(request.disputeId)).rejects.toThrow(refusal);
+    await expect(fileOperatorOverride({ ...request, verdict: "Yes" })).rejects.toThrow(refusal);
+    await writeFile(path.join(folder, name), content);
+    expect((await resolve(id)).cascadeStop).toBe("escalate");
+  });
+
+  it("doesn't include a dispute of an earlier version, whose entry leaves out its positions", async () => {
+    const { id: disputeId, taskId, question, filedBy, filedAt: at } = await dispute();
+    const earlier = board;
+    board = await makeBoard();
+    await cp(path.join(earlier, ".tavrin", "disputes"), path.join(board, ".tavrin", "disputes"), {
+      recursive: true,
+    });
+    await expect(resolve(disputeId)).rejects.toThrow("doesn't have this dispute");
+    const type = "dispute_filed";
+    const entry = { id: "d-1", type, disputeId, taskId, question, filedBy, at } as const;
+    await appendBoardEventLine(board, entry);
+    expect((await resolve(disputeId)).cascadeStop).toBe("escalate");
   });
 
   it("doesn't include a ruling of an earlier version, whose entry leaves out its words", async () => {

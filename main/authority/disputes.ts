@@ -5,6 +5,7 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type {
+  AuthoritySnapshot,
   DisputeCandidate,
   DisputeRecord,
   Filed,
@@ -35,7 +36,7 @@ import {
   readOverridesFile,
   requireAuthorityBoard,
 } from "./authoritySources.js";
-import { provenDecisions, wordsHash } from "./provenDecisions.js";
+import { contentHash, provenDecisions, wordsHash } from "./provenDecisions.js";
 
 const QUESTION_MIN_CHARS = 8;
 
@@ -48,7 +49,8 @@ export async function fileDispute(input: unknown): Promise<Filed<DisputeRecord>>
     const { taskId, question } = facts;
     const id = `dispute-${sha256(`${taskId}\n${question}\n${filedAt}`).slice(0, 24)}`;
     const dispute: DisputeRecord = { id, ...facts, filedAt };
-    await writeDisputeFile(boardFolderPath, "DISPUTE", id, { kind: "dispute", ...dispute });
+    const content = { kind: "dispute", ...dispute };
+    await writeDisputeFile(boardFolderPath, "DISPUTE", id, content);
     return await append(dispute, {
       id: recordId("dispute_filed", id),
       type: "dispute_filed",
@@ -56,6 +58,7 @@ export async function fileDispute(input: unknown): Promise<Filed<DisputeRecord>>
       taskId,
       question,
       filedBy: dispute.filedBy,
+      contentHash: contentHash(content),
       at: filedAt,
       ...originOf(request),
     });
@@ -128,8 +131,7 @@ export async function resolveDisputeOnDisk(input: unknown): Promise<Filed<Resolu
     await requireProvable(boardFolderPath);
     const sources = await readAuthoritySnapshot(boardFolderPath, walkAnchoredEventChain);
     await requireReadableRulings(boardFolderPath);
-    const dispute = sources.disputes.find(({ id }) => id === disputeId);
-    if (!dispute) throw new Error(`resolveDispute: unknown disputeId ${disputeId}`);
+    const dispute = filedDispute(sources, disputeId);
     const priorDecisions = sources.resolutions.filter(({ isOnRecord }) => isOnRecord);
     const operatorOverrides = sources.operatorOverrides.filter(({ isOnRecord }) => isOnRecord);
     const { isRuledOn } = provenDecisions(await walkAnchoredEventChain(sources.eventPath));
@@ -162,6 +164,17 @@ export async function resolveDisputeOnDisk(input: unknown): Promise<Filed<Resolu
   });
 }
 
+function filedDispute({ disputes }: AuthoritySnapshot, disputeId: string): DisputeRecord {
+  const named = disputes.filter(({ id }) => id === disputeId);
+  const dispute = named.find(({ isOnRecord }) => isOnRecord);
+  if (dispute) return dispute;
+  throw new Error(
+    named.length === 0
+      ? `resolveDispute: unknown disputeId ${disputeId}`
+      : "The board's record doesn't have this dispute as its file has it, so nothing was decided. File it again.",
+  );
+}
+
 /**
  * The newest resolution is found by its time, so a clock that was set back must not make it older
  * than the last.
@@ -184,10 +197,13 @@ export async function fileOperatorOverride(input: unknown): Promise<Filed<Operat
   }
   return onRecord(boardFolderPath, async (append) => {
     await requireProvable(boardFolderPath);
+    const ruledOn = trimmed(request.disputeId);
+    if (ruledOn !== "") {
+      filedDispute(await readAuthoritySnapshot(boardFolderPath, walkAnchoredEventChain), ruledOn);
+    }
     const at = new Date().toISOString();
     const id = `override-${sha256(`${question}\n${at}`).slice(0, 20)}`;
-    const disputeId =
-      removedPassages(question) > 0 ? trimmed(request.disputeId) || undefined : undefined;
+    const disputeId = removedPassages(question) > 0 && ruledOn !== "" ? ruledOn : undefined;
     const override: OperatorOverride = {
       id,
       ...(disputeId !== undefined && { disputeId }),

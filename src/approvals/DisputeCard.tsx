@@ -7,6 +7,7 @@ import type {
 } from "../../common/authority/authority.js";
 import { removedPassages } from "../../common/lib/redaction.js";
 import { Button } from "../components/ui/Button.js";
+import { Chip } from "../components/ui/Chip.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { Field } from "../components/ui/Field.js";
 import { Measured } from "../components/ui/Measured.js";
@@ -19,7 +20,7 @@ import { ResolutionView } from "./ResolutionView.js";
 import { WordsToRuleOn } from "./WordsToRuleOn.js";
 
 interface Props {
-  dispute: DisputeRecord;
+  dispute: Stored<DisputeRecord>;
   resolution: Stored<ResolutionRecord> | undefined;
   /** The operator's ruling on the question of this dispute, which he can have changed since. */
   ruling: OperatorOverride | undefined;
@@ -38,7 +39,7 @@ export function DisputeCard(props: Props) {
   const needsOperator = verdict?.kind === "operator_required";
   const followsRuling = verdict?.kind === "override" && verdict.verdict === ruling?.verdict;
   const canBeResolved = !resolution?.isOnRecord || (ruling && !followsRuling);
-  const waits = canBeResolved || needsOperator;
+  const waits = dispute.isOnRecord && (canBeResolved || needsOperator);
   return (
     <article className={classNames("dispute", waits && "card")}>
       <p className="line hint">
@@ -48,6 +49,7 @@ export function DisputeCard(props: Props) {
       <p className="line hint">
         <Measured>{clipOneLine(dispute.taskId, 60)}</Measured>
         <span className="muted">{clipOneLine(dispute.tags.join(" · "), 200)}</span>
+        {!dispute.isOnRecord && <Chip tone="alarm">Not on the record</Chip>}
       </p>
       <h3>
         <WordsToRuleOn text={dispute.question} />
@@ -61,7 +63,12 @@ export function DisputeCard(props: Props) {
       {resolution && (
         <ResolutionView resolution={resolution} expanded={expanded} onToggle={onToggle} />
       )}
-      {canBeResolved ? (
+      {!dispute.isOnRecord ? (
+        <p>
+          The board’s record doesn’t have this dispute as it stands here, so it can’t be settled.
+          Unless the record itself is damaged, file it again.
+        </p>
+      ) : canBeResolved ? (
         <Button busy={resolving} onClick={onResolve}>
           Resolve via cascade
         </Button>

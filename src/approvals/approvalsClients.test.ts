@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import type { AuthoritySnapshot, DisputeRecord } from "../../common/authority/authority.js";
+import type { AuthoritySnapshot } from "../../common/authority/authority.js";
 import type { GuardRulesRead, GuardRulesSaveResult } from "../../common/guard/guardSettings.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import { createAuthority } from "./authorityClient.js";
@@ -87,7 +87,7 @@ it.each([
     };
     const question = withoutSecrets(dispute.question);
     const filed = { id: "d-1", filedBy: "operator", filedAt: "2020" };
-    const earlier: DisputeRecord = { ...dispute, question, ...filed };
+    const earlier = { ...dispute, question, ...filed, isOnRecord: true };
     const disputes = [earlier];
     const store = createAuthority(
       {
