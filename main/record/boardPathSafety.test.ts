@@ -1,5 +1,5 @@
 import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
 import { appendBoardEventLine } from "./appendEvent.js";
@@ -98,13 +98,23 @@ describe("opening a board", () => {
     await openBoardFolder(board);
   });
 
-  it("knows a board by its markers", async () => {
+  it.each([
+    ["a new one", [".tavrin/"], true],
+    ["the rules of the companion program", ["canon/OPERATOR-RULES.md"], true],
+    ["tasks without a record", ["README.md", "queue/TASK-0001-mend.md", "queue/notes.md"], true],
+    ["no tasks and no record", ["artifacts/", "handoffs/", "queue/notes.md"], true],
+    ["nothing but an empty queue", ["queue/"], true],
+    ["a file in the queue's place", ["queue"], false],
+    ["code with a queue", ["queue/worker.ts", "docs/"], false],
+    ["code with an empty queue", ["queue/", "package.json"], false],
+  ])("knows a board by its markers: %s", async (_, entries, isBoard) => {
     const folder = await makeFolder();
-    await writeFile(join(folder, "queue"), "");
-    expect(await isStartedBoard(folder)).toBe(false);
-    await mkdir(join(folder, "canon"));
-    await writeFile(join(folder, "canon", "OPERATOR-RULES.md"), "");
-    expect(await isStartedBoard(folder)).toBe(true);
+    for (const entry of entries) {
+      const place = join(folder, entry);
+      await mkdir(entry.endsWith("/") ? place : dirname(place), { recursive: true });
+      if (!entry.endsWith("/")) await writeFile(place, "");
+    }
+    expect(await isStartedBoard(folder)).toBe(isBoard);
   });
 });
 

@@ -1,6 +1,7 @@
 import { realpathSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
 import { isPathInside, pathSyntaxOf, realPathOfExistingPart } from "../platform/paths.js";
 import { type BoardEffects, realEffects } from "./effects.js";
@@ -18,12 +19,14 @@ const BOARD_START_FOLDERS = ["queue", "handoffs", "inbox", "docs", ".tavrin"] as
 interface BoardMarker {
   path: string;
   kind: "dir" | "file";
+  /** Whether it really belongs to a board. */
+  isOfBoard?: (boardFolderPath: string, effects: BoardEffects) => Promise<boolean>;
 }
 
 /** Any one of these makes a folder a started board. The companion program checks the same five. */
 const BOARD_MARKERS: readonly BoardMarker[] = [
   { path: ".tavrin", kind: "dir" },
-  { path: "queue", kind: "dir" },
+  { path: "queue", kind: "dir", isOfBoard: isTaskQueue },
   { path: "canon/OPERATOR-RULES.md", kind: "file" },
   { path: ".corvane-events.head.json", kind: "file" },
   { path: ".corvane-events.era.json", kind: "file" },
@@ -144,12 +147,24 @@ export async function isStartedBoard(
   for (const marker of BOARD_MARKERS) {
     try {
       const entry = await effects.files.stat(path.join(boardFolderPath, marker.path));
-      if (marker.kind === "dir" ? entry.isDirectory() : entry.isFile()) return true;
+      const isThere = marker.kind === "dir" ? entry.isDirectory() : entry.isFile();
+      if (isThere && (await (marker.isOfBoard?.(boardFolderPath, effects) ?? true))) return true;
     } catch (error) {
       if (!isMissing(error)) return true;
     }
   }
   return false;
+}
+
+/**
+ * Repositories have folders called `queue` too. That of a board holds tasks, or lies beside the
+ * folder for hand-offs. An empty one that lies alone was made by hand for a board.
+ */
+async function isTaskQueue(boardFolderPath: string, { files }: BoardEffects): Promise<boolean> {
+  const names = await files.readdir(path.join(boardFolderPath, "queue"));
+  if (names.some((name) => TASK_FILE_RE.test(name))) return true;
+  const beside = await files.readdir(boardFolderPath);
+  return beside.includes("handoffs") || (names.length === 0 && beside.length === 1);
 }
 
 /** Call this before creating any file or folder in a board. */

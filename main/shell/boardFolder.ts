@@ -87,7 +87,7 @@ export async function connectDefaultBoard(
   return { ok: true, folder };
 }
 
-/** In the documents folder, unless it is missing or a sync client may replicate it. */
+/** In the documents folder, unless it is missing, may be synced, or belongs to a repository. */
 async function defaultBoardFolder({
   desktop: { facts },
   dataFolder,
@@ -97,8 +97,10 @@ async function defaultBoardFolder({
     const folder = path.join(documents, "Ostrand");
     assertBoardPathSafe(folder);
     await access(documents);
+    if (await isStartedBoard(folder)) return folder;
     // iCloud syncs the documents of many Macs, and the path doesn't show it.
-    if (facts.platform !== "darwin" || (await isStartedBoard(folder))) return folder;
+    const isSynced = facts.platform === "darwin";
+    if (!isSynced && (await repositoryOfFolder(folder)).kind !== "repository") return folder;
   } catch {
     // The board goes to the data folder.
   }

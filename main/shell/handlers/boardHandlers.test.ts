@@ -53,7 +53,8 @@ test("only a folder that the operator chose becomes a board", async () => {
 });
 
 test("a repository becomes a board only after a question, and a board in one opens as before", async () => {
-  const { top } = makeTestRepository(path.join(await makeFolder(), "shop"), { "a.txt": "a\n" });
+  const files = { "queue/worker.ts": "export {};\n" };
+  const { top } = makeTestRepository(path.join(await makeFolder(), "shop"), files);
   const inside = path.join(top, "notes");
   await mkdir(inside);
   const pick = (paths: string[], ...buttons: number[]) => {
@@ -70,6 +71,7 @@ test("a repository becomes a board only after a question, and a board in one ope
   ]);
   expect(await pick([top], 1)).toBe(top);
   expect(await pick([top])).toBeNull();
+  await expect(desktop.request("board:scanFolder", [top])).rejects.toThrow("isn't a board");
   await mkdir(path.join(top, ".tavrin"));
   expect(await pick([top])).toBe(top);
   expect(desktop.messageBoxes).toEqual([]);
@@ -82,6 +84,8 @@ test("the first board needs no question", async () => {
   const folder = path.join(desktop.facts.folder("documents"), "Ostrand");
   expect(await desktop.request("board:connectDefaultBoard")).toEqual({ ok: true, folder });
   expect(await readdir(folder)).toEqual([]);
+  makeTestRepository(folder, { "README.md": "hello\n" });
+  expect(await desktop.request("board:connectDefaultBoard")).toEqual(elsewhere);
   desktop.facts.folders.documents = path.join(shell.dataFolder, "Dropbox");
   expect(await desktop.request("board:connectDefaultBoard")).toEqual(elsewhere);
 });
