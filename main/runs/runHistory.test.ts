@@ -47,9 +47,10 @@ const listed = async () => (await readRunHistory(board)).map((run) => run.runId)
 test("a stored run never claims to have a process", async () => {
   mkdirSync(join(board, ".tavrin", "runs"));
   writeFileSync(join(board, ".tavrin", "runs", "run-1.log"), "12345");
-  await saveRun(finishedRun("run-1"));
+  await saveRun(finishedRun("run-1", { taskId: "TASK-7-B" }));
   const [run] = await readRunHistory(board);
   expect(run).toMatchObject({
+    taskId: "TASK-7-B",
     historical: true,
     pid: null,
     waitMessage: null,

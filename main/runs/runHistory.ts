@@ -7,6 +7,7 @@ import {
   type RunEventPayload,
   type RunRecord,
 } from "../../common/runs/runs.js";
+import { isCanonicalTaskId } from "../board/lanes/fields.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { readsAsDate } from "../platform/times.js";
@@ -168,7 +169,7 @@ export function parseStoredRun(run: JsonObject): RunEventPayload | undefined {
   const stored = RUN_STATUSES.find((known) => known === run.status);
   if (stored === undefined) return undefined;
   if (typeof runId !== "string" || !SAFE_RUN_ID.test(runId)) return undefined;
-  if (typeof taskId !== "string" || !/^TASK-\d+$/.test(taskId)) return undefined;
+  if (typeof taskId !== "string" || !isCanonicalTaskId(taskId)) return undefined;
   if (typeof agent !== "string" || typeof mode !== "string" || typeof tail !== "string") {
     return undefined;
   }

@@ -1,4 +1,4 @@
-import { packetHeading } from "../../common/board/packet/packet.js";
+import { isNamedAfter, packetHeading } from "../../common/board/packet/packet.js";
 import type { QueueScanResult, ScannedPacket } from "../../common/board/packet/queueScan.js";
 import { byCollation } from "../../common/board/signalText.js";
 import { keepList } from "../lib/keepUnchanged.js";
@@ -41,10 +41,13 @@ export function parseBoardScan(
  * second file without a heading. The record has that return, and the task is listed once.
  */
 function withoutLeftNames(packets: readonly PacketRecord[]): readonly PacketRecord[] {
-  if (new Set(packets.map(({ id }) => id)).size === packets.length) return packets;
   const isHeaded = ({ rawMarkdown }: PacketRecord) => packetHeading(rawMarkdown) !== undefined;
-  const headed = new Set(packets.filter(isHeaded).map(({ id }) => id));
-  return packets.filter((packet) => !headed.has(packet.id) || isHeaded(packet));
+  const headed = packets.filter(isHeaded);
+  if (headed.length === packets.length) return packets;
+  // Such a file's name doesn't tell where its task's id ends, so the tasks are compared with it.
+  const isLeft = ({ filename }: PacketRecord) =>
+    headed.some(({ id }) => isNamedAfter(filename, id));
+  return packets.filter((packet) => isHeaded(packet) || !isLeft(packet));
 }
 
 const EMPTY_FILE = "Empty packet file — no bytes to parse (likely an interrupted write)";

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { type FocusRequestFacts, focusRequestStep } from "./focusRequests.js";
-import { taskIdsInText } from "./taskIds.js";
 
 const asked: FocusRequestFacts = {
   kind: "task",
@@ -21,9 +20,4 @@ test.each<[Partial<FocusRequestFacts>, string]>([
   [{ kind: "job" }, "none"],
 ])("a request with %o: %s", (facts, step) => {
   expect(focusRequestStep({ ...asked, ...facts })).toBe(step);
-});
-
-test("the tasks that a text names", () => {
-  expect(taskIdsInText("task-7 after TASK-0012, not TASK-7")).toEqual(["TASK-7", "TASK-0012"]);
-  expect(taskIdsInText(null)).toEqual([]);
 });

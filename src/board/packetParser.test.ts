@@ -134,9 +134,17 @@ describe("the queue", () => {
         file("TASK-1-new.md", "# TASK-1 - A"),
         file("TASK-1-old.md", block),
         file("TASK-2-b.md", block),
+        file("TASK-7-B-new.md", "# TASK-7-B - C"),
+        file("TASK-7-B-old.md", block),
+        file("TASK-7-c.md", block),
       ),
     );
-    expect(packets.map(({ filename }) => filename)).toEqual(["TASK-1-new.md", "TASK-2-b.md"]);
+    expect(packets.map(({ filename }) => filename)).toEqual([
+      "TASK-1-new.md",
+      "TASK-2-b.md",
+      "TASK-7-c.md",
+      "TASK-7-B-new.md",
+    ]);
   });
 
   it("keeps the objects of files that didn't change", () => {

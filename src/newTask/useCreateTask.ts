@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useStore } from "zustand";
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { CreateTaskResult } from "../../common/board/packet/newTask.js";
+import { taskIdOfFilename } from "../../common/board/packet/packet.js";
 import { agentKindOf } from "../agents/agentNames.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
@@ -72,7 +73,7 @@ async function createdTask(
         "The task was not created, and no reason was given. Refresh the board before retrying.",
     };
   }
-  const taskId = /TASK-\d+/.exec(outcome.answer.filename)?.[0];
+  const taskId = taskIdOfFilename(outcome.answer.filename);
   if (!taskId) {
     return { problem: "The task write was not confirmed. Refresh the board before retrying." };
   }

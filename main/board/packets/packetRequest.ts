@@ -80,9 +80,10 @@ export function assertPacketTaskId(filePath: string, taskId: string, text: strin
   if (fits && named === taskId) return;
   const found = named ? `packet declares ${named}` : "packet heading has no canonical task id";
   const title = packetHeading(text)?.title.slice(0, TITLE_MAX) ?? "Title";
+  const toWrite = isNamedAfter(file, taskId) ? taskId : taskIdOfFilename(file);
   const advice = fits
     ? "Refresh the board, then try again."
-    : `Make this its heading, then try again: "# ${taskIdOfFilename(file)} - ${title}".`;
+    : `Make this its heading, then try again: "# ${toWrite} - ${title}".`;
   throw new Error(
     `taskId/filePath mismatch: ${taskId} does not identify packet ${file} (${found}). ${advice} Nothing was changed.`,
   );

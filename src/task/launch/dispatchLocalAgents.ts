@@ -1,3 +1,4 @@
+import { taskIdOfFilename } from "../../../common/board/packet/packet.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { dispatchTask } from "../../dispatch/dispatchTask.js";
 import { agentLoopObjective } from "../../dispatch/launchWords.js";
@@ -101,7 +102,7 @@ async function makePacket({
     state: "READY",
     ...lists,
   });
-  const taskId = /^TASK-\d+/i.exec(filename)?.[0].toUpperCase();
+  const taskId = taskIdOfFilename(filename);
   if (!taskId) throw new Error(`Ostrand created a packet without a valid TASK id: ${filename}`);
   return { taskId, filePath, hash };
 }
