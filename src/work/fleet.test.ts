@@ -34,6 +34,7 @@ test("says what needs attention, and links to the first task of each kind", () =
     ],
     autoReferees: [
       verdict("TASK-1", "2026-03-02T10:00:00Z", 1),
+      { ...verdict("TASK-1", "2026-03-02T11:00:00Z", 0), agent: "claude" },
       verdict("TASK-3", "2026-03-02T11:00:00Z", 0),
       verdict("TASK-3", "2026-03-02T10:00:00Z", 2),
     ],

@@ -13,8 +13,8 @@ interface FleetRow {
   gap: TruthGap;
   /** How often the agent had to be reminded of a decision. */
   regroundCount: number;
-  /** The referee's newest verdict on the task. */
-  referee: Pick<AutoRefereeVerdict, "outcome" | "contradictionCount"> | null;
+  /** The referee found that the newest work of one of the task's agents contradicts a decision. */
+  isContradicted: boolean;
 }
 
 interface FleetFacts {
@@ -34,9 +34,17 @@ export function fleetRows(facts: FleetFacts): FleetRow[] {
   }
   const verdicts = new Map<string, AutoRefereeVerdict>();
   for (const verdict of facts.autoReferees) {
-    const known = verdicts.get(verdict.taskId);
-    if (!known || verdict.at >= known.at) verdicts.set(verdict.taskId, verdict);
+    const key = laneKey(verdict.taskId, verdict.agent);
+    const known = verdicts.get(key);
+    if (!known || verdict.at >= known.at) verdicts.set(key, verdict);
   }
+  const contradicted = new Set(
+    [...verdicts.values()]
+      .filter(
+        ({ outcome, contradictionCount }) => outcome === "confirmed" && contradictionCount > 0,
+      )
+      .map(({ taskId }) => taskId),
+  );
   return lanes
     .filter(({ state }) => !isSettledState(state))
     .map(({ taskId, owner, truthGap }) => ({
@@ -44,7 +52,7 @@ export function fleetRows(facts: FleetFacts): FleetRow[] {
       agent: owner,
       gap: truthGap,
       regroundCount: regrounds.get(laneKey(taskId, owner)) ?? 0,
-      referee: verdicts.get(taskId) ?? null,
+      isContradicted: contradicted.has(taskId),
     }))
     .sort((a, b) => truthGapOrder[a.gap] - truthGapOrder[b.gap] || byCollation(a.taskId, b.taskId));
 }
@@ -87,7 +95,7 @@ const CONCERNS: readonly Concern[] = [
   {
     kind: "contradiction",
     tone: "attention",
-    concerns: ({ referee }) => referee?.outcome === "confirmed" && referee.contradictionCount > 0,
+    concerns: ({ isContradicted }) => isContradicted,
     text: (count) =>
       `${countNoun(count, "return")} ${count === 1 ? "contradicts" : "contradict"} a recorded decision — referee`,
   },
