@@ -152,10 +152,10 @@ const IN_CODE: readonly CredentialPlace[] = [
     pattern:
       /((?:getConnection|new PDO|mysqli(?:_connect)?)\([^\r\n()]{1,200}?,[ \t]*["'][^\s"',]{1,64}["'],[ \t]*["'])([^\s"']+)/g,
   },
-  // `IDENTIFIED BY '…'` in SQL, and `storePassword "…"` in Gradle
+  // `IDENTIFIED BY '…'` in SQL, `storePassword "…"` in Gradle, and a function of PowerShell
   {
     pattern:
-      /(\b(?:PASSWORD|IDENTIFIED BY|identified by|(?:store|key)Password)[ \t]+["'])([^\s"']+)/g,
+      /(\b(?:PASSWORD|IDENTIFIED BY|identified by|(?:store|key)Password|ConvertTo-SecureString)[ \t]+["'])([^\s"']+)/g,
   },
 ];
 

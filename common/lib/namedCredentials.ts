@@ -33,9 +33,9 @@ export function isNamedCredential(name: string, value: string): boolean {
 
 /** The sign between a name and its value. Inside JSON text, a backslash precedes each quote. */
 export const SIGN = /\\?["']?\]?[ \t]*(?::=|=>|={1,3}|:(?!:))[ \t]*/.source;
-/** Between the name and its value in code, as in `password: str = "…"`. */
+/** In code before the value, as in `password: str = "…"` and `password: String::from("…")`. */
 const TYPE =
-  /(?:&(?:'static )?str|[Ss]tr(?:ing)?|bytes|Final|Optional\[str\])(?:[ \t]*\|[ \t]*(?:None|null|undefined))?[ \t]*=[ \t]*/
+  /(?:(?:&(?:'static )?str|[Ss]tr(?:ing)?|bytes|Final|Optional\[str\])(?:[ \t]*\|[ \t]*(?:None|null|undefined))?[ \t]*=[ \t]*|[A-Z]\w{0,32}::(?:from|make|new)\((?=["']))/
     .source;
 const NAME_RE = new RegExp(`(?<![\\w-]|\\$\\{)([\\w-]+)${SIGN}(?:${TYPE})?`, "g");
 
@@ -66,8 +66,8 @@ const KINDS = {
   key: /(?:[_-]key|[_-]KEY|[a-z\d](?:Key|Pass)|^pass)$/,
   /** One of several, as in `PASSWORD_SHOP`. */
   oneOf: new RegExp(`(?:passw(?:or)?d|pwd|secret|token|api_key)_(?!(?:${FACTS})s?$)[a-z]+$`, "i"),
-  /** Anything about a credential, such as `secret_id`. */
-  other: /secret|token|passw(?:or)?d|(?:api|access|private)[_-]?key/i,
+  /** Anything about a credential, such as `secret_id`, and `auth` in the settings of Docker. */
+  other: /secret|token|passw(?:or)?d|(?:api|access|private)[_-]?key|^auth$/i,
 };
 type Kind = keyof typeof KINDS;
 
@@ -180,7 +180,7 @@ function isCode({ kind, isVariable, isSpaced, quote, value }: Assignment, word: 
   if (quote) return quote === "`" && value.includes("${");
   if (CODE_BEGINNINGS.some((beginning) => beginning.test(value))) return true;
   // A call or an index. At a blank or a quotation mark, the value ends within it.
-  const call = isSpaced && !isVariable ? /^[\w$.?!#]+[([]/ : /^[\w$.?!#]+[([](?:.*[([\]{}),;])?$/;
+  const call = isSpaced && !isVariable ? /^[\w$.?!#:]+[([]/ : /^[\w$.?!#:]+[([](?:.*[([\]{}),;])?$/;
   if (call.test(value)) return true;
   // `session.token`, and `random_password.db.result` in Terraform
   const isMember = /^[\w$]+(?:[?!]?\.#?[A-Za-z_$]+)+$/.test(word);

@@ -81,6 +81,8 @@ test.each([
   ['os.getenv("DB_PASSWORD", "hunter2")', 'os.getenv("DB_PASSWORD", "[REDACTED]")'],
   ["define('DB_PASSWORD', 'hunter2');", "define('DB_PASSWORD', '[REDACTED]');"],
   ["<password>hunter2</password>", "<password>[REDACTED]</password>"],
+  ['password: String::from("hunter2"),', 'password: String::from("[REDACTED]"),'],
+  ['"host": { "auth": "c2hvcDpodW50ZXIy" }', '"host": { "auth": "[REDACTED]" }'],
   ['const apiKey =\n  "a8f7e6d5c4b3";', 'const apiKey =\n  "[REDACTED]";'],
   ['headers.set("X-Api-Key", "a8f7e6d5")', 'headers.set("X-Api-Key", "[REDACTED]")'],
   ['source.setPassword("hunter2")', 'source.setPassword("[REDACTED]")'],
@@ -161,6 +163,7 @@ test.each([
   'apiKey: "ANTHROPIC_API_KEY", isSecret: looksRandom, TOKEN_RE = /^[a-z]{0,39}$/;',
   '"pbkdf2-password": "1.2.1"',
   "password = random_password.db.result",
+  'text.replace(pattern, "$1$2$3$4$5$6$7$8$9$1$2")',
   'cacheKey = "orders2024"; publicKey: "a8f7e6d5c4b3"',
 ])("%j holds no credential", (text) => {
   expect(redactSecrets(text)).toEqual({ text, count: 0 });

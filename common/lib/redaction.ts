@@ -75,5 +75,5 @@ const SHORT_FORMS = [
   // A private key in base64, as the settings of Kubernetes hold it, but not a certificate
   /\bLS0tLS1CRUdJTiB(?!DRVJU|QVUJM)[\w+/]{20,}={0,2}/g,
   // From the hash of a short password, the password can be guessed.
-  /\$(?:2[abxy]?|apr1|[156y]|argon2\w{1,2})\$[\w./$=,+]{20,}/g,
+  /\$(?:2[abxy]?|apr1|[156y]|argon2\w{1,2})\$(?:[\w./=,+]{1,40}\$){0,3}[\w./+]{20,}/g,
 ];
