@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { chmod, mkdtemp, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -82,6 +83,27 @@ test("keeps showing the tasks while the record is busy, and can remove the lock 
   await page.getByText("Couldn't read the board's event log.").waitFor({ state: "detached" });
   const record = await readFile(join(board, ".tavrin", "events.jsonl"), "utf8");
   expect(record).toContain(`${holder.pid}`);
+});
+
+test("a board that a crash left locked says so beside a task's actions, and on its own page", async () => {
+  const app = await machine.running();
+  await createTask(app, board, "claude");
+  const holder = await startHolder(board);
+  holder.kill("SIGKILL");
+  await once(holder, "close");
+  await openOnBoard(app, board);
+  const { page } = app;
+  await page
+    .getByRole("button", { name: /^Sort the list/ })
+    .last()
+    .click();
+  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
+  await drawer.getByRole("button", { name: "Clear stale lock" }).waitFor();
+  await drawer.getByRole("button", { name: "Open the working notes →" }).click();
+  await drawer.waitFor({ state: "detached" });
+  const clear = page.getByRole("button", { name: "Clear stale lock" });
+  await clear.click();
+  await clear.waitFor({ state: "detached" });
 });
 
 test("lists a new task while the repository of another one is being checked out", async () => {

@@ -1,4 +1,5 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Block } from "../components/ui/Block.js";
 import { Chip } from "../components/ui/Chip.js";
@@ -63,6 +64,14 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
       <Block heading="Operator controls">
         {ops && boardFolderPath && standing.state !== "DEFERRED" && (
           <LandAccepted {...{ ops, boardFolderPath, taskId, standing }} onPromoted={onRefresh} />
+        )}
+        {ops === null && (
+          // The drawer covers the button of the one on the page.
+          <BoardWriteBlockedBanner
+            folderPath={boardFolderPath}
+            trigger={null}
+            onCleared={onRefresh}
+          />
         )}
         <LaneOperatorControls
           ops={ops}

@@ -8,6 +8,7 @@ import { assigneeToAgent } from "../agents/assignee.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { newestAgentReturn } from "../board/agentReturn.js";
+import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { presentRecord } from "../board/boardState.js";
 import { chainHeadPositionOf, laneControlVerified } from "../board/chainHead.js";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
@@ -156,6 +157,14 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
           <LostReturns returns={row.lostReturns} />
           {isUncommitted && (
             <UncommittedReturn {...{ ops, taskId, isCommitRefused }} agentId={onScreen.agent} />
+          )}
+          {present === null && (
+            // The drawer covers the button of the one on the page.
+            <BoardWriteBlockedBanner
+              folderPath={boardFolderPath}
+              trigger={null}
+              onCleared={() => void refresh()}
+            />
           )}
           <LaneOperatorControls
             layout={(isReviewed && stage !== "ended") || isAccepted ? "review" : "stack"}

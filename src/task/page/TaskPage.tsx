@@ -1,5 +1,6 @@
 import { useCallback, useState } from "react";
 import { useParams } from "react-router-dom";
+import { BoardWriteBlockedBanner } from "../../board/BoardWriteBlockedBanner.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Button } from "../../components/ui/Button.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
@@ -95,6 +96,8 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
   const returns = useReturnCheck(project.id);
   const facts = useMissionFacts(project);
   const boardFolderPath = useBoard((board) => board.folderPath);
+  const opsError = useBoard((board) => board.opsError);
+  const refresh = useBoard((board) => board.refresh);
   useActsWhileOpen(boardFolderPath ?? "", latestTaskOf(project) ?? "");
 
   const resume = () => {
@@ -114,7 +117,14 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
       <TaskHeader facts={facts} onResume={resume} onAsk={onAsk} />
       <TowerPanel project={project} />
       <div ref={setBody} className="task-body">
-        <UnsavedWork />
+        <div className="notices">
+          <UnsavedWork />
+          <BoardWriteBlockedBanner
+            folderPath={boardFolderPath}
+            trigger={opsError}
+            onCleared={() => void refresh()}
+          />
+        </div>
         <div className="columns">
           <TaskChatPane facts={facts} onAsk={onAsk} />
           <TaskPane project={project} />
