@@ -43,13 +43,16 @@ export interface Welcome {
   chooseFolder(): void;
 }
 
+/** For the way back, after the operator has read on another page how to sign an agent in. */
+let reportBeforeLogin: ProvisionReport | null = null;
+
 export function useWelcome(bridge: TavrinBridge, agentsDetected: number): Welcome {
   const goTo = useGoTo();
   const board = useBoard(
     useShallow(({ folderPath, error, scan, refresh }) => ({ folderPath, error, scan, refresh })),
   );
   const [beat, setBeat] = useState<Welcome["beat"]>("connect");
-  const [report, setReport] = useState<ProvisionReport | null>(null);
+  const [report, setReport] = useState(isWelcomeSeen() ? reportBeforeLogin : null);
   const [reason, setReason] = useState<string | null>(null);
   const [connecting, setConnecting] = useState(false);
   const [leaving, setLeaving] = useState(false);
@@ -162,6 +165,7 @@ export function useWelcome(bridge: TavrinBridge, agentsDetected: number): Welcom
       void leave("/agents", { declareAgent: "" });
     },
     fixLogin() {
+      reportBeforeLogin = report;
       markWelcomeSeen();
       goTo("/settings#settings-connections");
     },
