@@ -1,4 +1,5 @@
 import { profileForAgent } from "../../../common/agents/agentVendors.js";
+import { repositoryBesideCopy } from "../../../common/repository/copyPlaces.js";
 import { nameOnBoard } from "../../agents/agentNames.js";
 import { newestAgentReturn } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
@@ -18,6 +19,7 @@ import { ReviewDecisions } from "../../drift/ReviewDecisions.js";
 import { refereeLabelTexts, runChecksBelow, signalReportQuote } from "../../drift/reviewTexts.js";
 import { type ScopeVerdict, scopeVerdictOfSignal } from "../../drift/scopeVerdict.js";
 import { useReviewDecisions } from "../../drift/useReviewDecisions.js";
+import { ChecksSetup } from "../../laneControls/ChecksSetup.js";
 import { MergeNotes, readableFile, ShowChanges } from "../../laneControls/LaneChanges.js";
 import { latestLaneReturn } from "../../lanes/laneRecords.js";
 import type { LaneDiffRead, ReturnedLane } from "../../lanes/useLaneDiff.js";
@@ -55,6 +57,7 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
   const { ops, taskId, agentId } = lane;
   const record = agentId ? laneVerifyRecord(ops, taskId, agentId) : null;
   const state = record?.state ?? { kind: "no_target", reason: "no_dispatch" };
+  const repository = repositoryBesideCopy(record?.pin?.workspacePath ?? "");
   const onRecord = ops && agentId ? latestLaneReturn(ops, taskId, agentId) : undefined;
   const returned = newestAgentReturn(packet, onRecord);
   const report = useReturnReport({
@@ -134,7 +137,12 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
         title="the chain-recorded check run against the dispatch pin (chain:verify)"
       >
         {isRecordRead ? (
-          <CheckState state={state} onVerify={onVerify} />
+          <>
+            <CheckState state={state} onVerify={onVerify} />
+            {state.kind === "no_exam" && repository && (
+              <ChecksSetup key={repository} repo={repository} />
+            )}
+          </>
         ) : (
           <p>The record can’t be relied on now, so it isn’t known whether checks have passed.</p>
         )}
