@@ -42,7 +42,7 @@ export const VERIFY_FAULTS = {
 /** Says why a verification ran no checks. A sentence without its capital letter and full stop. */
 export function noChecksReason({ startedWithoutChecks }: VerifyFacts): string {
   return startedWithoutChecks === true
-    ? "this task was started before the checks were committed, so it has none — its branch has to take in the commit with the checks, then send the task to it again"
+    ? "this task was started without committed checks — once your branch has some, request changes, and its agent merges them"
     : "the exam ran zero checks — nothing was executed";
 }
 

@@ -8,7 +8,7 @@ import { loadVerifyConfig } from "../verify/verifyConfig.js";
 /** What the brief orders an agent to run in its copy, besides committing its work. */
 export interface OrderedCommands {
   checks: readonly (readonly string[])[];
-  /** The work conflicts with the operator's branch, which the agent must merge. */
+  /** The agent must merge the operator's branch. */
   merge: boolean;
 }
 

@@ -15,7 +15,7 @@ export interface DispatchPin {
   checkInputs: CheckInputRecord;
   /** Absent in older pins. */
   checkout?: CheckoutSettings;
-  /** The branch that the agent was told to merge. Present only after a conflict with it. */
+  /** The branch that the agent was told to merge, for its conflicts with it or for its checks. */
   merges?: string;
 }
 

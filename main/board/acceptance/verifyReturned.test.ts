@@ -1,4 +1,4 @@
-import { appendFileSync } from "node:fs";
+import { appendFileSync, readFileSync } from "node:fs";
 import { readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
@@ -140,11 +140,14 @@ test.each(["false", "true"])(
       return await resolveChainAcceptGate(request.boardFolderPath, TASK, { agentId: "codex" });
     };
     expect((await gate()).reason).toMatch(
-      /^this task was started before the checks were committed, so it has none — its branch has to/,
+      /^this task was started without committed checks — once your branch has some, request/,
     );
     const copy = repositoryAt(workspacePath);
+    const { inboxPath } = await dispatch({ agent: "Codex" });
+    expect(readFileSync(inboxPath, "utf8")).toContain("Merge `main` into this branch first.");
+    // If the agent doesn't, the reason stays.
+    expect((await gate()).reason).toMatch(/^this task was started without committed checks/);
     copy.git("merge", "--quiet", "--no-edit", "main");
-    await start();
     copy.commit({ "done.txt": "done\n" });
     appendFileSync(request.filePath, `\n${signalBlock({ taskId: TASK, state: "RETURNED" })}\n`);
     await readOpsSnapshot(request.boardFolderPath);

@@ -13,6 +13,8 @@ import { appendEventLine } from "../../record/appendEvent.js";
 import { withEventLogLock } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { orNull } from "../../repository/git/answers.js";
+import { objectIds } from "../../repository/git/objectIds.js";
 import { ChecksStoppedError } from "../../verify/checkRunner.js";
 import { type Exam, examOf } from "../../verify/examFiles.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
@@ -165,7 +167,10 @@ async function checksOutcome(workspace: string, options: VerifyOptions): Promise
 
 /** Checks that are committed later don't reach a copy by themselves. */
 async function hasNeverHadChecks(lookup: PinnedDispatchLookup, exam: Exam): Promise<boolean> {
-  if (lookup.kind !== "match" || lookup.exam.verifyConfig.present) return false;
+  const began = originOf(lookup)?.commit;
+  if (lookup.kind !== "match" || !began) return false;
+  const file = await objectIds(lookup.realWorkspace, [`${began}:.corvane/verify.json`]);
+  if (orNull(file)?.[0] !== null) return false;
   return await exam("verify.json").then(() => false, isMissing);
 }
 

@@ -15,6 +15,7 @@ import { type PreparedWorkspace, prepareWorkspace } from "../../verify/agentBrid
 import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { emptySubmodules } from "../../verify/emptySubmodules.js";
 import { captureConfigPin, noteCheckInputsAhead } from "../../verify/examPin.js";
+import { type LaterChecks, laterChecksOf } from "../../verify/laterChecks.js";
 import { conflictOfCopy, type MergeConflict } from "../../verify/mergePreview.js";
 import { noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
 import { claimCopy } from "../lanes/copyHolder.js";
@@ -31,6 +32,7 @@ interface AgentCopy {
   branch: string;
   pin: DispatchPin;
   conflict: MergeConflict | null;
+  laterChecks: LaterChecks | null;
   /** Submodules whose files the copy lacks. */
   emptySubmodules: readonly string[];
   /** A problem that didn't prevent the copy. */
@@ -45,6 +47,7 @@ export interface MadeCopy {
     found: DispatchPin;
     /** Conflicts between work that is already in the copy and the operator's branch. */
     conflict: MergeConflict | null;
+    laterChecks: LaterChecks | null;
     emptySubmodules: readonly string[];
   } | null;
   /** Set only when the operator asked for changes. */
@@ -88,8 +91,15 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     if (created) await noteBoardOfCopy(workspace, canonicalLockPath(boardFolderPath));
     const found = await captureConfigPin(workspace, branch, { ahead: checkInputs });
     const { sandboxHeadCommit: commit } = found;
-    const conflict = created || commit === null ? null : await conflictOfCopy(workspace, commit);
-    const copy = { prepared, found, conflict, emptySubmodules: await emptySubmodules(workspace) };
+    const [conflict, laterChecks] =
+      created || commit === null
+        ? [null, null]
+        : [
+            await conflictOfCopy(workspace, commit),
+            await laterChecksOf(prepared, commit).catch(() => null),
+          ];
+    const empty = await emptySubmodules(workspace);
+    const copy = { prepared, found, conflict, laterChecks, emptySubmodules: empty };
     return { copy, revisionRepo };
   });
 }
@@ -115,11 +125,12 @@ export async function bindAgentCopy(
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
   if (round?.kind === "refused") throw new Error(round.message);
   if (copy === null) return null;
-  const { prepared, found, conflict, emptySubmodules } = copy;
+  const { prepared, found, conflict, laterChecks, emptySubmodules } = copy;
   const { workspace, branch, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
-  const pin = conflict ? { ...exam, merges: conflict.into } : exam;
+  const merges = (conflict ?? laterChecks)?.into;
+  const pin = { ...exam, ...laterChecks?.exam, ...(merges !== undefined && { merges }) };
   const { warning } = withLandedWarning(
     {},
     hookFailure &&
@@ -128,5 +139,5 @@ export async function bindAgentCopy(
       ? undefined
       : `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run “git submodule update --init” in ${workspace} before its checks.`,
   );
-  return { workspace, branch, pin, conflict, emptySubmodules, warning };
+  return { workspace, branch, pin, conflict, laterChecks, emptySubmodules, warning };
 }

@@ -6,6 +6,7 @@ import type {
 import type { WendrelBundle } from "../../../common/board/evidenceLinks.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
+import type { LaterChecks } from "../../verify/laterChecks.js";
 import type { MergeConflict } from "../../verify/mergePreview.js";
 
 /** The content of the brief that an agent gets with a dispatch. */
@@ -38,6 +39,7 @@ export interface BriefInput {
   regroundNotes: readonly (BriefNote & { regroundedDecisionId: string })[];
   sandbox?: { workspace: string; branch: string } | null;
   conflict?: MergeConflict | null;
+  laterChecks?: Pick<LaterChecks, "into"> | null;
   /** Submodules whose files the copy lacks. */
   emptySubmodules?: readonly string[] | undefined;
 }
@@ -252,7 +254,8 @@ export function buildBundleSection(bundle: WendrelBundle | undefined): string[] 
   ];
 }
 
-function workspaceLines({ sandbox, conflict, emptySubmodules = [] }: BriefInput): string[] {
+function workspaceLines(input: BriefInput): string[] {
+  const { sandbox, conflict, laterChecks, emptySubmodules = [] } = input;
   if (!sandbox) return [];
   return [
     "## Workspace (Zozaz Ezidod sandbox)",
@@ -269,6 +272,11 @@ function workspaceLines({ sandbox, conflict, emptySubmodules = [] }: BriefInput)
         ]
       : []),
     ...(conflict ? [conflictLine(conflict)] : []),
+    ...(laterChecks
+      ? [
+          `\`${laterChecks.into}\` has got \`.corvane/verify.json\` since this branch began. Merge \`${laterChecks.into}\` into this branch first.`,
+        ]
+      : []),
     "",
   ];
 }

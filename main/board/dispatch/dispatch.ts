@@ -149,6 +149,7 @@ async function dispatchLocked(
     ),
     sandbox,
     conflict: copy?.conflict,
+    laterChecks: copy?.laterChecks,
     emptySubmodules: copy?.emptySubmodules,
   });
   const warning = await recordStart(boardFolderPath, record, brief, effects);
