@@ -124,9 +124,17 @@ test("lets two agents work on one task in separate copies, and merges their work
   expect(await codex.getByText(`The work on ${taskId} was accepted.`).count()).toBe(0);
   await lane(page, "claude").getByText(`${taskId} was accepted with the work of Codex.`).waitFor();
   expect(await page.getByText(/Run each lane’s committed checks/).count()).toBe(0);
+  // Another window may still send Claude's work back. That says nothing about Codex's.
+  await app.ask("appendPacketEvent", {
+    ...{ boardFolderPath: board, taskId, filePath: packets[0]?.path ?? "", agentId: "claude" },
+    ...{ action: "request_changes", state: "IN_PROGRESS", verdict: "More." },
+    changeRequestReason: "Add a test.",
+  });
+  const { acceptedTasks } = await app.ask("readOpsSnapshot", board);
+  expect(acceptedTasks).toMatchObject([{ taskId, agent: "codex" }]);
   await press("Land this lane…");
   await press("Merge now");
-  await codex.getByText(/^Landed cv\/codex/).waitFor();
+  await codex.getByText(/^Landed cv\/codex.* gate green$/).waitFor();
   expect(repository.git("show", "HEAD:list.txt")).toBe("sorted by codex, downwards");
 
   const address = new URL(page.url()).hash;

@@ -23,6 +23,7 @@ const accept = event("accept", { agent: "codex" });
 const override = event("accept_override");
 const promotion = event("promotion", { agent: "codex" });
 const sentBack = event("request_changes");
+const sentBackTo = (agent: string) => ({ ...sentBack, agent });
 const startedAgain = dispatchOf(TASK, "codex", { id: "d-2", startedFrom: "DEFERRED" });
 const sentAgain = { ...dispatch, id: "d" };
 const toClaude = dispatchOf(TASK, "claude", { id: "d-3" });
@@ -41,7 +42,11 @@ test.each<[string, boolean, object[]]>([
   ["accepted, then given to another agent too", false, [accept, toClaude, byClaude]],
   ["accepted, then started again and checked", false, [accept, startedAgain, failed, checked]],
   ["accepted, then noted by the operator", true, [accept, { ...returned, action: "accept" }]],
-  ["accepted, then sent back", false, [accept, sentBack]],
+  ["accepted, then sent back", false, [accept, sentBackTo("codex")]],
+  ["accepted, then sent back to nobody named", false, [accept, sentBack]],
+  ["accepted, with another agent's work sent back", true, [toClaude, accept, sentBackTo("claude")]],
+  ["accepted, then sent back under a new id", false, [accept, sentBackTo("codex-2")]],
+  ["accepted for nobody named, then sent back", false, [toClaude, override, sentBackTo("claude")]],
   ["accepted, then checked in vain", true, [accept, failed]],
   [
     "accepted, then checked in vain on a new commit",
@@ -66,9 +71,15 @@ test.each<[string, boolean, object[]]>([
   ["merged alone", true, [returned, promotion]],
   ["merged, with a word of thanks", true, [accept, promotion, returned, byClaude]],
   ["merged, then sent back", false, [accept, promotion, sentBack]],
+  [
+    "merged, with another agent's work sent back",
+    true,
+    [toClaude, accept, promotion, sentBackTo("claude")],
+  ],
   ["merged, then given to its agent again", false, [promotion, sentAgain, returned]],
   ["checked before accepts were recorded", true, [returned, checkedBefore]],
   ["checked then, and returned again", false, [checkedBefore, returned]],
+  ["checked then, and sent back", false, [toClaude, checkedBefore, sentBackTo("claude")]],
   ["checked then, and in vain now", false, [checkedBefore, failed]],
 ])("a task that was %s counts as accepted: %s", (_case, counts, later) => {
   expect(acceptedTasksOf(chainOf(dispatch, ...later)).has(TASK)).toBe(counts);

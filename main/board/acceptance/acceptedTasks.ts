@@ -79,7 +79,7 @@ export const acceptedTasksOf = rememberedWithWalk(
           if (work && record.toAgent && isWorkOf(work, record.fromAgent)) taken.delete(taskId);
           break;
         case "request_changes":
-          taken.delete(taskId);
+          if (!work || !isAboutOther(work, record.agent, sentTo.get(taskId))) taken.delete(taskId);
           break;
         case "dispatch": {
           const agent = dispatchedAgent(record);
@@ -108,6 +108,18 @@ export const acceptedTasksOf = rememberedWithWalk(
     );
   },
 );
+
+/** Another agent's work can be sent back while the accept stands. */
+function isAboutOther(
+  work: AcceptedTask,
+  asked: unknown,
+  sentTo: ReadonlySet<string> | undefined,
+): boolean {
+  const agent = textOrAbsent(asked);
+  // An agent that was never sent the task may be the accepted one under a new id.
+  if (agent === undefined || !sentTo?.has(safeAgentSlug(agent))) return false;
+  return work.agent !== undefined && !isWorkOf(work, agent);
+}
 
 function isWorkOf({ agent }: AcceptedTask, other: unknown): boolean {
   const slug = safeAgentSlug(textOrEmpty(other));

@@ -272,13 +272,14 @@ test("groups the rows, newest first, and keeps their objects while nothing chang
 
 test.each([
   ["an older change request", 10, 12, true],
-  ["a later change request", 14, 12, false],
+  ["a later change request", 14, undefined, false],
+  ["a later change request to another agent", 14, 12, true],
   ["a later accept of checked work", 10, 16, false],
 ])("an override after %s", (_case, changeRequest, accepted, counts) => {
   const overridden = overrideAcceptedTaskIds({
     acceptOverrides: [{ taskId: "T", chainPosition: 12, at: "" }],
     changeRequests: [{ taskId: "T", chainPosition: changeRequest }],
-    acceptedTasks: [{ taskId: "T", chainPosition: accepted }],
+    acceptedTasks: accepted ? [{ taskId: "T", chainPosition: accepted }] : [],
   });
   expect(overridden.has("T")).toBe(counts);
 });

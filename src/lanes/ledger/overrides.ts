@@ -1,16 +1,17 @@
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 
 /**
- * The tasks that were accepted although checks hadn't passed. A later change request cancels that,
- * and so does a later accept of work that passed.
+ * The tasks that were accepted although checks hadn't passed. A later accept of work that passed
+ * cancels that, and so does a change request that ended the accept.
  */
 export function overrideAcceptedTaskIds(
   ops: Pick<OpsSnapshot, "acceptOverrides" | "changeRequests" | "acceptedTasks"> | null | undefined,
 ): ReadonlySet<string> {
   if (!ops) return new Set();
-  const takenBack = newestByTask([...ops.changeRequests, ...ops.acceptedTasks]);
+  const accepted = newestByTask(ops.acceptedTasks);
+  const sentBack = newestByTask(ops.changeRequests);
   const overridden = [...newestByTask(ops.acceptOverrides)].filter(
-    ([taskId, position]) => position >= (takenBack.get(taskId) ?? 0),
+    ([taskId, position]) => position >= (accepted.get(taskId) ?? sentBack.get(taskId) ?? 0),
   );
   return new Set(overridden.map(([taskId]) => taskId));
 }
