@@ -1,4 +1,5 @@
 import { safeAgentSlug } from "../../../common/board/lanes.js";
+import { isTransitionVerb } from "../../../common/board/packet/states.js";
 import type { PacketRecord, SignalRecord } from "../../board/packetRecord.js";
 import type { AgentReport, TaskAssignmentSummary } from "./ledgerRow.js";
 import { actionOf } from "./signals.js";
@@ -107,9 +108,11 @@ const NO_REPORT =
   /^(?:create_packet|dispatch|accept|close|request_changes|verify|ignition|repair_crash_leftovers|clear_stale_event_lock|(?:operator|auto|gauntlet)_.*)$/s;
 
 function isReport(signal: SignalRecord): boolean {
-  return (
-    !NO_REPORT.test(actionOf(signal)) && Boolean(signal.verdict?.trim() || signal.report?.trim())
-  );
+  const action = actionOf(signal);
+  // The operator's own changes of the State, such as taking a parked task up again.
+  const isOperators = isTransitionVerb(action) && !signal.extras.agent?.trim();
+  if (isOperators || NO_REPORT.test(action)) return false;
+  return Boolean(signal.verdict?.trim() || signal.report?.trim());
 }
 
 export function agentReportLine({ status, ageSec }: AgentReport): string {

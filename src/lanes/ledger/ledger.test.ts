@@ -230,6 +230,7 @@ test.each<[string, Record<string, string>[], Partial<LedgerInputs>, boolean]>([
     {},
     false,
   ],
+  ["that is the operator's own act", [dispatch, report(1, { action: "claim" })], {}, false],
   ["more than 5 minutes ahead", [dispatch, report(-5.1)], {}, false],
   ["up to 5 minutes ahead", [dispatch, report(-5)], {}, true],
 ])("a report %s counts: %s", (_case, signals, inputs, counts) => {
