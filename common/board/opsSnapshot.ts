@@ -27,6 +27,7 @@ import type {
   UnfilledReturn,
   WithheldFields,
 } from "./packet/returns.js";
+import type { StateRead } from "./packet/states.js";
 
 /**
  * Everything that the page shows of a board, read from its folder and its record. Members that are
@@ -138,10 +139,18 @@ export interface AllTimeFacts {
   /** The lanes whose work was merged. `agent` is the id in the agent list. */
   promotions: { taskId: string; agent: string; chainPosition: number; at: string }[];
   changeRequests: ChangeRequest[];
+  pausedTasks: PausedTask[];
   /** By task id. */
   taskTimes: Record<string, TaskTimes>;
   /** The newest return in each task's packet, by task id. */
   observedReturns: Record<string, ObservedReturn>;
+}
+
+/** A task that the operator has parked or blocked, if that act noted what lay there. */
+export interface PausedTask {
+  taskId: string;
+  /** The State in which the task would have gone on. */
+  resumes: StateRead;
 }
 
 interface ChangeRequest {

@@ -104,6 +104,7 @@ export type StandingRecord = Pick<
   | "latestLaneReturns"
   | "acceptedTasks"
   | "changeRequests"
+  | "pausedTasks"
 > & {
   eventChain: Pick<OpsSnapshot["eventChain"], "status">;
   agents?: readonly Pick<AgentProfile, "id" | "hasManagedRun">[];
@@ -115,6 +116,8 @@ export interface TaskFacts {
   isVerified: boolean;
   accepted: AcceptedTask | undefined;
   lanes: readonly LaneFacts[];
+  /** The State from before the task was parked or blocked, if that act noted it. */
+  pausedState?: StateRead | undefined;
 }
 
 interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedAt"> {
@@ -167,6 +170,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     record.agents?.flatMap(({ id, hasManagedRun }) => (hasManagedRun ? [] : safeAgentSlug(id))),
   );
   const requests = byTask(record.changeRequests);
+  const paused = new Map(record.pausedTasks.map(({ taskId, resumes }) => [taskId, resumes]));
 
   const laneFacts = (lane: LaneAssignment): LaneFacts => {
     const { taskId, laneId, assignmentId, assignedAt, chainPosition: givenAt } = lane;
@@ -200,6 +204,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     isVerified,
     accepted: accepted.get(taskId),
     lanes: lanes.get(taskId)?.map(laneFacts) ?? [],
+    pausedState: paused.get(taskId),
   });
 }
 
@@ -224,13 +229,15 @@ export interface Observed {
   returnStep?: (agent: string, isCommitRefused: boolean) => ReturnAct;
 }
 
-/** `written` is the State in the packet. */
+/** `state` is the one in the packet. */
 export function taskStanding(
-  written: StateRead,
+  state: StateRead,
   facts: TaskFacts,
   observed: Observed = {},
 ): TaskStanding {
-  const task = { written, facts: withStateAsReturn(written, facts) };
+  const setAside = SET_ASIDE.has(state) ? state : undefined;
+  const written = (setAside && facts.pausedState) ?? state;
+  const task = { written, setAside, facts: withStateAsReturn(written, facts) };
   const recorded = firstOf(task.facts.lanes.map((lane) => recordedStage(lane, task)));
   const recordStage = recorded ?? stageOfState(task);
   const lanes = task.facts.lanes
@@ -265,7 +272,9 @@ export function actsFor(task: TaskStanding, agent: string): readonly StandingAct
 }
 
 interface Task {
+  /** The State in the packet or, if the task is set aside, from before that. */
   written: StateRead;
+  setAside: StateRead | undefined;
   facts: TaskFacts;
 }
 
@@ -365,9 +374,9 @@ const STATES: Readonly<Record<Stage, { fit: ReadonlySet<StateRead>; usual: Packe
 /** The operator set the task aside, so it stays there whatever lies under it. */
 const SET_ASIDE: ReadonlySet<StateRead> = new Set<StateRead>(["DEFERRED", "CLOSED", "BLOCKED"]);
 
-function stateOf(stage: Stage, { written, facts }: Task): StateRead {
+function stateOf(stage: Stage, { written, setAside, facts }: Task): StateRead {
   const { fit, usual } = STATES[stage];
-  return !facts.isVerified || SET_ASIDE.has(written) || fit.has(written) ? written : usual;
+  return setAside ?? (!facts.isVerified || fit.has(written) ? written : usual);
 }
 
 function actsOf(
@@ -406,10 +415,11 @@ function actsOf(
 }
 
 function actsWithoutLane(task: Task): StandingAct[] {
-  const { written } = task;
-  if (written === "CLOSED" || acceptedWork(task)) return [];
-  if (written === "BLOCKED") return ["unblock"];
-  return written === "DEFERRED" ? ["unpark", "start"] : ["start"];
+  const { setAside } = task;
+  if (setAside === "CLOSED") return [];
+  if (setAside === "BLOCKED") return ["unblock"];
+  const start: StandingAct[] = acceptedWork(task) ? [] : ["start"];
+  return setAside === "DEFERRED" ? ["unpark", ...start] : start;
 }
 
 function firstOf(stages: readonly Stage[]): Stage | undefined {

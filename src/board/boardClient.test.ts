@@ -20,7 +20,7 @@ const record = (facts: object = {}) =>
     eventChain: { status: "verified" },
     ...{ laneControlIntegrity: "verified", laneAssignments: [], heldLanes: [] },
     ...{ openLaneDispatches: [], latestLaneReturns: [], changeRequests: [] },
-    ...{ acceptedTasks: [], taskTimes: {}, observedReturns: {} },
+    ...{ acceptedTasks: [], pausedTasks: [], taskTimes: {}, observedReturns: {} },
     ...facts,
   }) as unknown as OpsSnapshot;
 

@@ -48,6 +48,8 @@ export interface AgentSignalRecord extends ReportedSignal, Partial<WithheldField
   dispatchId?: string;
   /** The agent that the block itself names. */
   declaredAgent?: string;
+  /** In the trace of parking or blocking a task: the State in which it goes on. */
+  resumes?: string;
   sourceKind: SignalSourceKind;
   /**
    * What git saw change in the agent's copy when the console took the return in. Never from the

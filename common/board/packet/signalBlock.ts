@@ -29,6 +29,8 @@ export interface SignalFields {
   position?: number;
   commandId?: string;
   requestId?: string;
+  /** The State in which a task that was parked or blocked goes on. */
+  resumes?: string;
   /** ISO-8601 in UTC. Default: now. */
   at?: string;
 }
@@ -63,6 +65,7 @@ export function signalBlock(fields: SignalFields): string {
     ...(fields.position === undefined ? [] : [`position=${fields.position}`]),
     ...line("command_id", fields.commandId),
     ...line("request_id", fields.requestId),
+    ...line("resumes", fields.resumes),
     `at=${fields.at || new Date().toISOString()}`,
     "```",
   ].join("\n");

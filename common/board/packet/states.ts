@@ -184,6 +184,11 @@ export function isParkedState(state: StateRead): boolean {
   return state === "DEFERRED" || state === "CLOSED";
 }
 
+/** Whether the task goes on where it stood once the operator takes it up again. */
+export function isPausedState(state: StateRead | undefined): boolean {
+  return state === "DEFERRED" || state === "BLOCKED";
+}
+
 /** Whether nobody has anything to do on the task, unless the operator reopens it. */
 export function isSettledState(state: StateRead): boolean {
   return state === "DONE" || isParkedState(state);

@@ -1,9 +1,12 @@
 import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import type { StateRead } from "../../../common/board/packet/states.js";
+import { factsByTask, taskStanding } from "../../../common/board/standing.js";
 import { sha256 } from "../../platform/sha256.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
 import { pinOf } from "../lanes/testing/chain.js";
+import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { appendPacketEvent } from "./packetEvents.js";
 import { makeActBoard, TASK } from "./testing/actBoard.js";
 
@@ -45,6 +48,28 @@ test.each([
     expect(await board.packet()).toBe(before);
   }
   expect(await board.records()).toEqual([]);
+});
+
+test.each([
+  ["REVIEW_READY", "returned", "RETURNED_UNREVIEWED"],
+  ["IN_PROGRESS", "given", "IN_PROGRESS"],
+])("blocking and parking never lose what only the State %s tells", async (written, stage, now) => {
+  const board = await makeActBoard(written);
+  await board.dispatch("codex");
+  const standing = async (state: StateRead) =>
+    taskStanding(state, factsByTask(await readOpsSnapshot(board.boardFolderPath))(TASK));
+  const change = (action: string, state: string) =>
+    board.act(action, { state, agentId: undefined });
+
+  await change("block", "BLOCKED");
+  expect((await standing("BLOCKED")).stage).toBe(stage);
+  await change("unblock", (await standing("BLOCKED")).resumedState);
+  await change("block", "BLOCKED");
+  await standing("BLOCKED");
+  await change("operator_parked", "DEFERRED");
+  expect((await standing("DEFERRED")).stage).toBe(stage);
+  await change("claim", (await standing("DEFERRED")).resumedState);
+  expect(await board.packet()).toContain(`\nState: ${now}\n`);
 });
 
 test("a bad request is refused in one sentence", async () => {

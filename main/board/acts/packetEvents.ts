@@ -10,7 +10,7 @@ import {
   parseSignalPayloads,
   type SignalPayload,
 } from "../../../common/board/packet/signalPayloads.js";
-import type { PacketState } from "../../../common/board/packet/states.js";
+import { isPausedState, type PacketState } from "../../../common/board/packet/states.js";
 import type { PacketEventResult } from "../../../common/board/packetEvents.js";
 import { numericOrUndefined, requireString } from "../../../common/board/signalText.js";
 import type { JsonObject } from "../../../common/lib/json.js";
@@ -119,7 +119,7 @@ async function takeAct(
       walk(eventPath),
     ));
   const assertAllowed = (text: string) => {
-    if (state && asRecorded) assertRequestedTransition(asRecorded(text), request, state);
+    if (state && asRecorded) assertRequestedTransition(asRecorded(text).text, request, state);
   };
   assertAllowed(packet);
 
@@ -137,8 +137,11 @@ async function takeAct(
     },
   });
 
-  const block = signalBlock({ ...blockOfRequest(request, taskId, state), ...outcome.block });
+  const fields = { ...blockOfRequest(request, taskId, state), ...outcome.block };
   const withAct = (text: string) => {
+    // The State that is overwritten here may be all that tells of a return.
+    const resumes = asRecorded && isPausedState(state) && asRecorded(text).resumedState;
+    const block = signalBlock({ ...fields, ...(resumes && { resumes }) });
     const moved = state ? replaceOrInsertState(text, state) : text;
     return outcome.mayRepeat && holdsBlock(text, block) ? moved : appendToPacket(moved, block);
   };

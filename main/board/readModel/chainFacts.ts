@@ -18,6 +18,7 @@ import { gauntletArmingFromWalk } from "../lanes/reviewArming.js";
 import { gauntletFromWalk } from "../lanes/reviewRounds.js";
 import { formerAssigneeReturnFromTrustedRecord } from "../returns/withheldReturn.js";
 import { observedReturnsOf } from "./observedReturns.js";
+import { pausedTasksOf } from "./pausedTasks.js";
 import { taskTimesOf } from "./taskTimes.js";
 
 /**
@@ -193,6 +194,7 @@ export const allTimeFactsOf = rememberedWithWalk(
           }
         : null,
     ),
+    pausedTasks: pausedTasksOf(records),
     taskTimes: taskTimesOf(records),
     observedReturns: observedReturnsOf(records),
   }),

@@ -37,14 +37,14 @@ export const standingRecordOf = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): StandingRecord => {
     const lanes = projectLanes(records);
     const { laneIds, openLaneDispatches } = openLanesOf(records);
-    const { acceptedTasks, changeRequests } = allTimeFactsOf(records);
+    const { acceptedTasks, changeRequests, pausedTasks } = allTimeFactsOf(records);
     return {
       eventChain: { status: "verified" },
       laneControlIntegrity: lanes.integrity,
       laneAssignments: lanes.assignments,
       heldLanes: lanes.heldLanes,
       latestLaneReturns: laneReturnsOf(records, [], laneIds).latestLaneReturns,
-      ...{ openLaneDispatches, acceptedTasks, changeRequests },
+      ...{ openLaneDispatches, acceptedTasks, changeRequests, pausedTasks },
     };
   },
 );
@@ -81,6 +81,10 @@ interface AskedAct {
   action: string;
 }
 
+interface PacketAsRecorded extends Pick<TaskStanding, "resumedState"> {
+  text: string;
+}
+
 /**
  * Returns a function that corrects a packet's State with what the record says. While the record
  * can't be trusted, the packet is read as written.
@@ -88,15 +92,18 @@ interface AskedAct {
 export async function packetAsRecorded(
   { taskId, agentId, action }: AskedAct,
   walk: () => Promise<AnchoredEventChainWalk>,
-): Promise<(text: string) => string> {
+): Promise<(text: string) => PacketAsRecorded> {
   const record = await walk().catch(() => undefined);
-  if (!record?.valid || !record.anchorValid) return (text) => text;
+  const isTrusted = record?.valid && record.anchorValid;
+  const facts = factsByTask(isTrusted ? standingRecordOf(record.chained) : null)(taskId);
   return (text) => {
     const written = currentStateFromMarkdown(text);
-    const task = recordedStanding(record.chained, taskId, written);
+    const task = taskStanding(written, facts);
+    const { resumedState } = task;
     const { stage, state } = laneOf(task, agentId) ?? task;
     // The operator repeats an accept whose packet couldn't be written.
-    if (action === "accept" && isAcceptedStage(stage)) return text;
-    return state === written || state === "UNKNOWN" ? text : replaceOrInsertState(text, state);
+    const isRepeated = action === "accept" && isAcceptedStage(stage);
+    const isAsWritten = isRepeated || state === written || state === "UNKNOWN";
+    return { text: isAsWritten ? text : replaceOrInsertState(text, state), resumedState };
   };
 }

@@ -102,6 +102,7 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
     verdict,
     report,
     next,
+    resumes: payload.get("resumes"),
     at: at ?? sourceMtime.toISOString(),
     ingestedAt: new Date().toISOString(),
   };

@@ -27,6 +27,7 @@ export function freshOps(changes: Partial<OpsSnapshot> = {}): OpsSnapshot {
     openLaneVerifies: [],
     acceptedTasks: [],
     changeRequests: [],
+    pausedTasks: [],
     agents: AGENTS as AgentProfile[],
     ...changes,
   };

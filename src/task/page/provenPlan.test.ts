@@ -25,7 +25,7 @@ const read = (returnAnchor: string, records: Partial<OpsSnapshot> = {}) => {
   const ops = {
     ...{ laneControlIntegrity: "verified", eventChain: { status: "verified" } },
     ...{ laneAssignments: [assignment], heldLanes: [], latestLaneReturns: [] },
-    ...{ acceptedTasks: [], promotions: [], changeRequests: [] },
+    ...{ acceptedTasks: [], promotions: [], changeRequests: [], pausedTasks: [] },
     ...{
       recentDispatches: [],
       openLaneDispatches: [{ id: "d1", pin: { sandboxWorkspace: "/copy" } }],

@@ -25,6 +25,16 @@ const sendBack = event("request_changes", { agent: "codex" });
 const toClaude = reassignRecord(assignmentOf(TASK, "codex", "codex"), {
   ...{ requestId: "request-1", priorState: "RETURNED", toAgent: "claude", reason: "On leave." },
 });
+/** The trace of an act that set the task aside. `resumes` is missing in older ones. */
+const aside = (action: string, state: string, resumes?: string) =>
+  event("agent_signal", { agent: "agent", agentAttribution: "declared", action, state, resumes });
+const parked = (resumes?: string) => aside("operator_parked", "DEFERRED", resumes);
+const takenUp = aside("claim", "RETURNED_UNREVIEWED");
+/** A pass from before accepts had their own record. */
+const checkedBefore = event("verify", {
+  ...{ checkCount: 1, failCount: 0, infraCount: 0, allPassed: true, policyAllowed: true },
+  ...{ pinStatus: "intact", pinDetails: [] },
+});
 const hold = holdRecord(laneTarget(TASK, "codex", packetOf(TASK)), "Wait.");
 export const codex = given("codex");
 const claude = given("claude");
@@ -213,6 +223,36 @@ export const TASK_CASES: TaskCase[] = [
     what: "parked with a return",
     state: "DEFERRED",
     records: [codex, returned("codex")],
+    is: ["DEFERRED", "returned", "unpark start"],
+  },
+  {
+    what: "parked with a return in the packet alone",
+    state: "DEFERRED",
+    records: [codex, parked("RETURNED_UNREVIEWED")],
+    is: ["DEFERRED", "returned", "unpark start"],
+  },
+  {
+    what: "blocked with a return in the packet alone, and then parked",
+    state: "DEFERRED",
+    records: [aside("block", "BLOCKED", "RETURNED_UNREVIEWED"), parked("RETURNED_UNREVIEWED")],
+    is: ["DEFERRED", "returned", "unpark start"],
+  },
+  {
+    what: "parked, taken up, started, and then parked by an earlier version",
+    state: "DEFERRED",
+    records: [codex, parked("RETURNED_UNREVIEWED"), takenUp, given("codex", "again"), parked()],
+    is: ["DEFERRED", "given", "unpark start"],
+  },
+  {
+    what: "accepted in the packet and by its checks alone, and then parked",
+    state: "DEFERRED",
+    records: [codex, returned("codex"), checkedBefore, parked("AUDITED")],
+    is: ["DEFERRED", "accepted", "unpark start"],
+  },
+  {
+    what: "said to be parked with accepted work",
+    state: "DEFERRED",
+    records: [codex, returned("codex"), parked("AUDITED")],
     is: ["DEFERRED", "returned", "unpark start"],
   },
   {
