@@ -3,7 +3,7 @@ import { appendFile, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
-import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
 import {
   choose,
   clickToClose,
@@ -288,7 +288,7 @@ test("shows the new text and changes after returned work was sent back", async (
 
 test("continues blocked and parked tasks from their drawer", async () => {
   await agentReturns("BLOCKED", "Which way?");
-  const { page, row, drawer, press } = await runInDrawer();
+  const { app, page, row, drawer, press } = await runInDrawer();
   await drawer.getByText("This is blocked").waitFor();
   await drawer.getByText("“Which way?”").waitFor();
 
@@ -307,6 +307,17 @@ test("continues blocked and parked tasks from their drawer", async () => {
   await drawer.getByText("“Downwards it is.”").waitFor();
   await pressNext(page, "Run checks");
   await pressNext(page, "Accept");
+  await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor();
+
+  // The agent commits once more after its work was accepted.
+  const [packet] = (await app.ask("scanBoardFolder", board)).packets;
+  const [copy] = (await app.ask("readOpsSnapshot", board)).openLaneDispatches;
+  repositoryAt(String(copy?.pin?.sandboxWorkspace)).commit({ "more.txt": "more\n" });
+  await appendFile(packet?.path ?? "", "\n");
+  await drawer.getByText(/^You accepted this — but its agent has worked on it since/).waitFor();
+  await row.getByText("to check again").waitFor();
+  await pressNext(page, "Run checks");
+  await row.getByText("to merge").waitFor();
   await pressNext(page, "Land this lane…");
 });
 

@@ -202,6 +202,8 @@ export interface AcceptedTask {
   byMerge?: true;
   /** The operator's branch has all of the work, or the work left no branch to merge. */
   isMerged?: true;
+  /** Its branch has changed since its checks ran, so they don't cover what a merge would take. */
+  hasNewCommits?: true;
 }
 
 /** Both members are present only when the entry is a validated record. */
@@ -258,6 +260,8 @@ export interface RecentVerify extends TrustedPlace {
   /** The commit that the copy had, and whether it held nothing else. */
   workspaceHead?: string;
   workspaceClean?: boolean;
+  /** That commit wasn't the last one of the lane's branch. */
+  isOffBranch?: true;
   /** The copy had no checks when the task was started, and has none now. */
   startedWithoutChecks?: true;
   checkInputs?: Pick<CheckInputsStatus, "status" | "caveats">;

@@ -216,6 +216,12 @@ function byTask<Entry extends { taskId: string }>(
   return tasks;
 }
 
+export type ReturnStep = (
+  agent: string,
+  isCommitRefused: boolean,
+  isAccepted: boolean,
+) => ReturnAct;
+
 /** What only this computer knows, and nobody may need. */
 export interface Observed {
   /** The runs of this task, the newest first. */
@@ -225,8 +231,11 @@ export interface Observed {
   >[];
   /** The agent that has lately reported that it is working. */
   reporting?: string | undefined;
-  /** The next step with an agent's return. By default, its checks. */
-  returnStep?: (agent: string, isCommitRefused: boolean) => ReturnAct;
+  /**
+   * The next step with an agent's return. By default, its checks. Accepted work needs them only if
+   * its agent has worked on it since they ran.
+   */
+  returnStep?: ReturnStep | undefined;
 }
 
 /** `state` is the one in the packet. */
@@ -328,7 +337,7 @@ function laneStanding(lane: LaneFacts, task: Task, observed: Observed): LaneStan
   const { agent, laneId, returned, isSentBack } = lane;
   const newest = runs.find((run) => followsInstructions(run, lane));
   const isCommitRefused = newest?.commitRefused === true;
-  const next = observed.returnStep?.(agent, isCommitRefused);
+  const next = observed.returnStep?.(agent, isCommitRefused, stage === "accepted");
   const acts = task.facts.isVerified ? actsOf(lane, stage, state, next) : [];
   return { agent, laneId, stage, state, acts, returned, isSentBack, isCommitRefused };
 }
@@ -396,7 +405,7 @@ function actsOf(
     case "notChosen":
       return [];
     case "accepted":
-      return ["merge", ...sendBack];
+      return [...(next === "checks" ? ["checks" as const] : []), "merge", ...sendBack];
     case "merged":
       return lane.returnedSinceAccept ? ["requestChanges"] : [];
     case "returned": {

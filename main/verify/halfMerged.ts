@@ -22,8 +22,9 @@ export async function isHalfMerged(repository: string, tree: string): Promise<bo
 export async function isLaneHalfMerged(repository: string): Promise<boolean> {
   const tree = await newestMergedTree(repository);
   if (tree === null || !(await isHalfMerged(repository, tree))) return false;
-  for (const branch of (await unmergedBranches(repository)) ?? []) {
-    const merge = orNull(await trialMerge(repository, "HEAD", `refs/heads/${branch}`));
+  const branches = await unmergedBranches(repository);
+  for (const commit of branches?.values() ?? []) {
+    const merge = orNull(await trialMerge(repository, "HEAD", commit));
     if (merge?.tree === tree) return true;
   }
   return false;

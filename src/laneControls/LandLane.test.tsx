@@ -1,5 +1,6 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import type { StateRead } from "../../common/board/packet/states.js";
 import { diffReturnedCopy } from "../../main/board/acceptance/copyReview.js";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
@@ -7,7 +8,7 @@ import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { laneAct } from "./acts/laneActs.js";
-import { LandAccepted, LandLane } from "./LandLane.js";
+import { LandAccepted } from "./LandLane.js";
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -19,34 +20,40 @@ afterEach(() => {
 test("work counts as merged only if git or the record says so, not by the packet's State", async () => {
   const laneDiff = vi.fn(diffReturnedCopy);
   vi.stubGlobal("tavrin", { laneDiff });
-  const { request, shop } = await makeReturnedWork();
+  const { request, shop, copy } = await makeReturnedWork();
   const verdict = { ...request, agentId: "claude", verdict: "Good." };
   await verifyReturnedPacket(request);
   await appendPacketEvent({ ...verdict, action: "submit_review", state: "REVIEW_READY" });
   await appendPacketEvent({ ...verdict, action: "accept", state: "AUDITED" });
 
   // Any agent can write the State that says "done".
-  const page = async (state: "DONE" | "DEFERRED" = "DONE", stage?: "notChosen") => {
+  const props = async (state: StateRead = "DONE") => {
     const ops = await readOpsSnapshot(request.boardFolderPath);
     const standing = standingOnBoard({ ops, taskId: TASK, state, runs: [] });
     const { boardFolderPath } = request;
-    const props = { ops, boardFolderPath, taskId: TASK, standing, onPromoted: () => {} };
-    return stage ? (
-      <LandLane {...props} agentId="claude" stage={stage} />
-    ) : (
-      <LandAccepted {...props} />
-    );
+    return { ops, boardFolderPath, taskId: TASK, standing, onPromoted: () => {} };
   };
+  const page = async (state?: StateRead) => <LandAccepted {...(await props(state))} />;
   const { rerender } = render(await page());
   await screen.findByRole("button", { name: "Land this lane…" }, { timeout: 10_000 });
 
-  // Another agent's work isn't sent back by the way, because that would end the accept.
+  // After a conflict, work is sent back only where that is possible.
   const merge = laneAct("promotion", { ...request, taskId: TASK, lane: `claude::${TASK}` });
-  act(() => merge.set({ kind: "draft", problem: "Run the checks." }));
+  rerender(await page("AUDITED"));
+  act(() => merge.set({ kind: "draft", problem: "Both sides changed it.", isConflict: true }));
   screen.getByRole("button", { name: "Request changes" });
-  rerender(await page("DONE", "notChosen"));
+  rerender(await page());
   expect(screen.queryByRole("button", { name: "Request changes" })).toBeNull();
   act(() => merge.set(undefined));
+
+  // A refusal from before the newest checks says nothing about the next merge.
+  copy.commit({ "more.txt": "more\n" });
+  rerender(await page("AUDITED"));
+  act(() => merge.set({ kind: "draft", problem: "The lane advanced." }));
+  screen.getByText("The lane advanced.");
+  await verifyReturnedPacket(request);
+  rerender(await page("AUDITED"));
+  expect(screen.queryByText("The lane advanced.")).toBeNull();
 
   // Parked work is taken up again first.
   rerender(await page("DEFERRED"));

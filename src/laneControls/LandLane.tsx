@@ -1,6 +1,6 @@
 import { laneControlId } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import type { Stage, TaskStanding } from "../../common/board/standing.js";
+import { type LaneStanding, laneOf, type TaskStanding } from "../../common/board/standing.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
@@ -8,6 +8,7 @@ import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { timeAgo } from "../lib/times.js";
+import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { readDefaultRepoPath } from "../lib/workSettings.js";
 import { askForChanges, COMMIT_REQUEST } from "./acts/askForChanges.js";
 import { type LanePlace, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
@@ -25,29 +26,27 @@ interface Props {
 }
 
 /** The merge of the work that the operator accepted. */
-export function LandAccepted({ standing, ...rest }: Props) {
-  return standing.lanes
+export function LandAccepted(props: Props) {
+  return props.standing.lanes
     .filter(({ stage, acts }) => stage === "merged" || acts.includes("merge"))
-    .map(({ laneId, agent, stage }) => (
-      <LandLane key={laneId} agentId={agent} stage={stage} {...rest} />
-    ));
+    .map(({ laneId, agent }) => <LandLane key={laneId} agentId={agent} {...props} />);
 }
 
-interface LaneProps extends Omit<Props, "standing"> {
+interface LaneProps extends Props {
   agentId: string;
-  stage: Stage | undefined;
   disabled?: boolean;
 }
 
 /** Lets the operator merge one lane's work, or shows the result. */
-export function LandLane({ stage, ...lane }: LaneProps) {
+export function LandLane({ standing, ...lane }: LaneProps) {
   const { ops, boardFolderPath, taskId, agentId } = lane;
+  const own = laneOf(standing, agentId);
   const acts = useLaneActsOfTask(boardFolderPath, taskId);
   const laneId = laneControlId(taskId, agentId);
   // The result of a merge made in this window says more than the record does.
   const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
   const landed = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
-  if (stage !== "merged" || isTold || !landed) return <Merge stage={stage} {...lane} />;
+  if (own?.stage !== "merged" || isTold || !landed) return <Merge own={own} {...lane} />;
   const agent = nameOnBoard(agentId, ops.agents);
   return (
     <p className="verified">
@@ -56,15 +55,24 @@ export function LandLane({ stage, ...lane }: LaneProps) {
   );
 }
 
-function Merge({ ops, stage, ...lane }: LaneProps) {
+interface MergeProps extends Omit<LaneProps, "standing"> {
+  own: LaneStanding | undefined;
+}
+
+function Merge({ ops, own, ...lane }: MergeProps) {
   const { boardFolderPath, taskId, agentId } = lane;
   const { value: diff } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
-  const [promotion] = useLaneAct("promotion", place);
+  const [promotion, merge] = useLaneAct("promotion", place);
+  const isNext = own?.acts[0] === "merge";
+  // Why an earlier merge was refused says nothing about work that was checked again.
+  useEffectOnTurn(isNext, () => {
+    if (promotion?.kind === "draft" && promotion.problem !== undefined) merge.set(undefined);
+  });
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
   // Only the packet, which any agent can write, or a missing branch may say that it is merged.
-  if (stage === "merged" && !promotion && !diff) return null;
+  if (own?.stage === "merged" && !promotion && !diff) return null;
   if (!promotion && diff?.files.length === 0 && diff.undone.length === 0) {
     return <p className="muted">Nothing to merge — your branch has all of this work.</p>;
   }
@@ -79,9 +87,11 @@ function Merge({ ops, stage, ...lane }: LaneProps) {
         repoPath={repoPath}
         branch={pin.branch}
         into={diff?.into ?? null}
-        isNext={stage === "accepted"}
+        isNext={isNext}
       />
-      <SendBackRefused {...{ place, stage }} isUncommitted={diff?.uncommitted === true} />
+      {own?.acts.includes("requestChanges") && (
+        <SendBackRefused place={place} isUncommitted={diff?.uncommitted === true} />
+      )}
     </div>
   );
 }
@@ -89,20 +99,12 @@ function Merge({ ops, stage, ...lane }: LaneProps) {
 const MERGE_REQUEST =
   "My branch changed the same lines meanwhile. Merge it into yours, so that what both sides meant holds.";
 
-interface RefusedProps {
-  place: LanePlace;
-  stage: Stage | undefined;
-  isUncommitted: boolean;
-}
-
 /** Offered after a refused merge, because often the agent has to do more work first. */
-function SendBackRefused({ place, stage, isUncommitted }: RefusedProps) {
+function SendBackRefused({ place, isUncommitted }: { place: LanePlace; isUncommitted: boolean }) {
   const [promotion] = useLaneAct("promotion", place);
   const [request] = useLaneAct("changes", place);
   if (request || promotion?.kind !== "draft" || promotion.problem === undefined) return null;
   const isConflict = isMergeConflict(promotion);
-  // Asking another agent for more work takes the accept back, so only a conflict is worth it.
-  if (stage === "notChosen" && !isConflict) return null;
   const words = isConflict ? MERGE_REQUEST : isUncommitted ? COMMIT_REQUEST : "";
   return (
     <div>

@@ -27,9 +27,10 @@ interface CueProps {
 
 export function CueTypeChip({ type, row, title }: CueProps) {
   const mark = CUE_MARKS[type];
+  const { stage, acts } = row.standing;
   return (
     <Chip tone={cueTone(type)} {...(mark && { mark })} {...(title && { title })}>
-      {row.standing.stage === "accepted" ? "To merge" : cueTypeLabel(type)}
+      {stage !== "accepted" ? cueTypeLabel(type) : acts[0] === "checks" ? "To check" : "To merge"}
     </Chip>
   );
 }

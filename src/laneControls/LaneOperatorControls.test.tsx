@@ -137,6 +137,29 @@ test("work that failed its checks is accepted only with a reason, and the receip
   expect(records.find(({ type }) => type === "accept_override")).toMatchObject({ reason });
 });
 
+test("accepted work is checked again before anything else once its agent has worked on it", async () => {
+  const work = await returnedTask();
+  await verifyReturnedPacket(work.request);
+  const act = { ...work.request, agentId: "claude", verdict: "Good." };
+  await appendPacketEvent({ ...act, action: "accept", state: "AUDITED" });
+  work.copy.commit({ "more.txt": "more\n" });
+  const { rerender } = render(<Panel work={work} state="AUDITED" layout="review" />);
+  await screen.findByText("Checks are out of date", {}, SLOW);
+  expect((await button("Run checks")).closest("details")).toBeNull();
+  await press("Run checks");
+  await screen.findByText(/^1 check passed/, {}, SLOW);
+  expect((await button("Run checks")).closest("details")).not.toBeNull();
+
+  // A failed check of the new commit ends the accept.
+  work.copy.git("rm", "--quiet", "done.txt");
+  work.copy.commit({});
+  rerender(<Panel work={work} state="AUDITED" layout="review" changes={1} />);
+  await screen.findByText("Checks are out of date", {}, SLOW);
+  await press("Run checks");
+  await screen.findByText("1 of 1 committed checks failed", {}, SLOW);
+  await button("Request changes");
+});
+
 test("a lane that an agent put under review is reviewed and accepted in the window", async () => {
   const work = await makeReturnedWork();
   await appendFile(work.request.filePath, "\nreview_policy: adversarial\nadversary: codex\n");

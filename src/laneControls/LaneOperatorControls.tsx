@@ -182,8 +182,14 @@ function TaskControls(props: TaskProps) {
         <>
           <Holds {...props} lanes={lanes} />
           {lanes.command.map((target) => (
-            // The shared name lets only one of them be open at a time.
-            <Disclosure key={target.laneId} name="lanes" summary={laneLabel(target)}>
+            // The shared name lets only one of them be open at a time, at first the one with the next
+            // step.
+            <Disclosure
+              key={target.laneId}
+              name="lanes"
+              summary={laneLabel(target)}
+              open={target.agentId === props.standing.lanes[0]?.agent}
+            >
               <div className="stack">
                 <Commands {...props} target={target} />
                 <Checks {...props} target={target} />
@@ -215,17 +221,22 @@ function ReviewLayout(props: LayoutProps) {
     acts.some(({ name, place }) => place.lane === laneId && isVerdict(name));
   const isReturned = standing.lanes.some(({ stage }) => stage === "returned");
   const standingOf = ({ agentId }: LaneTarget) => laneOf(standing, agentId);
+  // Also accepted work can need new checks.
+  const needsChecks = (target: LaneTarget) => standingOf(target)?.acts[0] === "checks";
   const verdicts = reviewedFirst.filter((target) => {
     const lane = standingOf(target);
     const isOnScreen = !reviewed || target === reviewed;
-    return isTold(target) || (isOnScreen && lane !== undefined && isJudgeable(lane));
+    const isOpen = lane !== undefined && isJudgeable(lane);
+    return isTold(target) || (isOnScreen && (isOpen || needsChecks(target)));
   });
   // Three things are never hidden under "More": the next step, what has just finished, and why the
   // work can't be accepted.
-  const areChecksInSight = (target: LaneTarget) =>
-    verdicts.includes(target) &&
-    standingOf(target)?.stage === "returned" &&
-    (acts.some(({ name }) => name === "checks") || standingOf(target)?.acts[0] !== "accept");
+  const areChecksInSight = (target: LaneTarget) => {
+    const lane = standingOf(target);
+    const isDecisive = acts.some(({ name }) => name === "checks") || lane?.acts[0] !== "accept";
+    const isShown = needsChecks(target) || (lane?.stage === "returned" && isDecisive);
+    return verdicts.includes(target) && isShown;
+  };
   return (
     <div className="stack">
       <DispatchScreenStrip taskId={props.taskId} />
@@ -233,7 +244,7 @@ function ReviewLayout(props: LayoutProps) {
         <div key={target.laneId} className="stack">
           {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
           {areChecksInSight(target) && <Checks {...props} target={target} areInReview />}
-          {standingOf(target)?.stage === "returned" && (
+          {(standingOf(target)?.stage === "returned" || needsChecks(target)) && (
             <LaneReviews {...props} laneId={target.laneId} />
           )}
           <div className="lane-verdict">

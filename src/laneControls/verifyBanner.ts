@@ -48,7 +48,7 @@ function wordsOf(state: VerifyState): Omit<VerifyBanner, "canRun"> {
         tone: "inert",
         label: "Checks are out of date",
         detail:
-          "They last ran before this agent’s newest instructions or return, so that result describes older work.",
+          "They last ran before this agent’s newest instructions, commits or return, so that result describes older work.",
       };
     case "untrusted":
       return {

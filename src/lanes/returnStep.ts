@@ -2,14 +2,20 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { ReturnAct } from "../../common/board/standing.js";
 import { latestVerifyOnPin, resolveLaneVerifyState, type VerifyState } from "./verifyState.js";
 
-/** The operator's next step with an agent's return. */
+/** Why accepted work has to be checked again before it can be merged. */
+export const WORKED_SINCE_CHECKS = "its agent has worked on it since the checks ran";
+
+/** The operator's next step with an agent's return, also after he accepted it. */
 export function returnStep(
   ops: OpsSnapshot | null,
   taskId: string,
   agent: string,
   isCommitRefused: boolean,
+  isAccepted: boolean,
 ): ReturnAct {
-  const step = STEPS[resolveLaneVerifyState(ops, taskId, agent).kind];
+  const { kind } = resolveLaneVerifyState(ops, taskId, agent);
+  if (isAccepted) return kind === "stale" ? "checks" : "accept";
+  const step = STEPS[kind];
   // Work that isn't committed can't be merged, so no check of it counts.
   const isCommitted = latestVerifyOnPin(ops, taskId, agent)?.workspaceClean !== false;
   return step === "accept" && !isCommitted ? uncommittedStep(isCommitRefused) : step;

@@ -4,6 +4,7 @@
  * record when he accepts, and has the last word. Both are tested with the same table of cases.
  */
 
+import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot, RecentDispatch, RecentVerify } from "../../common/board/opsSnapshot.js";
 import { textOrAbsent, textOrEmpty } from "../../common/lib/json.js";
 import {
@@ -11,6 +12,7 @@ import {
   sameWorkspacePath,
   VERIFY_FAULTS,
 } from "../../common/verify/verifyPass.js";
+import { acceptedWork } from "./acceptedWork.js";
 import {
   highestChainPositioned,
   laneDispatches,
@@ -79,6 +81,18 @@ export function trustedDispatchPin(
 }
 
 export function resolveLaneVerifyState(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  agent: string,
+): VerifyState {
+  const accepted = acceptedWork(ops, taskId);
+  const isChanged =
+    accepted?.hasNewCommits && safeAgentSlug(accepted.agent ?? "") === safeAgentSlug(agent);
+  return isChanged ? { kind: "stale" } : recordedVerifyState(ops, taskId, agent);
+}
+
+/** The same by the record alone, which doesn't tell what the agent has committed since. */
+export function recordedVerifyState(
   ops: OpsSnapshot | null,
   taskId: string,
   agent: string,

@@ -29,8 +29,7 @@ interface Props {
 export const JobRow = memo(function JobRow(props: Props) {
   const { card, copy, now, selected, withState, ...rest } = props;
   const { isParking, problem, onOpen, onPark } = rest;
-  const { jobId, state, title, taskId, packetPath, agents, lastEventAt, isToMerge, lostReturns } =
-    card;
+  const { jobId, state, title, taskId, packetPath, agents, lastEventAt, waits, lostReturns } = card;
   const canPark = state !== "parked" && taskId && packetPath;
   return (
     <Row
@@ -52,7 +51,7 @@ export const JobRow = memo(function JobRow(props: Props) {
               {" · "}
             </>
           )}
-          {isToMerge && <b className={toneClass("attention")}>to merge · </b>}
+          {waits && <b className={toneClass("attention")}>{waits} · </b>}
           {lostReturns && <b className={toneClass("attention")}>{lostReturns} · </b>}
           {agents.length > 0 && `${agents.join(", ")} · `}
           {lastEventAt && `${timeAgo(lastEventAt, now)} · `}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Stage } from "../../common/board/standing.js";
+import type { Stage, StandingAct } from "../../common/board/standing.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
@@ -34,13 +34,15 @@ test.each<[string, Partial<LedgerRow>, string]>([
   expect(jobCardFromLedgerRow(ledgerRowOf("TASK-1", changes)).state).toBe(state);
 });
 
-test("marks what only an agent says, and what is still to be merged", () => {
+test("marks what only an agent says, and what accepted work waits for", () => {
   const cardOf = (changes: Partial<LedgerRow>) =>
     jobCardFromLedgerRow(ledgerRowOf("TASK-1", changes));
   expect(cardOf(reported).agentReportsWorking).toBe(true);
   expect(cardOf(working)).not.toHaveProperty("agentReportsWorking");
-  const standing = standingAt("accepted", { acts: ["merge", "requestChanges"] });
-  expect(cardOf(at("accepted", { standing })).isToMerge).toBe(true);
+  const waits = (...acts: StandingAct[]) =>
+    cardOf({ whoseMove: "your", standing: standingAt("accepted", { acts }) }).waits;
+  expect(waits("merge", "requestChanges")).toBe("to merge");
+  expect(waits("checks", "merge")).toBe("to check again");
 });
 
 test("shows a project by its most informative task, and other tasks on their own", () => {

@@ -1,6 +1,6 @@
 /** The cards of My work: one for each project, and one for each task outside of any project. */
 import { isParkedState } from "../../common/board/packet/states.js";
-import type { Stage } from "../../common/board/standing.js";
+import type { Stage, StandingAct } from "../../common/board/standing.js";
 import { addTo } from "../../common/lib/groups.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { Tone } from "../components/ui/tone.js";
@@ -54,8 +54,8 @@ export interface JobCard {
   packetPath?: string;
   /** The card counts as working only because its agent says so. */
   agentReportsWorking?: true;
-  /** The operator accepted the work, and his branch lacks it. */
-  isToMerge?: true;
+  /** What accepted work waits for. */
+  waits?: "to merge" | "to check again";
   /** Names returns that don't count, which the operator has to know of. */
   lostReturns?: string;
 }
@@ -81,8 +81,15 @@ function jobCardState(row: LedgerRow): JobCardState {
   return card === "proven" && row.acceptedWithOverride ? "accepted-override" : card;
 }
 
+const ACCEPTED_WAITS: Partial<Record<StandingAct, JobCard["waits"]>> = {
+  merge: "to merge",
+  checks: "to check again",
+};
+
 export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
-  const { taskId } = row;
+  const { taskId, standing } = row;
+  const [next] = standing.acts;
+  const waits = standing.stage === "accepted" && next && ACCEPTED_WAITS[next];
   const state = jobCardState(row);
   return {
     jobId: taskId,
@@ -94,7 +101,7 @@ export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
     taskId,
     packetPath: row.packetPath,
     ...(state === "working" && row.run === null && { agentReportsWorking: true }),
-    ...(state === "needs-you" && row.standing.acts[0] === "merge" && { isToMerge: true }),
+    ...(state === "needs-you" && waits && { waits }),
     ...(state === "needs-you" &&
       row.lostReturns.length > 0 && {
         lostReturns: row.lostReturns.map(({ label }) => label).join(", "),

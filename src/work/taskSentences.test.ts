@@ -143,6 +143,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "merge",
   ],
   [
+    "accepted work with newer commits than its checks saw",
+    told("accepted", { acts: ["checks", "merge"] }, { verify: { kind: "stale" } }),
+    "You accepted this — but its agent has worked on it since the checks ran.",
+    "Run the checks again",
+    "checks",
+  ],
+  [
     "accepted work that conflicts",
     told("accepted", { acts: ["merge"] }, { hasConflict: true, acceptedWithOverride: true }),
     "Accepted with an override — its checks had not passed.",

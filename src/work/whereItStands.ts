@@ -5,7 +5,7 @@ import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import { agentReportLine, reportAge } from "../lanes/ledger/agentReport.js";
 import type { AgentReport, LedgerRow, ObservedRun } from "../lanes/ledger/ledgerRow.js";
 import { visibleAgentReport } from "../lanes/ledger/whoseMove.js";
-import { uncommittedStep } from "../lanes/returnStep.js";
+import { uncommittedStep, WORKED_SINCE_CHECKS } from "../lanes/returnStep.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { runFailureReason, unwrittenReturnText } from "../runs/runOutcome.js";
 import { neverStarted } from "../runs/runStatus.js";
@@ -105,10 +105,12 @@ const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
       ? reportedWorking(agentReport)
       : ((run && BY_RUN[run.status]) ?? AT_WORK),
   accepted: (facts) =>
-    withMerge(
-      facts.verify?.kind === "failed" ? ACCEPTED_AND_FAILED : acceptedGuidance(facts),
-      facts,
-    ),
+    facts.standing.acts[0] === "checks"
+      ? ACCEPTED_AND_CHANGED
+      : withMerge(
+          facts.verify?.kind === "failed" ? ACCEPTED_AND_FAILED : acceptedGuidance(facts),
+          facts,
+        ),
   merged: (facts) => (facts.isOnlyMerged ? ONLY_MERGED : acceptedGuidance(facts)),
   notChosen: acceptedGuidance,
   returned,
@@ -244,6 +246,13 @@ const ACCEPTED_AND_FAILED: Guidance = {
   ],
   action: "none",
   actionLabel: acceptedLabel,
+};
+
+const ACCEPTED_AND_CHANGED: Guidance = {
+  ...ACCEPTED_AND_FAILED,
+  stands: `You accepted this — but ${WORKED_SINCE_CHECKS}.`,
+  why: "A merge takes only what the checks have seen.",
+  steps: [...ACCEPTED_AND_FAILED.steps, ...stepsFrom("Run the checks again", MERGE_IT)],
 };
 
 const ONLY_MERGED: Guidance = {

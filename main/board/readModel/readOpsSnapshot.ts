@@ -28,7 +28,7 @@ import {
   eventPathOf,
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
-import { withMerges } from "../acceptance/mergedWork.js";
+import { withBranches } from "../acceptance/acceptedBranches.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { renamedPackets } from "../packets/packetPlace.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
@@ -77,7 +77,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const renamed = await renamedPackets(board, [...assignments, ...heldLanes]);
   const lanes = laneFactsOf(walk, renamed);
   const [acceptedTasks, agentList, access] = await Promise.all([
-    withMerges(allTime.acceptedTasks, openLanes.openLaneDispatches, board),
+    withBranches(allTime.acceptedTasks, openLanes, board),
     started
       ? readAgentList(paths.agentRegistryPath, board)
       : { agents: defaultAgentRegistry(board).agents },

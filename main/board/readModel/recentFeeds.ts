@@ -176,6 +176,7 @@ export function verifyOf(line: JsonObject, place: TrustedPlace): RecentVerify | 
       infraCount: numericOrUndefined(line.infraCount),
       workspaceHead: textOrAbsent(line.workspaceHead),
       workspaceClean: typeof line.workspaceClean === "boolean" ? line.workspaceClean : undefined,
+      ...(typeof line.offBranch === "string" && { isOffBranch: true }),
       ...(line.startedWithoutChecks === true && { startedWithoutChecks: true }),
       ...place,
     }

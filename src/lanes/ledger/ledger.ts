@@ -1,5 +1,6 @@
 import { acceptedStates } from "../../../common/board/packet/states.js";
 import {
+  type ReturnStep,
   type Stage,
   type TaskFacts as StandingFacts,
   taskStanding,
@@ -126,8 +127,9 @@ function factsOf(
   const { id, state } = packet;
   const recorded = inputs.factsOf?.(id) ?? NOTHING_RECORDED;
   const runs = inputs.runsByTask?.get(id) ?? [];
-  const returnStep = (agent: string, isCommitRefused: boolean) =>
-    inputs.returnStepOf?.(id, agent, isCommitRefused) ?? "checks";
+  const { returnStepOf } = inputs;
+  const returnStep: ReturnStep | undefined =
+    returnStepOf && ((...lane) => returnStepOf(id, ...lane));
   const standing = taskStanding(state, recorded, { runs, returnStep });
   const facts: TaskFacts = {
     packet,
@@ -187,7 +189,7 @@ function makeRow(facts: TaskFacts): JudgedRow {
     chainTruth: { state: lane.packetState, at: lane.recordAt },
     run,
     truthGap: truthGapOf(observation),
-    nextAction: nextActionForPacket(packet, facts.standing.stage),
+    nextAction: nextActionForPacket(packet, facts.standing),
     lane,
     agentReport: observation.agentReport,
     lostReturns: facts.lostReturns,

@@ -5,6 +5,7 @@ import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import type {
   ReturnAct,
+  ReturnStep,
   TaskFacts as StandingFacts,
   TaskStanding,
 } from "../../../common/board/standing.js";
@@ -55,7 +56,7 @@ export interface LedgerInputs {
   /** What the record says about each task. */
   factsOf?: (taskId: string) => StandingFacts;
   /** The next step with an agent's return. */
-  returnStepOf?: (taskId: string, agent: string, isCommitRefused: boolean) => ReturnAct;
+  returnStepOf?: (taskId: string, ...lane: Parameters<ReturnStep>) => ReturnAct;
   /**
    * The runs of each task on this board, a live one or else the newest first. Absent until they were
    * read.

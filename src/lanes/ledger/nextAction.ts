@@ -1,6 +1,7 @@
 import type { StateRead } from "../../../common/board/packet/states.js";
-import type { Stage } from "../../../common/board/standing.js";
+import type { TaskStanding } from "../../../common/board/standing.js";
 import type { PacketRecord, SignalRecord } from "../../board/packetRecord.js";
+import { WORKED_SINCE_CHECKS } from "../returnStep.js";
 import type { NextAction } from "./ledgerRow.js";
 import { lastReason, lastSignalAction, lastSignalVerdict } from "./nextActionTexts.js";
 
@@ -135,12 +136,24 @@ export function nextAction(state: StateRead, signals: readonly SignalRecord[]): 
   return usual;
 }
 
-export function nextActionForPacket(packet: PacketRecord, stage?: Stage): NextAction {
+export function nextActionForPacket(
+  packet: PacketRecord,
+  { stage, acts }: Partial<Pick<TaskStanding, "stage" | "acts">> = {},
+): NextAction {
   if (stage === "merged") return NEXT_ACTIONS.DONE;
+  if (stage === "accepted" && acts?.[0] === "checks") return CHECK_AGAIN;
   const { state, signals, unprovenAccept } = packet;
   const next = nextAction(state, signals);
   return unprovenAccept?.isRefuted ? { ...next, reason: NO_ACCEPT_RECORDED } : next;
 }
+
+const CHECK_AGAIN: NextAction = {
+  verb: "verify",
+  text: `Operator: run the checks again — ${WORKED_SINCE_CHECKS}`,
+  actor: "governor",
+  tone: "attention",
+  reason: "You accepted this work, and a merge takes only what the checks have seen.",
+};
 
 const NO_ACCEPT_RECORDED =
   "The packet says accepted, but the record shows no accept of its latest work. Run the committed checks, then accept, request changes, or block.";

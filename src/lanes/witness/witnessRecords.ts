@@ -1,7 +1,7 @@
 /** Reconstructs what was known about a lane at an earlier position in the record. */
 import type { LatestLaneReturn, OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { hasChainPosition } from "../laneRecords.js";
-import { resolveLaneVerifyState, type VerifyState } from "../verifyState.js";
+import { recordedVerifyState, type VerifyState } from "../verifyState.js";
 
 /** An entry of the record, identified exactly. */
 export interface ChainRef {
@@ -75,7 +75,7 @@ export function safeVerifyState(
   agent: string,
 ): VerifyState {
   try {
-    return resolveLaneVerifyState(ops, taskId, agent);
+    return recordedVerifyState(ops, taskId, agent);
   } catch {
     return { kind: "untrusted", details: ["witness could not resolve the lane snapshot"] };
   }

@@ -129,8 +129,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       </p>
       {(own?.stage === "merged" || !own || !isSetAside(own)) && (
         <LandLane
-          {...{ ops, boardFolderPath, taskId, agentId }}
-          stage={own?.stage}
+          {...{ ops, boardFolderPath, taskId, agentId, standing }}
           disabled={isLaunching}
           onPromoted={onRefresh}
         />

@@ -85,6 +85,11 @@ test("asks for no more checks once the work was accepted", () => {
     explanation: "You took the work of Codex.",
     tone: "verified",
   });
+  const changed = { ...facts({ crewStatus: both }), taken, nextAct: "checks" } as const;
+  expect(missionStatus(changed)).toMatchObject({
+    explanation: "You took the work of Codex, but its agent has worked on it since the checks ran.",
+    next: "Run its checks again in Crew status, and then merge it.",
+  });
 });
 
 test.each([

@@ -4,6 +4,7 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
 import type { SetAsideTask } from "../../laneControls/ResumeTask.js";
 import type { LostReturn } from "../../lanes/lostReturns.js";
+import { WORKED_SINCE_CHECKS } from "../../lanes/returnStep.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import {
   hasAttachedSource,
@@ -85,7 +86,7 @@ export function missionStatus(facts: MissionFacts): MissionStatus {
 
 function crewStatus(facts: MissionFacts): MissionStatus {
   const { project, taken } = facts;
-  if (taken) return takenStatus(taken);
+  if (taken) return takenStatus(taken, facts.nextAct === "checks");
   if (hasAnyReturnedCrew(project)) return returnedStatus(facts);
   if (hasLaunchedCrew(project)) return waitingStatus(facts);
   return readyStatus(facts);
@@ -143,13 +144,23 @@ interface TakenTask {
   standing: Pick<TaskStanding, "stage" | "lanes">;
 }
 
-function takenStatus({ taskId, standing }: TakenTask): MissionStatus {
+function takenStatus({ taskId, standing }: TakenTask, needsChecks: boolean): MissionStatus {
   const [lane] = standing.lanes;
+  const taken = lane
+    ? `You took the work of ${agentDisplayName(lane.agent)}`
+    : "The board's record shows it";
+  const headline = `The work on ${taskId} was accepted`;
+  if (needsChecks) {
+    return {
+      headline,
+      explanation: `${taken}, but ${WORKED_SINCE_CHECKS}.`,
+      next: "Run its checks again in Crew status, and then merge it.",
+      tone: "pending",
+    };
+  }
   return {
-    headline: `The work on ${taskId} was accepted`,
-    explanation: lane
-      ? `You took the work of ${agentDisplayName(lane.agent)}.`
-      : "The board's record shows it.",
+    headline,
+    explanation: `${taken}.`,
     next:
       standing.stage === "accepted"
         ? "Land it: merge it into your branch, from its row in Crew status."
