@@ -268,7 +268,7 @@ export interface RecentVerify extends TrustedPlace {
   at: string;
 }
 
-export interface RecentWake {
+export interface RecentWake extends TrustedPlace {
   id: string;
   type: "agent_wake";
   agentId: string;

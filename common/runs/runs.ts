@@ -45,6 +45,12 @@ export function followsDispatch(
   return Date.parse(startedAt) >= Date.parse(dispatch.at);
 }
 
+/** The newest first. Times don't tell, because the clock may have been set back. */
+export function byNewestRun(a: Pick<RunRecord, "runId">, b: Pick<RunRecord, "runId">): number {
+  if (a.runId === b.runId) return 0;
+  return a.runId < b.runId ? 1 : -1;
+}
+
 /** A process that the run started. */
 interface RunProcess {
   pid: number;
@@ -79,7 +85,10 @@ export interface RunStartInput {
 export type RunReturnLane = "agent-direct" | "log-fallback";
 
 export interface RunRecord {
-  /** Begins with the start time in base 36, so that names sort by start. */
+  /**
+   * Begins with the start time in base 36, or with a later one than the run before, so that the ids
+   * of a board's runs sort by start.
+   */
   runId: string;
   taskId: string;
   agent: string;

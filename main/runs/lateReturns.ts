@@ -1,4 +1,4 @@
-import type { RunRecord, RunReturnLane } from "../../common/runs/runs.js";
+import { byNewestRun, type RunRecord, type RunReturnLane } from "../../common/runs/runs.js";
 import { isDispatchCurrent } from "../board/dispatch/runDispatchMatch.js";
 import { errorCodeOf, pause, whyUnwritable } from "../platform/heldFiles.js";
 import { activeRuns, emitRun, finishedRuns, queuedRuns, saveRunToHistory } from "./runRecords.js";
@@ -35,10 +35,9 @@ export async function takeReturnLater(
   await saveRunToHistory(run);
 }
 
-function hasRunAgain({ runId, dispatchId, startedAt }: RunRecord): boolean {
+function hasRunAgain(run: RunRecord): boolean {
   const active = [...activeRuns.values()].map(({ record }) => record);
   return [...queuedRuns.values(), ...active, ...finishedRuns].some(
-    (other) =>
-      other.runId !== runId && other.dispatchId === dispatchId && other.startedAt >= startedAt,
+    (other) => other.dispatchId === run.dispatchId && byNewestRun(other, run) < 0,
   );
 }

@@ -2,8 +2,9 @@ import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } fr
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { RunRecord } from "../../common/runs/runs.js";
-import { readRunHistory, saveRun } from "./runHistory.js";
+import { byNewestRun, type RunRecord } from "../../common/runs/runs.js";
+import { newestRunId, readRunHistory, saveRun } from "./runHistory.js";
+import { createRunRecord } from "./runRecords.js";
 
 let board: string;
 
@@ -60,6 +61,20 @@ test("a stored run never claims to have a process", async () => {
     returnLane: "log-fallback",
   });
   expect(run?.lastWriteAgeSec).toBeGreaterThanOrEqual(0);
+});
+
+test("the id of a run follows that of the board's run before, also after the clock was set back", async () => {
+  const before = `${(Date.now() + 86_400_000).toString(36)}-aaaaaa-TASK-0001-codex`;
+  await saveRun(finishedRun(before));
+  const newest = await newestRunId(board);
+  expect(newest).toBe(before);
+  const input = { ...finishedRun(""), packetPath: "/p", handoffPath: "/h" };
+  const runs = [1, 2].map(() => createRunRecord(input, "d-1", newest));
+  expect([finishedRun(before), ...runs].sort(byNewestRun).map(({ runId }) => runId)).toEqual([
+    runs[1]?.runId,
+    runs[0]?.runId,
+    before,
+  ]);
 });
 
 test("a later save replaces the first, also for a list that was already read", async () => {

@@ -108,10 +108,7 @@ async function readKeptRuns(boardFolderPath: string): Promise<KeptRun[]> {
     const runs = await Promise.all(
       names.map((name) => readHistoryFile(path.join(folder, name), boardFolderPath)),
     );
-    const kept = runs
-      .filter((run) => run !== undefined)
-      .sort((a, b) => Date.parse(b.record.startedAt) - Date.parse(a.record.startedAt))
-      .slice(0, RECORDS_SHOWN);
+    const kept = runs.filter((run) => run !== undefined).slice(0, RECORDS_SHOWN);
     cache.set(key, { folderModifiedMs, version: versionRead, kept });
     return kept;
   } catch (error) {
@@ -121,7 +118,13 @@ async function readKeptRuns(boardFolderPath: string): Promise<KeptRun[]> {
   }
 }
 
-/** Run ids begin with the start time, so sorting by name sorts by start. */
+/** The id of the board's newest run. Undefined if none was stored. */
+export async function newestRunId(boardFolderPath: string): Promise<string | undefined> {
+  const names = await historyFileNames(runHistoryFolder(boardFolderPath)).catch(() => []);
+  return names.at(-1)?.slice(0, -FILE_ENDING.length);
+}
+
+/** Sorted by start, as run ids are. */
 async function historyFileNames(folder: string): Promise<string[]> {
   return (await readdir(folder)).filter((name) => name.endsWith(FILE_ENDING)).sort();
 }

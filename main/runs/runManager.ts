@@ -26,6 +26,7 @@ import { orderedCommands } from "./orderedCommands.js";
 import { acquireRunSlot, type RunSlotTicket } from "./resourceGovernor.js";
 import { assertRunCommandApproved } from "./runCommandConsent.js";
 import { runLogFolder } from "./runFolders.js";
+import { newestRunId } from "./runHistory.js";
 import { type RunLane, refuseIfLaneLive, releaseLane, reserveLane } from "./runLanes.js";
 import { pruneRunLogs, RunLog, runLogHeader, supervisorNote } from "./runLog.js";
 import { runProcessFinder } from "./runProcesses.js";
@@ -100,7 +101,8 @@ async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEven
     await requireStartedBoard(boardFolderPath);
     await mkdir(runLogFolder(boardFolderPath), { recursive: true });
     await pruneRunLogs(boardFolderPath, liveLogPaths());
-    const record = createRunRecord(input, allowed.dispatch.dispatchId);
+    const newestId = await newestRunId(boardFolderPath);
+    const record = createRunRecord(input, allowed.dispatch.dispatchId, newestId);
     startInputs.set(record.runId, { ...input });
     brake.logName = path.basename(record.logPath);
     const packetAtStart = await readForeignText(packetPath);

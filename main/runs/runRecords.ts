@@ -93,12 +93,19 @@ export function publicRunInput(
   };
 }
 
-export function createRunRecord(input: RunStartInput, dispatchId?: string): RunRecord {
+/** `newestId` is that of the board's run before. */
+export function createRunRecord(
+  input: RunStartInput,
+  dispatchId?: string,
+  newestId?: string,
+): RunRecord {
   const { taskId, agent, mode, boardFolderPath, workspace } = input;
   const now = Date.now();
-  const runId = [now.toString(36), randomBytes(3).toString("hex"), runLaneName(taskId, agent)].join(
-    "-",
-  );
+  const runId = [
+    idStamp(now, newestId),
+    randomBytes(3).toString("hex"),
+    runLaneName(taskId, agent),
+  ].join("-");
   return {
     runId,
     taskId,
@@ -123,6 +130,18 @@ export function createRunRecord(input: RunStartInput, dispatchId?: string): RunR
     failureReason: null,
     tempDir: null,
   };
+}
+
+let newestStamp = 0;
+/** Until then, all stamps are equally long. */
+const STAMPS_END = 36 ** 8 - 1;
+
+/** The beginning of a run's id. If the clock was set back, it goes on from the run before. */
+function idStamp(now: number, newestId = ""): string {
+  const stored = Number.parseInt(newestId, 36);
+  const before = Math.max(newestStamp, stored < STAMPS_END ? stored : 0);
+  newestStamp = Math.max(now, before + 1);
+  return newestStamp.toString(36);
 }
 
 /** The end of a run's id, which names its lane. */

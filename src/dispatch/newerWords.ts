@@ -58,7 +58,9 @@ function lacks(
     ...(project ? addedMessages(project).map(({ at }) => at) : []),
   ];
   const { at: sentAt, wordsAt = sentAt } = sent;
-  return times.some((at) => at !== undefined && at > wordsAt);
+  // The clock was set back since, so nobody can tell which words are newer.
+  const isAhead = Date.parse(wordsAt) > Date.now();
+  return times.some((at) => at !== undefined && (isAhead || at > wordsAt));
 }
 
 /** Without decisions that were only copied from the tasks, which the agent has read there. */

@@ -75,7 +75,7 @@ test("all runs in one line", () => {
   const later = "2026-03-02T09:00:30.000Z";
   const queued = runRecord("b", { status: "queued", agent: "claude", startedAt: later });
   expect(summaryOf()).toBeNull();
-  expect(summaryOf(runRecord("a"), queued, runRecord("c", { status: "queued" }))).toMatchObject({
+  expect(summaryOf(runRecord("0"), queued, runRecord("a", { status: "queued" }))).toMatchObject({
     line: "2 runs · claude · 30s",
     note: "Queued",
     canStop: false,

@@ -5,7 +5,7 @@
 import type { Stage } from "../../common/board/standing.js";
 import { addTo } from "../../common/lib/groups.js";
 import { isJsonObject } from "../../common/lib/json.js";
-import { isLiveStatus, RUN_STATUSES, type RunRecord } from "../../common/runs/runs.js";
+import { byNewestRun, isLiveStatus, RUN_STATUSES, type RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
@@ -62,9 +62,7 @@ export function runsForBoard(
   const folder = normalizeFolderPath(boardFolder);
   return runs
     .filter(({ boardFolderPath }) => normalizeFolderPath(boardFolderPath) === folder)
-    .map((run) => ({ run, startedAt: Date.parse(run.startedAt) || 0 }))
-    .sort((a, b) => b.startedAt - a.startedAt || (a.run.runId < b.run.runId ? -1 : 1))
-    .map(({ run }) => run);
+    .sort(byNewestRun);
 }
 
 /**

@@ -1,7 +1,6 @@
-import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
+import { byNewestRun, isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import type { MarkState } from "../components/ui/Mark.js";
 import { countNoun } from "../lib/shortTexts.js";
-import { byTime } from "../lib/times.js";
 import { runListTexts } from "./runListTexts.js";
 import { runFailureReason } from "./runOutcome.js";
 import { isAtWork, runStates } from "./runStates.js";
@@ -15,7 +14,7 @@ const LISTED_MAX = 12;
 export function consoleRuns(runs: readonly RunRecord[]): RunRecord[] {
   return runs
     .filter(({ historical, status }) => !historical || isLiveStatus(status))
-    .sort((a, b) => byTime(b.startedAt, a.startedAt))
+    .sort(byNewestRun)
     .slice(0, LISTED_MAX);
 }
 

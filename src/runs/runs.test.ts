@@ -93,7 +93,7 @@ test("lists only the board's own runs, newest first", () => {
     run("new", { startedAt: "2026-03-02T10:00:00+00:00" }),
     run("other", { boardFolderPath: "/home/Op/board" }),
   ];
-  expect(idsOf(runsForBoard(runs, "c:/board"))).toBe("new a b");
+  expect(idsOf(runsForBoard(runs, "c:/board"))).toBe("new b a");
   expect(idsOf(runsForBoard(runs, "/home/op/board/"))).toBe("");
   const packetsById = new Map([["TASK-0042", { title: "Mend" }]]);
   const nameOf = (agent: string) => (agent === "codex" ? "My bot" : agent);

@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { byNewestRun, type RunRecord } from "../../common/runs/runs.js";
 import { dashSlug } from "../agents/assignee.js";
 import { useBoard } from "../board/useBoard.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
@@ -62,7 +62,7 @@ function latestCopies(
   for (const run of runs) {
     if (!run.workspace || dashSlug(run.agent) !== owners.get(run.taskId)) continue;
     const known = latest.get(run.taskId);
-    if (!known || run.startedAt >= known.startedAt) latest.set(run.taskId, run);
+    if (!known || byNewestRun(run, known) < 0) latest.set(run.taskId, run);
   }
   return new Map([...latest].map(([taskId, { workspace }]) => [taskId, workspace ?? ""]));
 }

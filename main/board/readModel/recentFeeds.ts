@@ -97,7 +97,7 @@ function offer(line: RecordLine, place: TrustedPlace, feeds: RecentFeeds): void 
       addUpTo(FEED_MAX, feeds.recentVerifies, verifyOf(line, place));
       break;
     case "agent_wake":
-      add(feeds.recentWakes, wakeOf(line));
+      add(feeds.recentWakes, wakeOf(line, place));
       break;
     case "agent_signal":
       if (!isConsoleAct(line)) addNew(feeds.recentSignals, signalOf(line, place));
@@ -206,7 +206,7 @@ function pinOfVerify(
 
 const WAKE_KINDS = [...builtInPrograms, "human"] as const;
 
-function wakeOf(line: JsonObject): RecentWake | undefined {
+function wakeOf(line: JsonObject, place: TrustedPlace): RecentWake | undefined {
   const fields = textFields(line, "id", "agentId", "agent", "cwd", "at");
   return (
     fields && {
@@ -216,6 +216,7 @@ function wakeOf(line: JsonObject): RecentWake | undefined {
       taskId: textOrAbsent(line.taskId),
       inboxPath: textOrAbsent(line.inboxPath),
       handoffPath: textOrAbsent(line.handoffPath),
+      ...place,
     }
   );
 }

@@ -8,7 +8,7 @@ import { requireBoardPath } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { authorsOfReturns } from "../returns/laneReturn.js";
-import { timeOf } from "./taskTimes.js";
+import { eventTimesOf } from "./taskTimes.js";
 
 /** Reads a task's steps, in the order of the record. There are none if it doesn't verify. */
 export async function readTaskSteps(request: unknown): Promise<TaskStep[]> {
@@ -22,6 +22,7 @@ export async function readTaskSteps(request: unknown): Promise<TaskStep[]> {
 /** `records` are the validated ones. */
 export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string): TaskStep[] {
   const authorsOf = authorsOfReturns();
+  const timeOf = eventTimesOf(records);
   const steps: TaskStep[] = [];
   /** The newest step that concerns each agent that got the task. */
   const newest = new Map<string, TaskStep>();
@@ -32,7 +33,7 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
   for (const record of records) {
     if (record.taskId !== taskId) continue;
     const authors = authorsOf(record);
-    const at = timeOf(record) ?? "";
+    const at = timeOf.get(record) ?? "";
     const agent = textOrAbsent(record.agent) && slugOf(record.agent);
     switch (record.type) {
       case "dispatch":

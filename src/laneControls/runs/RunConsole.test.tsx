@@ -15,7 +15,7 @@ test("shows each run with its state and its button", () => {
   showRuns([]);
   const { container } = render(<RunConsole />);
   expect(container.innerHTML).toBe("");
-  act(() => showRuns([runRecord("a", { status: "killed", exitCode: null, pid: 7 }), running("b")]));
+  act(() => showRuns([runRecord("c", { status: "killed", exitCode: null, pid: 7 }), running("b")]));
   const entries = screen.getAllByRole("listitem").map(({ textContent }) => textContent);
   expect(entries).toEqual([
     expect.stringMatching(/^Stopped.*stopped before it finished/),

@@ -87,7 +87,7 @@ function laneFrom(
   }
 
   const wake = newest(wakes);
-  const isWoken = wake && !(dispatch && dispatch.at > wake.at);
+  const isWoken = wake && !(dispatch && isAfter(dispatch, wake));
   const start = isWoken
     ? { at: wake.at, taskId: wake.taskId ?? "" }
     : (dispatch ?? (run && { at: run.startedAt, taskId: run.taskId }));

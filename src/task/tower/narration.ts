@@ -111,7 +111,7 @@ export function isWatchdogSignal(signal: Pick<RecentSignal, "action" | "state">)
 }
 
 export function wakeTick(wake: RecentWake): TowerTick {
-  const { id, at, taskId, agentId, agent, kind } = wake;
+  const { id, at, taskId, agentId, agent, kind, chainPosition } = wake;
   return {
     id,
     kind: "wake",
@@ -120,6 +120,7 @@ export function wakeTick(wake: RecentWake): TowerTick {
     trigger: null,
     text: `${agent} woke (${kind})${taskId ? ` on ${taskId}` : ""}`,
     ...(taskId && { taskId }),
+    ...(chainPosition && { chainPosition }),
     agent: agentId,
   };
 }
@@ -162,14 +163,23 @@ export function policyDenial({ policyError }: Pick<RecentVerify, "policyError">)
 
 // Combining several entries
 
-/** If two entries have the same time, the first is kept. */
-export function newestPerTask<Entry extends { taskId: string; at: string }>(
+type Placed = Pick<TowerTick, "at" | "chainPosition">;
+
+/** By their places in the record, or else by their times, since a clock may have been set back. */
+export function isNewer(a: Placed, b: Placed): boolean {
+  return a.chainPosition !== undefined && b.chainPosition !== undefined
+    ? a.chainPosition > b.chainPosition
+    : a.at > b.at;
+}
+
+/** If two entries are equally new, the first is kept. */
+export function newestPerTask<Entry extends Placed & { taskId: string }>(
   entries: readonly Entry[],
 ): Map<string, Entry> {
   const newest = new Map<string, Entry>();
   for (const entry of entries) {
     const known = newest.get(entry.taskId);
-    if (!known || entry.at > known.at) newest.set(entry.taskId, entry);
+    if (!known || isNewer(entry, known)) newest.set(entry.taskId, entry);
   }
   return newest;
 }

@@ -16,6 +16,7 @@ import {
   assignmentStatusClass,
   assignmentStatusText,
   claimedPassText,
+  isNewer,
   isReturnSignal,
   isWatchdogSignal,
   passedText,
@@ -57,9 +58,8 @@ export function buildTowerTicker(ops: OpsSnapshot, taskIds?: ReadonlySet<string>
 }
 
 function newestFirst(a: TowerTick, b: TowerTick): number {
-  if (a.at !== b.at) return a.at < b.at ? 1 : -1;
-  const byPlace = (b.chainPosition ?? -1) - (a.chainPosition ?? -1);
-  if (byPlace !== 0) return byPlace;
+  if (isNewer(a, b)) return -1;
+  if (isNewer(b, a)) return 1;
   return a.id === b.id ? 0 : a.id < b.id ? 1 : -1;
 }
 
