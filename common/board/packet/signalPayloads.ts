@@ -112,11 +112,12 @@ const KEY_LINE_RE = /^[a-z][\w-]*\s*=/i;
 function* markerLineBodies(raw: string): Generator<FoundText> {
   let body: string[] | undefined;
   let at = 0;
-  let next = 0;
-  for (const rawLine of raw.split("\n")) {
-    const start = next;
-    next += rawLine.length + 1;
-    const line = rawLine.trim();
+  let end = -1;
+  while (end < raw.length) {
+    const start = end + 1;
+    const lineFeed = raw.indexOf("\n", start);
+    end = lineFeed === -1 ? raw.length : lineFeed;
+    const line = raw.slice(start, end).trim();
     if (body) {
       if (KEY_LINE_RE.test(line)) {
         body.push(line);
