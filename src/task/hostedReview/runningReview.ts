@@ -1,6 +1,6 @@
 /**
  * Whether a hosted review of a project is running. In a browser, any tab may be waiting for it. The
- * tab holds a lock of the browser meanwhile, which ends with it.
+ * tab holds two locks of the browser meanwhile, which end with it.
  */
 import { useEffect, useState } from "react";
 import { MODEL_TIMEOUT_MS } from "../../../common/hosted/callHosted.js";
@@ -11,9 +11,11 @@ import { useProjectWork } from "../../project/projectWork.js";
 type Project = Pick<ProjectRecord, "id" | "chat">;
 
 const lockOf = (projectId: string) => `ostrand.hostedReview.${projectId}`;
-
-/** Other tabs take the lock for a moment, to learn that it is free. */
-const MOMENT_MS = 500;
+/**
+ * Other tabs wait for this lock, to learn that the review has ended. In the background they may be
+ * slow to give it back, which must not delay the next review.
+ */
+const endLockOf = (projectId: string) => `${lockOf(projectId)}.end`;
 
 /** Returns false, without running it, if another tab is waiting for a review of the project. */
 export async function reviewInOneTab(
@@ -21,17 +23,23 @@ export async function reviewInOneTab(
   review: () => Promise<void>,
 ): Promise<boolean> {
   const locks = isWebShell() ? navigator.locks : undefined;
+  let isElsewhere = false;
   let running: Promise<void> | undefined;
   const run = () => {
     running ??= review();
     return running;
   };
   try {
-    await locks?.request(lockOf(projectId), { signal: AbortSignal.timeout(MOMENT_MS) }, run);
-  } catch (error) {
-    if (!running && error instanceof DOMException && error.name === "TimeoutError") return false;
+    await locks?.request(lockOf(projectId), { ifAvailable: true }, async (lock) => {
+      isElsewhere = lock === null;
+      if (isElsewhere) return;
+      locks.request(endLockOf(projectId), () => running).catch(() => {});
+      await run();
+    });
+  } catch {
     // A browser that stores nothing has no locks either, and shares no tasks between its tabs.
   }
+  if (isElsewhere) return false;
   await run();
   return true;
 }
@@ -59,7 +67,7 @@ function useIsAwaitedInTab(projectId: string, sent: ChatMessage | undefined): bo
     };
     if (navigator.locks) {
       const options = { mode: "shared", signal: stop.signal } as const;
-      navigator.locks.request(lockOf(projectId), options, lose).catch(lose);
+      navigator.locks.request(endLockOf(projectId), options, lose).catch(lose);
       return () => stop.abort();
     }
     const timer = setTimeout(lose, Date.parse(at) + MODEL_TIMEOUT_MS - Date.now());
