@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import { build, preview } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import {
   type AccountService,
   meteredCredits,
@@ -220,7 +221,9 @@ test("covers the work when the session expires, and never shows it to another ac
   service.expireAccessTokens();
   credits.release();
 
-  await page.getByText("This browser holds 1 task of ada@example.com.").waitFor();
+  await page
+    .getByText("This browser holds 1 task and an unsent draft of ada@example.com.")
+    .waitFor();
   await palette.waitFor({ state: "detached" });
   await signIn(page, "Ada@Example.com");
   await page.keyboard.press("Escape");
@@ -236,11 +239,15 @@ test("covers the work when the session expires, and never shows it to another ac
   await page.getByRole("menu").waitFor();
   refreshed.release();
   await page.getByRole("menu").waitFor({ state: "detached" });
-  const question = page.getByRole("alertdialog", { name: "Remove 1 task of ada@example.com?" });
+  const question = page.getByRole("alertdialog", {
+    name: "Remove 1 task and an unsent draft of ada@example.com?",
+  });
   await tryToSignIn(page, "bob@example.com");
   await question.getByText("You are signing in as bob@example.com.").waitFor();
   await press(page, "Cancel");
-  await page.getByText("This browser holds 1 task of ada@example.com.").waitFor();
+  await page
+    .getByText("This browser holds 1 task and an unsent draft of ada@example.com.")
+    .waitFor();
   await tryToSignIn(page, "bob@example.com");
   await question.waitFor();
   await press(page, "Remove and sign in");
@@ -404,13 +411,14 @@ test("keeps the work of an account without an address until somebody removes it"
   await page.getByRole("button", { name: "ada", exact: true }).waitFor();
 });
 
-test("asks before another account removes a half-written idea", async () => {
+test("asks before another account removes a half-written idea of any tab", async () => {
   const page = await open(withService);
   await signIn(page);
-  await page.getByRole("textbox", { name: "The work" }).fill("Half a sen");
+  const other = await open(withService);
+  await other.getByRole("textbox", { name: "The work" }).fill("Half a sen");
   service.expireAccessTokens();
   await press(page, "Settings");
-  await page.getByText("This browser holds an unsent text of ada@example.com.").waitFor();
+  await page.getByText("This browser holds an unsent draft of ada@example.com.").waitFor();
   service.password = "another one";
   await page.getByLabel("Password").fill("open sesame");
   await page.keyboard.press("Enter");
@@ -420,12 +428,70 @@ test("asks before another account removes a half-written idea", async () => {
   await page.keyboard.type(service.password);
   await page.getByLabel("Email").fill("bob@example.com");
   await page.getByLabel("Password").press("Enter");
-  await page.getByRole("alertdialog", { name: /^Remove an unsent text of ada@/ }).waitFor();
+  await page.getByRole("alertdialog", { name: /^Remove an unsent draft of ada@/ }).waitFor();
   await page.keyboard.press("Escape");
   await signIn(page);
-  await press(page, "New task");
-  expect(await page.getByRole("textbox", { name: "The work" }).inputValue()).toBe("Half a sen");
+  expect(await other.getByRole("textbox", { name: "The work" }).inputValue()).toBe("Half a sen");
+  await other.close();
+  // Nothing is left to ask about.
+  await page.locator(".rail .foot button").click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByText("Sign in to Ostrand").waitFor();
 });
+
+test("asks before another account removes tasks that can't be read", async () => {
+  const page = await open(withService);
+  await signIn(page);
+  await page.evaluate((key) => localStorage.setItem(key, "{ torn"), PROJECTS_KEY);
+  service.expireAccessTokens();
+  await page.reload();
+  await tryToSignIn(page, "bob@example.com");
+  await page.getByRole("alertdialog", { name: /^Remove unreadable tasks of ada@/ }).waitFor();
+  expect(await page.evaluate((key) => localStorage.getItem(key), PROJECTS_KEY)).toBe("{ torn");
+});
+
+test("hands on no work through a full storage", async () => {
+  const page = await open(withService);
+  await press(page, "Start without an account");
+  await writeTask(page, "Sell tea");
+  await press(page, "Open Settings");
+  await press(page, "Sign in");
+  await fillStorage(page);
+  // The next account would inherit the task, since nothing says whose it is.
+  await tryToSignIn(page, "ada@example.com");
+  await page.getByText("The storage of this page is full").waitFor();
+  await freeStorage(page);
+  await signIn(page);
+
+  await fillStorage(page);
+  const other = await open(withService);
+  await press(page, "ada");
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await press(page, "Sign out");
+  await signIn(page, "bob@example.com");
+  await other.getByRole("button", { name: "bob" }).waitFor();
+  expect(await recentTasks(other)).toEqual([]);
+});
+
+async function fillStorage(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    for (let part = 0, size = 2 ** 23; size >= 1; part += 1) {
+      try {
+        localStorage.setItem(`filling-${part}`, "x".repeat(size));
+      } catch {
+        size /= 2;
+      }
+    }
+  });
+}
+
+async function freeStorage(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    for (const key of Object.keys(localStorage)) {
+      if (key.startsWith("filling-")) localStorage.removeItem(key);
+    }
+  });
+}
 
 test("shows no half-written text to the next person in a tab that was elsewhere", async () => {
   const page = await open(withService);

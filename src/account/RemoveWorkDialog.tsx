@@ -1,22 +1,12 @@
 import type { ReactNode } from "react";
 import { Button } from "../components/ui/Button.js";
 import { Dialog } from "../components/ui/Dialog.js";
-import { useHasDrafts } from "../lib/drafts.js";
-import { countNoun } from "../lib/shortTexts.js";
-import { useProjects } from "../project/projectsStore.js";
+import { useHeldWork } from "./heldWork.js";
 import { removeWork, useWebSession } from "./webSession.js";
 
 interface Props {
   open: boolean;
   onClose: () => void;
-}
-
-/** The work that this browser holds, in words. Null if it holds none. */
-export function useHeldWork(): string | null {
-  const tasks = useProjects(({ byId }) => Object.keys(byId).length);
-  const hasUnsent = useHasDrafts();
-  if (tasks > 0) return countNoun(tasks, "task");
-  return hasUnsent ? "an unsent text" : null;
 }
 
 export function ownerName(owner: string): string {

@@ -2,12 +2,12 @@ import { createStore, useStore } from "zustand";
 import { clearBoundaryRules } from "../boundaries/boundaryStore.js";
 import { BOARD_FOLDER_STORAGE_KEY } from "../lib/bridge.js";
 import { clearDiagnosticEvents } from "../lib/diagnostics.js";
-import { forgetDrafts, hasDrafts } from "../lib/drafts.js";
-import { readStored, writeStored } from "../lib/storedValues.js";
+import { forgetDrafts } from "../lib/drafts.js";
+import { canStore, readStored, writeStored } from "../lib/storedValues.js";
 import { forgetWorkSettings } from "../lib/workSettings.js";
 import { clearStoredProjects, endStoringProjects } from "../project/browserProjects.js";
-import { projectsStore } from "../project/projectsStore.js";
 import { pageAccount } from "./accountLane.js";
+import { clearDraftMarks, heldWork } from "./heldWork.js";
 
 /**
  * Stores who is signed in to the web workspace, and whose work the browser holds: nobody's yet, or
@@ -83,12 +83,9 @@ function sessionChanged(): void {
   pageAccount.accountChanged();
 }
 
-/**
- * Whether signing in with this account removes tasks or unsent texts. Ask before that, because the
- * browser has their only copy.
- */
+/** Whether signing in with this account removes work. Ask the operator before that. */
 export function removesWork(email: string): boolean {
-  return !isOwnWork(email) && (projectsStore.getState().list().length > 0 || hasDrafts());
+  return !isOwnWork(email) && heldWork() !== null;
 }
 
 /**
@@ -101,15 +98,23 @@ function isOwnWork(email: string): boolean {
   return owner !== "" && owner.toLowerCase() === email.trim().toLowerCase();
 }
 
-/** Removes the stored work if it belongs to another account, and then reloads the page. */
-export function storeWebSession(token: string, email: string): void {
+/**
+ * Removes the stored work if it belongs to another account, and then reloads the page. Returns false,
+ * and signs nobody in, if the storage is too full to keep the owner: the next account would take over
+ * his work.
+ */
+export function storeWebSession(token: string, email: string): boolean {
   const isOther = !isOwnWork(email);
   if (isOther) clearWebSession();
-  write(TOKEN_KEY, token.trim());
   write(OWNER_KEY, email.trim());
-  write(LOCAL_MODE_KEY, null);
+  const isKept = !unkept.has(OWNER_KEY) || !canStore();
+  if (isKept) {
+    write(TOKEN_KEY, token.trim());
+    write(LOCAL_MODE_KEY, null);
+  } else unkept.delete(OWNER_KEY);
   if (isOther) startAnew();
   else sessionChanged();
+  return isKept;
 }
 
 /** Ends the session and removes everything that the browser has stored. */
@@ -141,21 +146,27 @@ function startAnew(): void {
 }
 
 function clearWebSession(): void {
+  const generation = `${Date.now()}-${Math.random()}`;
   // First, so that no tab stores the late answer to a question of the former owner.
-  write(CLEARED_KEY, `${Date.now()}-${Math.random()}`);
+  write(CLEARED_KEY, generation);
   for (const key of [TOKEN_KEY, REFRESH_KEY, OWNER_KEY, BOARD_FOLDER_STORAGE_KEY]) {
     write(key, null);
   }
   forgetWorkSettings();
   clearDiagnosticEvents();
   clearStoredProjects();
+  clearDraftMarks();
   clearBoundaryRules();
+  // A full storage has room for it only now.
+  if (unkept.has(CLEARED_KEY)) write(CLEARED_KEY, generation);
 }
 
 /** Called when the service no longer accepts the token. The work stays, and so does its owner. */
 function dropWebToken(): void {
-  write(OWNER_KEY, readOwner());
+  const owner = readOwner();
+  // The token goes first, since a full storage has no room for the owner beside it.
   write(TOKEN_KEY, null);
+  write(OWNER_KEY, owner);
   sessionChanged();
 }
 

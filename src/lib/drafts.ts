@@ -62,8 +62,9 @@ export function hasDrafts(): boolean {
   return drafts.getState().size > 0;
 }
 
-export function useHasDrafts(): boolean {
-  return useStore(drafts, ({ size }) => size > 0);
+/** Returns a function that stops it. */
+export function onDraftsChange(listener: () => void): () => void {
+  return drafts.subscribe(listener);
 }
 
 /** Called when somebody else will use this browser. */

@@ -108,11 +108,18 @@ export function readStoredOrThrow(key: string): string | null {
 
 /** All values whose key begins with this one and a slash, with the rest of their key as name. */
 export function readStoredUnder(key: string): [name: string, text: string][] {
-  const all = files ? [...files.values] : Object.entries({ ...localStorage });
   const start = `${key}/`;
-  return all.flatMap(([each, text]) =>
-    each.startsWith(start) ? [[each.slice(start.length), text] satisfies [string, string]] : [],
-  );
+  return storedKeys()
+    .filter((each) => each.startsWith(start))
+    .map((each) => [each.slice(start.length), readStored(each) ?? ""]);
+}
+
+function storedKeys(): string[] {
+  try {
+    return files ? [...files.values.keys()] : Object.keys(localStorage);
+  } catch {
+    return [];
+  }
 }
 
 /** Null removes the value. Returns false if the change couldn't be stored. */

@@ -46,6 +46,11 @@ export function loadBrowserProjects(): ProjectsById {
   return Object.fromEntries(projects);
 }
 
+/** Whether the browser holds projects that this version can't read. */
+export function hasUnreadableProjects(): boolean {
+  return unreadableText !== null || readStored(UNREADABLE_KEY) !== null;
+}
+
 /** If a change can't be stored, it stays in memory and is stored together with the next one. */
 export function persistBrowserProjects(
   held: ProjectsById,

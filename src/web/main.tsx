@@ -2,6 +2,7 @@ import "../styles/page.js";
 import { createRoot } from "react-dom/client";
 import { HashRouter } from "react-router-dom";
 import { isSet } from "../../common/product.js";
+import { markDrafts } from "../account/heldWork.js";
 import { forgetFormerDrafts } from "../account/webSession.js";
 import { ErrorBoundary } from "../components/shell/ErrorBoundary.js";
 import { ToastHost } from "../components/shell/ToastHost.js";
@@ -18,6 +19,7 @@ installRuntimeDiagnostics();
 initTheme();
 tellOfCutPastes();
 forgetFormerDrafts();
+markDrafts();
 setWebBridge(createWebClient(), isSet(webApiBase));
 
 const root = document.getElementById("root");

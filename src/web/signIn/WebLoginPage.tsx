@@ -1,11 +1,7 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import {
-  ownerName,
-  RemovalDialog,
-  RemoveWorkDialog,
-  useHeldWork,
-} from "../../account/RemoveWorkDialog.js";
+import { useHeldWork } from "../../account/heldWork.js";
+import { ownerName, RemovalDialog, RemoveWorkDialog } from "../../account/RemoveWorkDialog.js";
 import { setWebLocalMode, useWebSession } from "../../account/webSession.js";
 import { Banner } from "../../components/ui/Banner.js";
 import { Button } from "../../components/ui/Button.js";

@@ -28,6 +28,7 @@ type WebSignInError =
   | "config"
   | "network"
   | "not_provisioned"
+  | "storage_full"
   | "backend_error";
 
 /** Signs in with e-mail and password. */
@@ -100,9 +101,11 @@ function enter(
   if (removesWork(email)) {
     return { ok: false, error: "other_owner", email, replaceWork: signIn };
   }
-  signIn();
-  return { ok: true, email };
+  return signIn() ? { ok: true, email } : failed("storage_full", STORAGE_FULL);
 }
+
+const STORAGE_FULL =
+  "You weren’t signed in. The storage of this page is full, so Ostrand couldn’t save whose work it holds. To make room, start without an account and use “Clear source” in a task’s panel, or press “Remove this work”.";
 
 export function failed(error: WebSignInError, message: string): WebSignInResult {
   return { ok: false, error, message };
