@@ -42,6 +42,9 @@ test("work counts as merged only if git or the record says so, not by the packet
   rerender(await page("AUDITED"));
   act(() => merge.set({ kind: "draft", problem: "Both sides changed it.", isConflict: true }));
   screen.getByRole("button", { name: "Request changes" });
+  act(() => merge.set({ kind: "draft", problem: "Commit first.", isNotReady: true }));
+  expect(screen.queryByRole("button", { name: "Request changes" })).toBeNull();
+  act(() => merge.set({ kind: "draft", problem: "Both sides changed it.", isConflict: true }));
   rerender(await page());
   expect(screen.queryByRole("button", { name: "Request changes" })).toBeNull();
   act(() => merge.set(undefined));

@@ -104,6 +104,7 @@ function SendBackRefused({ place, isUncommitted }: { place: LanePlace; isUncommi
   const [promotion] = useLaneAct("promotion", place);
   const [request] = useLaneAct("changes", place);
   if (request || promotion?.kind !== "draft" || promotion.problem === undefined) return null;
+  if (promotion.isNotReady) return null;
   const isConflict = isMergeConflict(promotion);
   const words = isConflict ? MERGE_REQUEST : isUncommitted ? COMMIT_REQUEST : "";
   return (

@@ -1,3 +1,4 @@
+import { RefusalError } from "../../../common/lib/refusals.js";
 import { movedBranchText } from "../../../common/verify/laneDiff.js";
 import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
@@ -19,9 +20,13 @@ interface Lane {
 /** Begins the line by which a merge of Ostrand's is recognised. */
 export const PROMOTION_MARK = "Ostrand promotion: ";
 
+function notReady(message: string): Error {
+  return new RefusalError("REPOSITORY_NOT_READY", message);
+}
+
 /** To commit such a merge by hand would pass over the gate and the record. */
 function cutShort(undo: string): Error {
-  return new Error(
+  return notReady(
     `git was stopped while it merged an agent's work into this repo, and the files of that merge are still there — undo it with “${undo}”, then merge again`,
   );
 }
@@ -39,21 +44,21 @@ export async function readyBranch(
   const undo = `git ${unfinished} --abort`;
   if (unfinished === "merge") {
     if ((await unfinishedMessage(repository)).includes(PROMOTION_MARK)) throw cutShort(undo);
-    throw new Error(
+    throw notReady(
       `a merge is already in progress in this repo — finish or abort it first (“${undo}”)`,
     );
   }
   if (unfinished !== null) {
-    throw new Error(
+    throw notReady(
       `a ${unfinished} is in progress in this repo — finish the ${unfinished} or abort it first (“${undo}”)`,
     );
   }
   const branch = required(await currentBranch(repository));
   if (branch === "HEAD") {
-    throw new Error(`the repo is on a detached HEAD — check out a branch first`);
+    throw notReady(`the repo is on a detached HEAD — check out a branch first`);
   }
   if (branch === laneBranch) {
-    throw new Error(
+    throw notReady(
       `the repo is ON the lane branch (${laneBranch}) — check out the base branch first`,
     );
   }
@@ -61,8 +66,8 @@ export async function readyBranch(
     if (await isLaneHalfMerged(repository)) throw cutShort("git reset --merge");
     // A stash would put the lane's files into the operator's folder.
     const before = await commitBeforeMove(repository, branch, laneHead);
-    if (before !== null) throw new Error(movedBranchText(branch, before));
-    throw new Error(
+    if (before !== null) throw notReady(movedBranchText(branch, before));
+    throw notReady(
       `the repo has uncommitted changes to tracked files — commit or stash them first so a conflicted merge cannot mix with your work`,
     );
   }

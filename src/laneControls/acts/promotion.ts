@@ -14,6 +14,8 @@ export type PromotionPhase =
       canOverride?: boolean;
       /** Both sides changed the same lines, so the agent has to do more work first. */
       isConflict?: boolean;
+      /** Something has to be done in the operator's repository first, and nothing by the agent. */
+      isNotReady?: boolean;
     }
   | { kind: "submitting" }
   | { kind: "answered"; result: PromotionResult };
@@ -39,7 +41,8 @@ export async function promoteLane(
     const { message: problem, code } = outcome;
     const canOverride = code === "WORK_NOT_VERIFIED";
     const isConflict = code === "MERGE_CONFLICT";
-    act.finish({ kind: "draft", problem, canOverride, isConflict }, problem);
+    const isNotReady = code === "REPOSITORY_NOT_READY";
+    act.finish({ kind: "draft", problem, canOverride, isConflict, isNotReady }, problem);
     return false;
   }
   const { answer: result } = outcome;
