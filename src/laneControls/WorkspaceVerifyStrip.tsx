@@ -62,7 +62,13 @@ export function WorkspaceVerifyStrip(props: Props) {
           </Button>
         }
       >
-        <p>{running ?? detail}</p>
+        <div className="stack">
+          <p>{running ?? detail}</p>
+          {/* Its output begins with why a check couldn't run, and what helps. */}
+          {state.kind === "infra_blocked" && outputs[0] && (
+            <p>{outputs[0].output.split("\n")[0]}</p>
+          )}
+        </div>
       </Banner>
       {phase?.kind === "failed" && (
         <p className="alarm" role="alert">
