@@ -68,6 +68,10 @@ function ThemePicker() {
   );
 }
 
+const UPDATED = "Project folder updated.";
+const REPORT_THERE =
+  "“Connect my agents” below lets your coding tools report there too, and follow its guard rules.";
+
 function BoardFolder() {
   const goTo = useGoTo();
   const board = useBoard(
@@ -87,7 +91,8 @@ function BoardFolder() {
     setPicking(true);
     setNotice(null);
     try {
-      if (await board.connectFolder()) setNotice("Project folder updated.");
+      const folder = await board.connectFolder();
+      if (folder) setNotice(folder === board.folderPath ? UPDATED : `${UPDATED} ${REPORT_THERE}`);
     } catch (error) {
       setNotice(sentenceText(error));
     } finally {
