@@ -145,8 +145,11 @@ test.each(["false", "true"])(
     const copy = repositoryAt(workspacePath);
     const { inboxPath } = await dispatch({ agent: "Codex" });
     expect(readFileSync(inboxPath, "utf8")).toContain("Merge `main` into this branch first.");
-    // If the agent doesn't, the reason stays.
+    // If the agent doesn't, the reason stays, and checks of its own don't count.
     expect((await gate()).reason).toMatch(/^this task was started without committed checks/);
+    copy.commit({ ".corvane/verify.json": checks.replace("unit", "mine") });
+    expect((await gate()).reason).toContain("is not anchored");
+    copy.git("reset", "--quiet", "--hard", "HEAD~1");
     copy.git("merge", "--quiet", "--no-edit", "main");
     copy.commit({ "done.txt": "done\n" });
     appendFileSync(request.filePath, `\n${signalBlock({ taskId: TASK, state: "RETURNED" })}\n`);
