@@ -60,6 +60,14 @@ test.each<[string, string, (log: string, board: string) => Promise<unknown>]>([
     "unrecorded",
     (log, b) => removeRecord(log).then(() => start(b, "TASK-0002")),
   ],
+  [
+    "removed whole with all instructions",
+    "unrecorded",
+    async (log, b) => {
+      await removeRecord(log);
+      await rm(path.join(b, "inbox"), { recursive: true });
+    },
+  ],
   ["without its log", "missing", (log) => rm(log)],
   [
     "without its last entry",
@@ -88,14 +96,14 @@ test.each<[string, string, (log: string, board: string) => Promise<unknown>]>([
   }
 });
 
-test("a removed record stays noticed when its tasks are put away, and no other task raises the alarm", async () => {
+test("a removed record stays noticed when its tasks are put away, and no copied one raises the alarm after a start", async () => {
   const board = await makeBoard();
   const verdict = async (of = board) => recordVerdictOf(await readOpsSnapshot(of)).kind;
   const packet = await start(board, TASK);
   // Only the task's file was copied to this board, with all that its agent was told and returned.
   const other = await makeBoard();
   await copyFile(packet, path.join(other, "queue", path.basename(packet)));
-  expect(await verdict(other)).toBe("nothing");
+  expect(await verdict(other)).toBe("unrecorded");
   await start(other, "TASK-0002");
   expect(await verdict(other)).toBe("valid");
 

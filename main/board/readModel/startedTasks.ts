@@ -1,9 +1,16 @@
-import { readdir } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import type { BoardEventRecord, EventChainCheck } from "../../../common/board/boardRecord.js";
-import { isNamedAfter } from "../../../common/board/packet/packet.js";
+import {
+  isNamedAfter,
+  TASK_FILE_RE,
+  taskIdOfFilename,
+} from "../../../common/board/packet/packet.js";
+import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import { textOrEmpty } from "../../../common/lib/json.js";
+import { fileVersion } from "../../platform/fileVersion.js";
 import { readForeignText } from "../../platform/foreignText.js";
+import { mapWithConcurrency } from "../../platform/mapWithConcurrency.js";
 import { namesIn } from "../../platform/wholeFiles.js";
 import { type AnchoredEventChainWalk, eventChainCheckFromWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
@@ -20,17 +27,47 @@ export async function checkOfBoard(
     : check;
 }
 
-/**
- * Whether tasks were started on this board before its record begins. Each start leaves its
- * instructions in the inbox, and these stay when the record is removed and begun anew.
- */
+/** Whether tasks were started on this board before its record begins. */
 export async function lacksStartedTasks(
   boardFolderPath: string,
   { valid, anchorValid, length, chained }: AnchoredEventChainWalk,
 ): Promise<boolean> {
   // Older entries that aren't part of the chain could also be about these tasks.
   if (!valid || !anchorValid || length > chained.length) return false;
-  const { first, recorded } = startsOn(chained);
+  const starts = startsOn(chained);
+  return (
+    (await inboxTellsOfEarlierStart(boardFolderPath, starts)) ||
+    (await onlyPacketsTellOfStarts(boardFolderPath, starts))
+  );
+}
+
+interface RecordedStarts {
+  /** The name of the first start's instructions. */
+  first: string | undefined;
+  /** The names of all. */
+  recorded: ReadonlySet<string>;
+  /** The started tasks, in the form in which a file's name has them. */
+  tasks: ReadonlySet<string | undefined>;
+}
+
+const startsOn = rememberedWithWalk((records: readonly BoardEventRecord[]): RecordedStarts => {
+  const starts = records.filter(({ type }) => type === "dispatch");
+  const names = starts.map(({ inboxPath }) => path.basename(textOrEmpty(inboxPath)));
+  return {
+    first: names[0],
+    recorded: new Set(names),
+    tasks: new Set(starts.map(({ taskId }) => taskIdOfFilename(`${taskId}-`))),
+  };
+});
+
+/**
+ * Each start leaves its instructions in the inbox, and these stay when the record is removed and
+ * begun anew.
+ */
+async function inboxTellsOfEarlierStart(
+  boardFolderPath: string,
+  { first, recorded }: RecordedStarts,
+): Promise<boolean> {
   const inbox = path.join(boardFolderPath, "inbox");
   for (const folder of await readdir(inbox).catch(() => [])) {
     const names = await readdir(path.join(inbox, folder)).catch(() => []);
@@ -48,20 +85,6 @@ export async function lacksStartedTasks(
   return false;
 }
 
-interface RecordedStarts {
-  /** The name of the first start's instructions. */
-  first: string | undefined;
-  /** The names of all. */
-  recorded: ReadonlySet<string>;
-}
-
-const startsOn = rememberedWithWalk((records: readonly BoardEventRecord[]): RecordedStarts => {
-  const names = records
-    .filter(({ type }) => type === "dispatch")
-    .map(({ inboxPath }) => path.basename(textOrEmpty(inboxPath)));
-  return { first: names[0], recorded: new Set(names) };
-});
-
 /**
  * A start that was cut off before its entry left instructions too, but its packet doesn't name it.
  * Of a task that was put away since, only the instructions are left.
@@ -78,4 +101,41 @@ async function wasStarted(
     if (text.includes(dispatchId)) return true;
   }
   return packets.length === 0;
+}
+
+/**
+ * The inbox can be removed with the record. Then the packets still tell of their starts, as long as
+ * the record knows of none. So do packets that were copied from another board: nothing on this one
+ * tells them apart, and a removed record must not look whole.
+ */
+async function onlyPacketsTellOfStarts(
+  boardFolderPath: string,
+  { tasks }: RecordedStarts,
+): Promise<boolean> {
+  const queue = path.join(boardFolderPath, "queue");
+  const names = (await readdir(queue).catch(() => [])).filter((name) => TASK_FILE_RE.test(name));
+  if (names.some((name) => tasks.has(taskIdOfFilename(name)))) return false;
+  const told = await mapWithConcurrency(names, FILES_AT_ONCE, (name) =>
+    tellsOfStart(path.join(queue, name)),
+  );
+  return told.includes(true);
+}
+
+const FILES_AT_ONCE = 32;
+
+/** By path. On a board without started tasks, every file has to be read. */
+const known = new Map<string, { version: string; isTold: boolean }>();
+
+async function tellsOfStart(file: string): Promise<boolean> {
+  try {
+    const version = fileVersion(await stat(file, { bigint: true }));
+    const held = known.get(file);
+    if (held?.version === version) return held.isTold;
+    const blocks = parseSignalPayloads(await readForeignText(file));
+    const isTold = blocks.some(({ payload }) => payload.get("action") === "dispatch");
+    known.set(file, { version, isTold });
+    return isTold;
+  } catch {
+    return false;
+  }
 }
