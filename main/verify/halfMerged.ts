@@ -10,18 +10,13 @@ import { unmergedBranches } from "../repository/git/unmergedBranches.js";
  * merged files, which git then takes for changes of the operator's.
  */
 
-/** Whether exactly this merged tree is staged, and git remembers that a merge wrote it. */
-export async function isHalfMerged(repository: string, tree: string): Promise<boolean> {
-  if ((await newestMergedTree(repository)) !== tree) return false;
-  const [committed] = orNull(await objectIds(repository, ["HEAD^{tree}"])) ?? [];
-  const staged = ["diff-index", "--cached", "--quiet", tree];
-  return committed !== tree && (await askGit(repository, staged)).ok;
-}
-
-/** Whether the work of any agent is half merged. */
+/** Whether exactly the merged work of an agent is staged, and git remembers that a merge wrote it. */
 export async function isLaneHalfMerged(repository: string): Promise<boolean> {
   const tree = await newestMergedTree(repository);
-  if (tree === null || !(await isHalfMerged(repository, tree))) return false;
+  if (tree === null) return false;
+  const [committed] = orNull(await objectIds(repository, ["HEAD^{tree}"])) ?? [];
+  const staged = ["diff-index", "--cached", "--quiet", tree];
+  if (committed === tree || !(await askGit(repository, staged)).ok) return false;
   const branches = await unmergedBranches(repository);
   for (const commit of branches?.values() ?? []) {
     const merge = orNull(await trialMerge(repository, "HEAD", commit));

@@ -4,12 +4,11 @@ import { orNull, required } from "../repository/git/answers.js";
 import { headCommit } from "../repository/git/headCommit.js";
 import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
 import { objectIds } from "../repository/git/objectIds.js";
-import { askGit, type GitOptions } from "../repository/git/runner.js";
-import { unfinishedOperation } from "../repository/git/unfinished.js";
+import { askGit, type GitOptions, tryGit } from "../repository/git/runner.js";
+import { mergedHeads, newestMergedTree } from "../repository/git/unfinished.js";
 import { hasTrackedChanges } from "./copyContent.js";
 import { type CommitView, withCommitView } from "./copyView.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
-import { isHalfMerged } from "./halfMerged.js";
 import { foreignCommits } from "./laneHistory.js";
 import { putBack, uncommittedInTheWay, type WrittenFiles, writtenFiles } from "./mergedFiles.js";
 import {
@@ -134,6 +133,8 @@ export async function mergeLane(
       [`branch.${into}.mergeOptions`]: "",
       // With a submodule at another commit, git couldn't undo the merge.
       "submodule.recurse": "false",
+      // It would hide what the operator edits at this moment.
+      "merge.autoStash": "false",
     },
   };
   const before = required(await headCommit(repository));
@@ -149,10 +150,9 @@ export async function mergeLane(
   if (!answer.ok) {
     // Hooks run after the commit, so git can report a failure although the merge is done.
     if (!(await isMergeOf(repository, before, commit))) {
-      await abortMerge(repository, plan, options);
-      if (!(await isMerging(repository))) await putBack(repository, plan.written, begun);
+      await takeBack(repository, { commit, written: plan.written, begun }, options);
       throw new Error(
-        `promotion merge failed and was aborted${await restoredNote(repository)}: ${answer.said || answer.message}`,
+        `promotion merge failed and was aborted${await restoredNote(repository, commit)}: ${answer.said || answer.message}`,
       );
     }
     // Git was stopped before it could remove its notes about the merge.
@@ -165,36 +165,45 @@ export async function mergeLane(
   return after === before ? null : { commit: after, isAsPlanned: content === planned };
 }
 
-async function isMerging(repository: string): Promise<boolean> {
-  return (await unfinishedOperation(repository)) === "merge";
+interface FailedMerge extends Pick<LaneMerge, "commit">, Pick<MergePlan, "written"> {
+  /** When git was started, in milliseconds. */
+  begun: number;
 }
 
-/**
- * Another program, such as an editor, may hold the index lock. Git then remembers a merge that
- * never began, and the operator's next commit would be recorded as that merge, without its files.
- */
-async function abortMerge(
+/** Undoes what a failed merge wrote. A hook can take minutes, in which the operator works on. */
+async function takeBack(
   repository: string,
-  { after }: MergePlan,
+  { commit, written, begun }: FailedMerge,
   options: GitOptions,
 ): Promise<void> {
-  const { ok } = await askGit(repository, ["merge", "--abort"], options);
-  if (ok) return;
-  // Otherwise the message that git keeps belongs to something else.
-  if (!(await isMerging(repository))) {
-    const [tree] = orNull(await objectIds(repository, [`${after}^{tree}`])) ?? [];
-    if (tree && (await isHalfMerged(repository, tree))) {
-      await askGit(repository, ["reset", "--merge"], options);
+  const heads = await mergedHeads(repository);
+  // The operator began a merge of his own in the meantime.
+  if (heads.some((head) => head !== commit)) return;
+  const tree = await newestMergedTree(repository, begun);
+  if (tree !== null) {
+    await askGit(repository, ["update-index", "-q", "--refresh"]);
+    // `merge --abort` would also discard what he has staged since, and delete his new files.
+    const undo = ["read-tree", "-m", "-u", tree, "HEAD"];
+    if ((await askGit(repository, undo, options)).ok) {
+      await askGit(repository, ["merge", "--quit"], options);
+    } else if (await tryGit(repository, ["ls-files", "--unmerged"])) {
+      // After a conflict, git runs no hook.
+      await askGit(repository, ["merge", "--abort"], options);
     }
-    return;
+  } else if (heads.length === 0) {
+    await putBack(repository, written, begun);
+  } else if (!(await hasTrackedChanges(repository).catch(() => true))) {
+    // Another program, such as an editor, held the index lock. Git then remembers a merge that never
+    // began, and the operator's next commit would be recorded as that merge, without its files.
+    await askGit(repository, ["merge", "--quit"], options);
   }
-  if (await hasTrackedChanges(repository).catch(() => true)) return;
-  await askGit(repository, ["merge", "--quit"], options);
 }
 
-async function restoredNote(repository: string): Promise<string> {
-  if (await isMerging(repository)) {
-    return " — WARNING: git still counts the merge as begun, run `git merge --abort` in the repo";
+async function restoredNote(repository: string, commit: string): Promise<string> {
+  const heads = await mergedHeads(repository);
+  if (heads.some((head) => head !== commit)) return "";
+  if (heads.length > 0) {
+    return " — WARNING: git still counts the merge as begun, run `git merge --abort` in the repo once you have saved what you staged there";
   }
   try {
     return (await hasTrackedChanges(repository))

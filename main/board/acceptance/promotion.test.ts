@@ -237,6 +237,49 @@ test.each([
   },
 );
 
+test.each(["exit 1", "kill -9 $PPID"])(
+  "what the operator does while a hook runs outlives the merge (%s)",
+  async (end) => {
+    const { shop, copy, target, request } = await verifiedWork();
+    shop.commit({ "old.txt": "old\n" });
+    copy.commit({ "README.md": "new\n" });
+    await verifyReturnedPacket(target);
+    const hook = path.join(shop.top, ".git/hooks/pre-merge-commit");
+    const run = (...acts: string[]) =>
+      writeFile(hook, ["#!/bin/sh", ...acts, end].join("\n"), { mode: 0o755 });
+    await run("echo mine >notes.txt", "echo mine >old.txt", "git add notes.txt old.txt");
+    await expect(promoteLaneBranch(request)).rejects.toThrow("merge failed");
+    expect(shop.git("status", "--porcelain")).toBe("A  notes.txt\nM  old.txt");
+    expect(await readFile(path.join(shop.top, "old.txt"), "utf8")).toBe("mine\n");
+    shop.commit({});
+
+    // He goes on with the agent's own files.
+    await run("echo mine >>README.md", "echo mine >>done.txt");
+    await expect(promoteLaneBranch(request)).rejects.toThrow("WARNING");
+    for (const name of ["README.md", "done.txt"]) {
+      expect(await readFile(path.join(shop.top, name), "utf8")).toContain("mine\n");
+    }
+  },
+);
+
+test("a merge that the operator begins at the same moment goes on", async () => {
+  const { shop, copy, request } = await verifiedWork();
+  shop.git("branch", "--quiet", "own");
+  shop.commit({ "a.txt": "one\n" });
+  shop.git("checkout", "--quiet", "own");
+  shop.commit({ "b.txt": "two\n" });
+  shop.git("checkout", "--quiet", "main");
+  copy.commit({ "later.txt": "more\n" });
+  const effects = hookedEffects(({ name, file }) => {
+    if (name !== "handle.write" || !file.endsWith("events.jsonl")) return;
+    shop.git("merge", "--quiet", "--no-ff", "--no-commit", "own");
+  });
+  const merge = promoteLaneBranch({ ...request, overrideReason: "A typo." }, effects);
+  await expect(merge).rejects.toThrow("merge failed");
+  expect(shop.git("rev-parse", "MERGE_HEAD")).toBe(shop.git("rev-parse", "own"));
+  expect(shop.git("status", "--porcelain")).toBe("A  b.txt");
+});
+
 test("a hook that changes the merge doesn't go unnoticed", async () => {
   const { shop, request } = await verifiedWork();
   const hook = ".git/hooks/post-merge";
