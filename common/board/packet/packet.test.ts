@@ -151,6 +151,7 @@ describe("the heading", () => {
     [created, "TASK-0042", "Mend the map"],
     [`Note\n${created}`, "TASK-0042", "Mend the map"],
     [`\ufeff${created}`, "TASK-0042", "Mend the map"],
+    [`\ufeff\ufeff${created}`, "TASK-0042", "Mend the map"],
     [`State: READY\n\n\ufeff${created}`, "TASK-0042", "Mend the map"],
     ["# task-7-b — x", "TASK-7-B", "x"],
     ["# TASK-0042: Mend list\r\n", "TASK-0042", "Mend list"],

@@ -26,10 +26,10 @@ export const TASK_ID_RE = new RegExp(`^${TASK_ID}$`, "i");
 export const TASK_FILE_RE = new RegExp(`^${TASK_ID}-.+\\.md$`, "i");
 
 /**
- * Editors may put a byte-order mark at the beginning of a file. It stays there, even if an earlier
- * version wrote a line above it.
+ * Editors may put a byte-order mark at the beginning of a file, some at each saving. It stays
+ * there, even if an earlier version wrote a line above it.
  */
-const LINE_START = "(?<![^\\n])\\ufeff?";
+const LINE_START = "(?<![^\\n])\\ufeff*";
 
 const HEADING_RE = new RegExp(`${LINE_START}#[^\\S\\n]+(\\S[^\\n]*)`);
 const ID_AND_TITLE_RE = new RegExp(`^(${TASK_ID})(?:\\s*[-–—:]\\s*|\\s+|$)(.*)$`, "is");
@@ -144,7 +144,8 @@ const STATE_LINE_RE = /^state\s*:/i;
  * of that header. Readers use the first State line, so one above the title is changed too.
  */
 export function replaceOrInsertState(text: string, state: PacketState): string {
-  if (text.startsWith("\ufeff")) return `\ufeff${replaceOrInsertState(text.slice(1), state)}`;
+  const [mark = ""] = /^\ufeff+/.exec(text) ?? [];
+  if (mark) return `${mark}${replaceOrInsertState(text.slice(mark.length), state)}`;
   const stateLine = `State: ${state}`;
   const heading = packetHeading(text);
   if (!heading) return `${stateLine}\n\n${text}`;
