@@ -57,17 +57,21 @@ it("reads the board newest first, then the report folders that it names", async 
   await put("Repo/plan.md");
   await put("Repo/docs/audits/r.md", "report", 7);
   await symlink(path.join(repository, "plan.md"), path.join(base, "queue", "link.md"));
+  await put("tasks/TASK-0001-linked.md", "", 8);
+  const packet = path.join(base, "queue", "TASK-0001-linked.md");
+  await symlink(path.join(base, "tasks", "TASK-0001-linked.md"), packet);
   const result = await scan({}, [path.join(base, "repo", "docs", "audits")]);
   expect(namesOf(result.sources)).toEqual([
     "queue/c.md",
     "inbox/codex/sub/e.md",
     "queue/a.md",
     "queue/b.MD",
+    "queue/TASK-0001-linked.md",
     "queue/d.md",
   ]);
   // The spelling in the agent list was found first but doesn't exist here, because this disk
   // distinguishes letter case.
-  expect(result).toMatchObject({ reportRootsScanned: 1, candidatesFound: 5, deferrals: [] });
+  expect(result).toMatchObject({ reportRootsScanned: 1, candidatesFound: 6, deferrals: [] });
   expect(namesOf((await scan()).sources).at(-1)).toBe("Repo/docs/audits/r.md");
 });
 

@@ -1,6 +1,7 @@
 import type { BigIntStats } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
+import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
 import type { SignalDeferral } from "../../common/board/packet/returns.js";
 import { byCollation } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -145,13 +146,16 @@ export async function scanAgentSignalSources(
   };
 }
 
-/** Symbolic links are skipped, because they could lead out of the board. */
+/**
+ * Symbolic links are skipped, because they could lead out of the board. That of a packet counts: its
+ * task is listed and can be started, so its returns must be seen too.
+ */
 async function listFolder(folder: string): Promise<FolderEntry[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   return entries.map((entry) => ({
     name: entry.name,
     isFolder: entry.isDirectory(),
-    isFile: entry.isFile(),
+    isFile: entry.isFile() || (entry.isSymbolicLink() && TASK_FILE_RE.test(entry.name)),
   }));
 }
 
