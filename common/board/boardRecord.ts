@@ -28,7 +28,7 @@ export interface EventChainCheck {
    * only the head records disagree.
    */
   brokenAt: number | null;
-  /** Tasks were started on this board before its record begins. */
+  /** Tasks were started on this board that its record doesn't know. */
   lacksStartedTasks?: true;
 }
 

@@ -16,8 +16,8 @@ export type RecordVerdict =
   /** Entries are gone: the end marker or an earlier check knew more of them. */
   | { kind: "missing" }
   /**
-   * Tasks were started before this record begins. The record was removed whole, or the board was
-   * copied without it; the files don't tell which.
+   * Tasks were started that this record doesn't know. It was removed or replaced, or the tasks were
+   * copied from another board; the files don't tell which.
    */
   | { kind: "unrecorded" }
   | { kind: "broken"; brokenAt: number | null };

@@ -77,7 +77,7 @@ function chainIntegrity(attestation: VerifyAttestation): string {
   if (attestation.chainValid) return "valid";
   if (attestation.chainNotBegun) return "nothing recorded yet";
   return attestation.chainLacksStartedTasks
-    ? "INCOMPLETE — tasks were started before the record begins, so its earlier entries are missing"
+    ? "INCOMPLETE — tasks were started that aren't on the record, so entries are missing"
     : "BROKEN — nothing below can be trusted";
 }
 

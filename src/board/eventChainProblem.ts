@@ -30,7 +30,7 @@ export const eventChainTexts = {
   changedTile: "Entry doesn't match",
   unrecordedReadout: "started tasks aren't on this record",
   unrecorded:
-    "Tasks of this board were started before its record begins. If you copied them from another board, their entries are on that board's record. If not, earlier entries are missing: if a backup has them, close Ostrand and put its .tavrin/events* and .corvane-events* files back; they replace what was recorded since. Otherwise you can go on working here, but only a new board gets a whole record.",
+    "Some tasks of this board were started without an entry on this record. If you copied them from another board, their entries are on that board's record. If not, entries are missing: if a backup has them, close Ostrand and put its .tavrin/events* and .corvane-events* files back; they replace what was recorded since. Otherwise you can go on working here, but only a new board gets a whole record.",
   changedGuardPanel:
     "An entry on the board’s record doesn’t match what was written, so its guard decisions aren’t shown.",
   changedAcpPanel:

@@ -11,7 +11,7 @@ export interface VerifyAttestation {
   chainValid: boolean;
   /** The board has no record yet, so an invalid chain doesn't mean damage. */
   chainNotBegun?: true;
-  /** The entries verify, but tasks were started before the first of them. */
+  /** The entries verify, but those of some started tasks aren't among them. */
   chainLacksStartedTasks?: true;
   /** In the order in which they were requested. */
   lanes: AttestedLane[];

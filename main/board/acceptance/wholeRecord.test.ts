@@ -36,9 +36,10 @@ async function rewrite(log: string, change: (text: string) => string): Promise<v
   await writeFile(log, change(await readFile(log, "utf8")));
 }
 
+const HEAD_RECORDS = [eventChainHeadAnchorPath, eventChainHeadGuardPath, eventChainEraMarkerPath];
+
 async function removeRecord(log: string): Promise<void> {
-  const files = [eventChainHeadAnchorPath, eventChainHeadGuardPath, eventChainEraMarkerPath];
-  for (const file of [log, ...files.map((pathOf) => pathOf(log))]) await rm(file);
+  for (const file of [log, ...HEAD_RECORDS.map((pathOf) => pathOf(log))]) await rm(file);
 }
 
 test.each<[string, string, (log: string, board: string) => Promise<unknown>]>([
@@ -66,6 +67,16 @@ test.each<[string, string, (log: string, board: string) => Promise<unknown>]>([
     async (log, b) => {
       await removeRecord(log);
       await rm(path.join(b, "inbox"), { recursive: true });
+    },
+  ],
+  [
+    "replaced by an earlier one of its own",
+    "unrecorded",
+    async (log, b) => {
+      const files = [log, ...HEAD_RECORDS.map((pathOf) => pathOf(log))];
+      const earlier = await Promise.all(files.map((file) => readFile(file)));
+      await start(b, "TASK-0002");
+      for (const [index, file] of files.entries()) await writeFile(file, earlier[index] ?? "");
     },
   ],
   ["without its log", "missing", (log) => rm(log)],
@@ -114,4 +125,11 @@ test("a removed record stays noticed when its tasks are put away, and no copied 
   // This start was cut off before its entry, so it left no trace in its packet.
   await writeFile(packet, `# ${TASK} - Mend\n`);
   expect(await verdict()).toBe("valid");
+});
+
+test("a start that lands while the record is checked raises no alarm", async () => {
+  const board = await makeBoard();
+  const walk = await walkAnchoredEventChain(eventPathOf(board));
+  await start(board, TASK);
+  expect(await checkOfBoard(board, walk)).not.toHaveProperty("lacksStartedTasks");
 });

@@ -12,8 +12,13 @@ import { fileVersion } from "../../platform/fileVersion.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { mapWithConcurrency } from "../../platform/mapWithConcurrency.js";
 import { namesIn } from "../../platform/wholeFiles.js";
-import { type AnchoredEventChainWalk, eventChainCheckFromWalk } from "../../record/headRecords.js";
+import {
+  type AnchoredEventChainWalk,
+  eventChainCheckFromWalk,
+  eventPathOf,
+} from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { dispatchInboxFileReFor } from "../returns/signalRecord.js";
 
 /** The check of a board's record, which also notices a record that was removed whole. */
@@ -27,8 +32,22 @@ export async function checkOfBoard(
     : check;
 }
 
-/** Whether tasks were started on this board before its record begins. */
+/**
+ * Whether tasks were started on this board that its record doesn't know. Then it was removed and
+ * begun anew, or replaced by an earlier one or by that of another board.
+ */
 export async function lacksStartedTasks(
+  boardFolderPath: string,
+  walk: AnchoredEventChainWalk,
+): Promise<boolean> {
+  return (
+    (await lacksStarts(boardFolderPath, walk)) &&
+    // A start may have landed since the record was read.
+    (await lacksStarts(boardFolderPath, await walkWithSecondLook(eventPathOf(boardFolderPath))))
+  );
+}
+
+async function lacksStarts(
   boardFolderPath: string,
   { valid, anchorValid, length, chained }: AnchoredEventChainWalk,
 ): Promise<boolean> {
@@ -36,7 +55,7 @@ export async function lacksStartedTasks(
   if (!valid || !anchorValid || length > chained.length) return false;
   const starts = startsOn(chained);
   return (
-    (await inboxTellsOfEarlierStart(boardFolderPath, starts)) ||
+    (await inboxTellsOfOtherStart(boardFolderPath, starts)) ||
     (await onlyPacketsTellOfStarts(boardFolderPath, starts))
   );
 }
@@ -60,26 +79,22 @@ const startsOn = rememberedWithWalk((records: readonly BoardEventRecord[]): Reco
   };
 });
 
-/**
- * Each start leaves its instructions in the inbox, and these stay when the record is removed and
- * begun anew.
- */
-async function inboxTellsOfEarlierStart(
+/** Each start leaves its instructions in the inbox, and these stay when the record is replaced. */
+async function inboxTellsOfOtherStart(
   boardFolderPath: string,
   { first, recorded }: RecordedStarts,
 ): Promise<boolean> {
   const inbox = path.join(boardFolderPath, "inbox");
   for (const folder of await readdir(inbox).catch(() => [])) {
     const names = await readdir(path.join(inbox, folder)).catch(() => []);
-    // The names begin with the time of the start.
-    const earlier = names.filter(
-      (name) => !recorded.has(name) && (first === undefined || name < first),
-    );
-    for (const name of earlier) {
+    for (const name of names) {
+      if (recorded.has(name)) continue;
       const [, time, taskId, agentId] = dispatchInboxFileReFor(folder).exec(name) ?? [];
-      if (taskId && (await wasStarted(boardFolderPath, taskId, `${time}-${taskId}-${agentId}`))) {
-        return true;
-      }
+      if (!taskId) continue;
+      const told = await packetTellsOf(boardFolderPath, taskId, `${time}-${taskId}-${agentId}`);
+      // Of a task that was put away since, only the instructions are left. They could be those of a
+      // start that was cut off, unless the record began later: their names begin with the time.
+      if (told ?? (first === undefined || name < first)) return true;
     }
   }
   return false;
@@ -87,20 +102,20 @@ async function inboxTellsOfEarlierStart(
 
 /**
  * A start that was cut off before its entry left instructions too, but its packet doesn't name it.
- * Of a task that was put away since, only the instructions are left.
+ * Undefined if the task has no packet.
  */
-async function wasStarted(
+async function packetTellsOf(
   boardFolderPath: string,
   taskId: string,
   dispatchId: string,
-): Promise<boolean> {
+): Promise<boolean | undefined> {
   const queue = path.join(boardFolderPath, "queue");
   const packets = (await namesIn(queue)).filter((name) => isNamedAfter(name, taskId));
   for (const name of packets) {
     const text = await readForeignText(path.join(queue, name)).catch(() => "");
     if (text.includes(dispatchId)) return true;
   }
-  return packets.length === 0;
+  return packets.length === 0 ? undefined : false;
 }
 
 /**
