@@ -66,6 +66,7 @@ const PASSWORD_FLAGS: Readonly<Record<string, string>> = {
   "(?:(?:un)?zip|sqlcmd|mosquitto_\\w+)": "-P[ \\t]+",
   "7z\\w*": "-p",
   "ldap(?:add|delete|modify|search|whoami)": "-w[ \\t]+",
+  openssl: "-k[ \\t]+",
 };
 
 const COMMANDS = Object.entries(PASSWORD_FLAGS)
@@ -94,6 +95,11 @@ const IN_COMMANDS: readonly CredentialPlace[] = [
     pattern:
       /(\becho[ \t]+["']?)([^\s"'|]{4,})(?=["']?[ \t]*\|[^\r\n|]{1,200}?(?:--password-stdin|sudo -S))/g,
     isSecret: isWritten,
+  },
+  // `vault login …`, and `-Password …` in PowerShell
+  {
+    pattern: /((?:\bvault login|(?<!\S)-\w{0,64}Password)[ \t]+["']?)([^\s"'`=]+)(?![=\w])/g,
+    isSecret: (value) => isMixed(value) && isWritten(value),
   },
   // `curl -u user:password`, but not the numbers in `docker run -u 1000:1000`
   {
@@ -159,7 +165,15 @@ const IN_CODE: readonly CredentialPlace[] = [
   },
 ];
 
+/** Between two members of an object */
+const NEXT = "(?:,\\s{0,99}|\\s{1,99})";
+
 const IN_DOCUMENTS: readonly CredentialPlace[] = [
+  // `host:5432:database:user:password` in `.pgpass`, but not an address of IPv6
+  {
+    pattern:
+      /((?<![^\s"'+])(?![\da-f:]+(?!\S))[\w.*-]{1,253}:(?:\d{4,5}|\*):[\w*-]{1,64}:[\w.*-]{1,64}:)([^\s"']+)/g,
+  },
   // `machine host login user password …` in `.netrc`
   {
     pattern:
@@ -168,10 +182,18 @@ const IN_DOCUMENTS: readonly CredentialPlace[] = [
   // `"name": "DB_PASSWORD", "value": "…"`, also as attributes and in YAML
   {
     pattern: new RegExp(
-      `(\\b(?:name|key)${SIGN}["']?${NAME}["']?,?\\s{1,99}["']?value${SIGN}["']?)${VALUE}`,
+      `(\\b(?:name|key)${SIGN}["']?${NAME}["']?${NEXT}["']?value${SIGN}["']?)${VALUE}`,
       "gi",
     ),
     isSecret: (value) => isMixed(value) && isWritten(value),
+  },
+  // A text in quotes for the variable of a program, also without digits
+  {
+    pattern: new RegExp(
+      `(\\b[Nn]ame${SIGN}["']?[A-Z\\d_]*(?:PASS(?:WORD|WD)?|PWD|SECRET|TOKEN)["']?${NEXT}["']?[Vv]alue${SIGN}["'])${VALUE}(?=["'])`,
+      "g",
+    ),
+    isSecret: isWritten,
   },
   // `variable "db_password" { default = "…" }` in Terraform
   {

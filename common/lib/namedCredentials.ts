@@ -24,9 +24,11 @@ export function redactNamedCredentials(text: string, replacement: () => string):
 }
 
 /** Whether the member of an object holds a credential, as if both stood in a text. */
-export function isNamedCredential(name: string, value: string): boolean {
+export function isNamedCredential(name: string, value: string | number): boolean {
   const named = namedBy(name);
-  return named !== undefined && isCredential({ ...named, isSpaced: false, quote: '"', value });
+  if (named === undefined) return false;
+  const quote = typeof value === "string" ? '"' : "";
+  return isCredential({ ...named, isSpaced: false, quote, value: String(value) });
 }
 
 // Names
@@ -37,7 +39,9 @@ export const SIGN = /\\?["']?\]?[ \t]*(?::=|=>|={1,3}|:(?!:))[ \t]*/.source;
 const TYPE =
   /(?:(?:&(?:'static )?str|[Ss]tr(?:ing)?|bytes|Final|Optional\[str\])(?:[ \t]*\|[ \t]*(?:None|null|undefined))?[ \t]*=[ \t]*|[A-Z]\w{0,32}::(?:from|make|new)\((?=["']))/
     .source;
-const NAME_RE = new RegExp(`(?<![\\w-]|\\$\\{)([\\w-]+)${SIGN}(?:${TYPE})?`, "g");
+/** In code, a type follows. Alone, it could be a password. */
+const READONLY = /[ \t]*readonly[ \t]+[\w(]/.source;
+const NAME_RE = new RegExp(`(?<![\\w-]|\\$\\{)([\\w-]+)${SIGN}(?!${READONLY})(?:${TYPE})?`, "g");
 
 /** What tells several of a kind apart, as in `API_KEY_2`, `TOKEN_PROD` and `tokenA`. */
 const WHICH_RE =
@@ -75,11 +79,15 @@ interface Named {
   kind: Kind;
   /** The name is written in capitals, as in the settings of a program. */
   isVariable: boolean;
+  /** It could be the name of a package. */
+  isPackage: boolean;
 }
 
 function namedBy(name: string): Named | undefined {
   const kind = kindOf(name);
-  return kind && { kind, isVariable: /^[A-Z\d_]+$/.test(name) };
+  if (!kind) return undefined;
+  const isPackage = kind !== "password" || /^[a-z\d]+(?:-[a-z\d]+)+$/.test(name);
+  return { kind, isVariable: /^[A-Z\d_]+$/.test(name), isPackage };
 }
 
 const LONGEST_NAME = 128;
@@ -148,11 +156,11 @@ interface Assignment extends Value, Named {
 }
 
 function isCredential(assignment: Assignment): boolean {
-  const { kind, isVariable, isSpaced, quote } = assignment;
+  const { kind, isVariable, isPackage, isSpaced, quote } = assignment;
   const value = quote ? assignment.value : assignment.value.replace(CLOSING_RE, "");
   if (value === "" || value.startsWith("[REDACTED") || WORDS_RE.test(value)) return false;
   if (isCode(assignment, value) || isPath(value)) return false;
-  if (VERSION_RE.test(value)) return false;
+  if (isPackage && quote && VERSION_RE.test(value)) return false;
   const isNumber = /^[\d._]+$/.test(value);
   if (kind === "password") {
     if (quote || (isVariable && !(isSpaced && isNumber))) return true;
@@ -167,16 +175,16 @@ function isCredential(assignment: Assignment): boolean {
   return isVariable || value.length >= 8;
 }
 
-/** In a list of packages, where `pbkdf2-password` is one */
-const VERSION_RE = /^[~^=]*\d+\.\d+\.\d+(?:-[a-z]+(?:\.\d+)?)?$/;
+/** In a list of packages, where `pbkdf2-password` is one. A date could be a password. */
+const VERSION_RE = /^[~^=]*\d{1,3}\.\d{1,3}\.\d{1,3}(?:-[a-z]+(?:\.\d+)?)?$/;
 const WORDS_RE =
-  /^(?:required|optional|none|null|nil|undefined|true|false|readonly|string|str|bytes|boolean|await|new|\*+)(?:[)\]}>|,;].*)?$/i;
+  /^(?:required|optional|none|null|nil|undefined|true|false|string|str|bytes|boolean|await|new|\*+)(?:[)\]}>|,;].*)?$/i;
 
 /** A reference to a value, or a type, instead of the value itself. */
 function isCode({ kind, isVariable, isSpaced, quote, value }: Assignment, word: string): boolean {
   if (/^(?:\$\{[^}:]*\}+|\$[A-Z_][A-Z\d_]*)+$|^\$\{.*\[REDACTED/.test(value)) return true;
-  // The name of a variable, such as `DB_PASSWORD`
-  if (/^[A-Z]+(?:_[A-Z]+)+$/.test(word) && kindOf(word)) return true;
+  // The name of a variable, such as `ANTHROPIC_API_KEY`. A password could read like one.
+  if (kind !== "password" && /^[A-Z]+(?:_[A-Z]+)+$/.test(word) && kindOf(word)) return true;
   if (quote) return quote === "`" && value.includes("${");
   if (CODE_BEGINNINGS.some((beginning) => beginning.test(value))) return true;
   // A call or an index. At a blank or a quotation mark, the value ends within it.
@@ -186,9 +194,6 @@ function isCode({ kind, isVariable, isSpaced, quote, value }: Assignment, word: 
   const isMember = /^[\w$]+(?:[?!]?\.#?[A-Za-z_$]+)+$/.test(word);
   if (isMember && kindOf(isSpaced ? word : word.slice(word.lastIndexOf(".") + 1))) return true;
   if (isVariable) return false;
-  // `newPassword,` is a variable, while `newPassword` alone could be a password.
-  const isName = isSpaced && /^[a-z]+(?:[A-Z][a-z]+)+$/.test(word) && kindOf(word) !== undefined;
-  if (isName && (kind !== "password" || /[,;)}]$/.test(value))) return true;
   if (kind === "password") return false;
   return (isMember && !/\d/.test(word)) || /^(?:[A-Z][a-z]{2,}){2,}$/.test(word);
 }

@@ -44,6 +44,14 @@ test.each([
   ["ana:$2b$10$a8f7e6d5c4b3a291a8f7e6", "ana:[REDACTED]"],
   ['SESSION_SECRET="keyboard \\"cat\\""', 'SESSION_SECRET="[REDACTED]"'],
   ['{\\"api-key\\":\\"abcdefgh\\"}', '{\\"api-key\\":\\"[REDACTED]\\"}'],
+  ['{"name":"DB_PASSWORD","value":"hunter"}', '{"name":"DB_PASSWORD","value":"[REDACTED]"}'],
+  ["db.local:5432:*:ana:hunter", "db.local:5432:*:ana:[REDACTED]"],
+  // What reads like a variable, a type or a version can still be a secret.
+  ["login(password: newPassword, more)", "login(password: [REDACTED], more)"],
+  ["token: mySecretToken", "token: [REDACTED]"],
+  ["DB_PASSWORD=MY_SECRET", "DB_PASSWORD=[REDACTED]"],
+  ["password: readonly", "password: [REDACTED]"],
+  ["password=24.12.85 db-password: '24.12.1985'", "password=[REDACTED] db-password: '[REDACTED]'"],
   // Commands and requests
   ["curl -u shop:Tr0ub4dor https://x", "curl -u shop:[REDACTED] https://x"],
   ["Cookie: session=ab12; theme=dark", "Cookie: [REDACTED]"],
@@ -68,6 +76,9 @@ test.each([
   ["redis-cli -h host -a hunter ping", "redis-cli -h host -a [REDACTED] ping"],
   ["requirepass hunter", "requirepass [REDACTED]"],
   ["keytool -storepass changeit", "keytool -storepass [REDACTED]"],
+  ["openssl enc -aes-256-cbc -k hunter -in a", "openssl enc -aes-256-cbc -k [REDACTED] -in a"],
+  ["vault login hunter2", "vault login [REDACTED]"],
+  ['New-User -Password "hunter2"', 'New-User -Password "[REDACTED]"'],
   ["openssl rsa -passin pass:hunter", "openssl rsa -passin pass:[REDACTED]"],
   [
     "echo hunter2 | docker login --password-stdin",
@@ -158,8 +169,9 @@ test.each([
   "docker login -u ana -p $TOKEN1 && docker login --password-stdin host1",
   "password:\n  type: string2\ntoken:\n  - required2",
   'const WRONG_PASSWORD =\n  "This-is-wrong.";',
-  "const { refresh_token: refreshToken, ...rest } = session2.nextToken;",
-  "login({ name, password: newPassword, tokens: readonly string[] })",
+  "login({ name, tokens: readonly string[], secrets: readonly (string | null)[] })",
+  "2001:4860:db8a:abcd:0:0:0:8888 src/a.ts:1234:5: error: x2",
+  "vault login -method=github2 and -Password $PW1",
   'apiKey: "ANTHROPIC_API_KEY", isSecret: looksRandom, TOKEN_RE = /^[a-z]{0,39}$/;',
   '"pbkdf2-password": "1.2.1"',
   "password = random_password.db.result",
@@ -204,16 +216,18 @@ test("the name of a member counts as it does in a text", () => {
     tokens: ["identifier", "whitespace"],
     max_tokens: 100_000_000,
     primary_key: "customer_id",
+    secrets: 12,
     token_type: "Bearer",
     notes: "I replaced the password with a token.",
   };
-  const secrets = { password: "x", DB_PASSWORD: "correct horse", apiKey: "a8f7e6d5" };
+  const secrets = { password: "x", pwd: 123456, DB_PASSWORD: "correct horse", apiKey: "a8f7e6d5" };
   const headers = { authorization: "Basic YW5hOnB3", cookie: "sid=ab12" };
   expect(withoutSecrets({ ...harmless, findings: [{ ...secrets, headers }] })).toEqual({
     ...harmless,
     findings: [
       {
         password: "[REDACTED]",
+        pwd: "[REDACTED]",
         DB_PASSWORD: "[REDACTED]",
         apiKey: "[REDACTED]",
         headers: { authorization: "Basic [REDACTED]", cookie: "[REDACTED]" },
@@ -240,6 +254,12 @@ test("a long hostile text takes time in proportion to its length", () => {
     "docker login ",
     "echo a|",
     "machine a login ",
+    "*:*:",
+    "a:1234:a:b:",
+    "vault login ",
+    "-Password",
+    "name:PASSWORD,",
+    "token:readonly ",
     "name: token\n",
     'variable "token" { default ',
     "getConnection(a,",

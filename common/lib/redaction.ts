@@ -5,18 +5,20 @@
  */
 import { type RedactedText, redactCredentialForms } from "./credentialForms.js";
 import { CREDENTIAL_PLACES } from "./credentialPlaces.js";
-import { mapTexts } from "./mapTexts.js";
+import { mapLeaves } from "./mapTexts.js";
 import { isNamedCredential, redactNamedCredentials } from "./namedCredentials.js";
 
 const REDACTED = "[REDACTED]";
 
 /**
- * A copy of the value with secrets removed from every string in it. The name of a member counts as
+ * A copy of the value with secrets removed from everything in it. The name of a member counts as
  * it does in a text. Redact before cutting or splitting text, because half a key isn't recognised.
  */
 export function withoutSecrets<T>(value: T): T {
-  return mapTexts(value, (text, name = "") => {
+  return mapLeaves(value, (text, name = "") => {
+    if (typeof text !== "string" && typeof text !== "number") return text;
     if (isNamedCredential(name, text)) return REDACTED;
+    if (typeof text === "number") return text;
     const [header] = HEADERS.exec(name) ?? [];
     if (!header) return redactSecrets(text).text;
     const lead = `${header}: `;
@@ -52,13 +54,15 @@ export function redactSecrets(original: string): RedactedText {
   };
   for (const { pattern, isSecret } of CREDENTIAL_PLACES) {
     text = text.replace(pattern, (found, before: string, secret: string) =>
-      secret.startsWith("[REDACTED") || isSecret?.(secret) === false ? found : before + redacted(),
+      PLACEHOLDER_RE.test(secret) || isSecret?.(secret) === false ? found : before + redacted(),
     );
   }
   text = redactNamedCredentials(text, redacted);
   for (const pattern of SHORT_FORMS) text = text.replace(pattern, redacted);
   return { text, count };
 }
+
+const PLACEHOLDER_RE = /^(?:\[REDACTED|(?:…|\.{3})$)/;
 
 /** The beginnings of keys that were cut off earlier, and keys of shorter forms. */
 const SHORT_FORMS = [
