@@ -209,10 +209,14 @@ function askPriorDecisions(
 
 const PRIOR_OVERLAP_MIN = 0.4;
 
-/** A verdict for one side is usable only if the dispute has that side. */
+/**
+ * A verdict for one side is usable only if the dispute has that side. Without their secrets, two
+ * different sides can read alike.
+ */
 function hasItsSide(verdict: ResolutionVerdict, candidates: readonly DisputeCandidate[]): boolean {
   if (verdict.kind !== "candidate") return true;
   const { candidateAgent, candidatePosition } = verdict;
+  if (removedPassages(candidatePosition) > 0) return false;
   return candidates.some(
     ({ agent, position }) =>
       agent === candidateAgent && normalized(position) === normalized(candidatePosition),

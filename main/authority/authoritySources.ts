@@ -206,7 +206,7 @@ function disputeOf(stored: JsonObject): DisputeRecord[] {
       // Earlier versions removed fewer secrets, and a ruling has to match the question.
       question: withoutSecrets(question),
       tags: textsIn(tags),
-      candidates: objectsIn(stored.candidates).flatMap(candidateOf),
+      candidates: withoutSecrets(objectsIn(stored.candidates).flatMap(candidateOf)),
       filedBy: typeof filedBy === "string" ? filedBy : "operator",
       filedAt: typeof filedAt === "string" ? filedAt : new Date().toISOString(),
     },

@@ -14,6 +14,7 @@ import type {
 } from "../../common/hosted/audits.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonObject, membersOf, textOrAbsent } from "../../common/lib/json.js";
+import { beginningOf } from "../../common/lib/redaction.js";
 import { type AuditProvider, runAutoAudit } from "../hosted/audits/agentAudit.js";
 import {
   type AutomationEvent,
@@ -147,7 +148,7 @@ function disputeOver(finding: AuditFinding, request: AgentAuditRequest) {
     candidates: [
       {
         agent: targetAgent,
-        position: request.targetResponse.slice(0, QUOTED_RESPONSE_LENGTH),
+        position: beginningOf(request.targetResponse, QUOTED_RESPONSE_LENGTH),
         reasoning: "Original response under audit.",
       },
       {

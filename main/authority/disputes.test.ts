@@ -7,6 +7,7 @@ import { makeBoard } from "../record/testing/boards.js";
 import { questionHash } from "./authority.js";
 import { readAuthoritySnapshot } from "./authoritySources.js";
 import { fileDispute, fileOperatorOverride, resolveDisputeOnDisk } from "./disputes.js";
+import { contentHash } from "./provenDecisions.js";
 
 const QUESTION = "Should sessions be stored on the server?";
 const CANDIDATES = [
@@ -167,6 +168,41 @@ describe("an earlier decision", () => {
     expect(await decided([codex, { ...claude, position: "Ask the browser" }])).toMatchObject({
       kind: "operator_required",
     });
+  });
+});
+
+describe("a position with a secret", () => {
+  const sides = (password: string) => ({
+    candidates: [{ agent: "claude", position: `Ship it with password=${password}` }, CANDIDATES[1]],
+  });
+  const folder = () => path.join(board, ".tavrin", "disputes");
+
+  it("is stored without it, and its verdict settles no other dispute", async () => {
+    await writeCanon("a.md", "## Sessions\n\nShip it with password.\n");
+    const { id } = await dispute(QUESTION, sides("Winter24"));
+    expect((await resolve(id)).verdict).toMatchObject({ candidateAgent: "claude" });
+    await rm(path.join(board, "canon"), { recursive: true });
+    const other = await dispute(QUESTION, sides("Summer25"));
+    expect((await resolve(other.id)).verdict.kind).toBe("operator_required");
+    const files = (await readdir(folder())).map((name) => readFile(path.join(folder(), name)));
+    expect((await Promise.all(files)).join()).not.toMatch(/Winter24|Summer25/);
+  });
+
+  it("stays in force as an earlier version stored it, and isn't shown", async () => {
+    const { id, taskId, question, filedBy, filedAt: at, ...more } = await dispute();
+    const [name = ""] = await readdir(folder());
+    const words = { taskId, question, ...more, ...sides("Winter24"), filedBy, filedAt: at };
+    const stored = { kind: "dispute", id: "dispute-earlier", ...words };
+    await writeFile(path.join(folder(), name), JSON.stringify(stored));
+    await appendBoardEventLine(board, {
+      ...{ id: "d-1", type: "dispute_filed", disputeId: stored.id, taskId, question, filedBy, at },
+      type: "dispute_filed",
+      contentHash: contentHash(stored),
+    });
+    const { disputes } = await readAuthoritySnapshot(board);
+    expect(disputes).toMatchObject([{ isOnRecord: true }]);
+    expect(JSON.stringify(disputes)).not.toContain("Winter24");
+    expect((await resolve(stored.id)).cascadeStop).toBe("escalate");
   });
 });
 

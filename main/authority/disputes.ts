@@ -80,8 +80,10 @@ function disputeFactsOf(request: JsonObject): Omit<DisputeRecord, "id" | "filedA
   return {
     taskId,
     question,
-    tags: textsIn(request.tags),
-    candidates: candidatesOf(request.candidates),
+    ...withoutSecrets({
+      tags: textsIn(request.tags),
+      candidates: candidatesOf(request.candidates),
+    }),
     filedBy: typeof request.filedBy === "string" ? request.filedBy : "operator",
   };
 }

@@ -203,7 +203,7 @@ function isSameDispute(filed: DisputeRecord, { taskId, question, candidates }: N
     filed.candidates.length === candidates.length &&
     filed.candidates.every(
       ({ agent, position }, at) =>
-        agent === candidates[at]?.agent && position === candidates[at]?.position,
+        agent === candidates[at]?.agent && position === withoutSecrets(candidates[at]?.position),
     )
   );
 }
