@@ -9,6 +9,7 @@ export const taskPanelCopy = {
   sourceHeading: "Task source",
   sourceCleared: "Task source cleared.",
   attachedRemoved: "Your agents no longer get the texts that you had attached.",
+  attachedRemovedInBrowser: "The texts that you had attached are gone, too.",
   sourceUpdated: (label: string) => `Task source updated: ${label}`,
   sourceChangedPill: "Task source changed",
   sourceClearedPill: "Task source cleared",

@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import { isSecretFileName, isSecretInChanges } from "../../common/lib/secretFileNames.js";
 import {
+  attachedSource,
   buildAttachedContext,
   hasIntake,
   isTextAttachment,
+  leftOutText,
   looksLikeRepoUrl,
   type SourceIntake,
   sourceFromIntake,
@@ -32,9 +34,11 @@ test("includes what is attached, without secret files and credentials", () => {
     "--- C:\\shop\\app.ts ---\nin C:\\shop\\app.ts",
     "--- long.md (truncated) ---\na",
   ]);
-  const long = buildAttachedContext({ pasted: "a ".repeat(100_000), files: [] }) ?? "";
-  expect(long.split("\n\n").at(-1)).toMatch(/^\[attached context truncated/);
-  expect(long.indexOf("\n\n[attached")).toBe(160 * 1024);
+  const long = { pasted: "a ".repeat(100_000), files: [] };
+  const source = attachedSource(long);
+  expect(source?.context?.split("\n\n").at(-1)).toMatch(/^\[attached context truncated/);
+  expect(source?.context?.indexOf("\n\n[attached")).toBe(160 * 1024);
+  expect(leftOutText(long, source)).toBe("only the first 160,000 characters of all texts fit");
 });
 
 test("uses the most important attachment as the project's source", () => {

@@ -63,14 +63,15 @@ export function withAttached(
   return { ...(moves ? attached : source), ...(context && { context: cutContext(context) }) };
 }
 
-/** Says which parts of the attachments aren't kept. Empty if everything is. */
-export function leftOutText(intake: SourceIntake): string {
+/** Says which parts of the attachments their source doesn't keep. Empty if it keeps everything. */
+export function leftOutText(intake: SourceIntake, attached: ProjectSource | undefined): string {
   const secret = intake.files.filter(({ name }) => isSecretFileName(name));
   const cut = intake.files.filter((file) => file.truncated && !secret.includes(file));
   const namesOf = (files: readonly AttachedFile[]) => files.map(({ name }) => name).join(", ");
   return [
     cut.length > 0 && `only the beginning of ${namesOf(cut)} is kept`,
     secret.length > 0 && `left out, because such files usually hold secrets: ${namesOf(secret)}`,
+    attached && isContextCut(attached) && "only the first 160,000 characters of all texts fit",
   ]
     .filter(Boolean)
     .join("; ");

@@ -108,7 +108,7 @@ function openTask(): string {
   const ask = idea.trim();
   const intake = readDraft(attachedDraft, PLACE);
   const source = attachedSource(intake);
-  const leftOut = leftOutText(intake);
+  const leftOut = leftOutText(intake, source);
   const { create, appendChat } = projectsStore.getState();
   const { id } = create({ workflow, title: ask, ask, ...(source && { source }) });
   const isSaved = projectsStore.getState().unsaved === null;

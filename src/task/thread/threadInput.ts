@@ -109,7 +109,8 @@ function attach(projectId: string, intake: SourceIntake): void {
   const isMoved = before?.target !== source.target;
   if (isMoved) changeSource(projectId, source);
   else updateSource(projectId, source);
-  const leftOut = [leftOutText(intake), isContextCut(source) && "the oldest text no longer fits"];
+  const isOldCut = before?.context && isContextCut(source);
+  const leftOut = [leftOutText(intake, attached), isOldCut && "the oldest text no longer fits"];
   const what = [attached.target, ...leftOut].filter(Boolean).join(" · ");
   const kind = sourceKindLabels[attached.kind];
   appendChat(projectId, {
@@ -141,6 +142,9 @@ export async function updateTaskSource(
   if (!before) return;
   const context = before.source?.context;
   changeSource(projectId, source && { ...(context && { context }), ...source });
+  const removed = isWebShell()
+    ? taskPanelCopy.attachedRemovedInBrowser
+    : taskPanelCopy.attachedRemoved;
   const notice: ChatMessage = {
     id: `m-${projectId}-source-update-${Date.now()}`,
     role: "system",
@@ -148,9 +152,7 @@ export async function updateTaskSource(
     pill: source
       ? { variant: "active", text: taskPanelCopy.sourceChangedPill }
       : { variant: "alert", text: taskPanelCopy.sourceClearedPill },
-    body: [sourceUpdateBody(source), !source && context && taskPanelCopy.attachedRemoved]
-      .filter(Boolean)
-      .join("\n"),
+    body: [sourceUpdateBody(source), !source && context && removed].filter(Boolean).join("\n"),
   };
   appendChat(projectId, notice);
   if (isWebShell()) return;
