@@ -93,6 +93,13 @@ export function watchOtherTabs(current: () => ProjectsById, adopt: (all: Project
   });
 }
 
+/** Lets the browser ask before it closes or reloads the page while changes aren't stored. */
+export function askBeforeLoss(): void {
+  globalThis.window?.addEventListener("beforeunload", (event) => {
+    if (unstored.size > 0 && !isEnded) event.preventDefault();
+  });
+}
+
 /**
  * Call this before reloading the page after signing out: its projects must not be stored for the
  * next person.

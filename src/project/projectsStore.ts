@@ -3,7 +3,7 @@ import { createStore } from "zustand/vanilla";
 import type { CanonDecision, ContinuityCanon } from "../../common/board/canon.js";
 import { isWebShell } from "../lib/bridge.js";
 import { whenStoredValuesOpen } from "../lib/storedValues.js";
-import { type UnsavedReason, watchOtherTabs } from "./browserProjects.js";
+import { askBeforeLoss, type UnsavedReason, watchOtherTabs } from "./browserProjects.js";
 import {
   appendCanonDecisionRecord,
   appendCanonStateRecord,
@@ -171,6 +171,7 @@ projectsStore.subscribe(({ byId }, before) => {
 });
 
 if (isWebShell()) {
+  askBeforeLoss();
   watchOtherTabs(
     () => projectsStore.getState().byId,
     (byId) => adopt({ byId }),
