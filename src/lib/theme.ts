@@ -37,6 +37,10 @@ export function initTheme(): void {
   darkQuery()?.addEventListener("change", () => {
     if (theme.getState().choice === "system") applyTheme("system");
   });
+  // Another tab of the browser has changed it.
+  window.addEventListener("storage", ({ key }) => {
+    if (key === STORAGE_KEY) applyTheme(readThemeChoice());
+  });
 }
 
 export function saveThemeChoice(choice: ThemePreference): void {
