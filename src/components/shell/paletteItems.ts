@@ -37,7 +37,9 @@ export function usePaletteItems(): PaletteItems {
     const newTask: PaletteAction = {
       ...texts.newTask,
       // In a browser, the shortcut opens another window.
-      hint: isWebShell() ? texts.newTask.hint : `${texts.newTask.hint} · ${shortcutText("N")}`,
+      hint: isWebShell()
+        ? texts.newTaskHintInBrowser
+        : `${texts.newTask.hint} · ${shortcutText("N")}`,
       id: "new-task",
       icon: Plus,
       run: () => openNewTask("palette"),

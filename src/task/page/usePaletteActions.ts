@@ -1,5 +1,6 @@
 import { Cloud, Columns2, FileCheck, FolderGit2 } from "lucide-react";
 import { useMemo } from "react";
+import { isWebShell } from "../../lib/bridge.js";
 import { type PaletteAction, useOfferedActions } from "../../lib/paletteActions.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { openTab } from "./TaskPane.js";
@@ -48,7 +49,8 @@ export function usePaletteActions(
       icon: FileCheck,
       run: () => openTab(page, "evidence"),
     };
-    return [attach, ...(onAsk ? [ask] : []), compare, evidence];
+    // In a browser, that tab only refers to the desktop app.
+    return [attach, ...(onAsk ? [ask] : []), compare, ...(isWebShell() ? [] : [evidence])];
   }, [page, isDogfood, canCompare, onAsk]);
   useOfferedActions(actions);
 }

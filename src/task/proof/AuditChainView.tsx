@@ -6,6 +6,7 @@ import { Facts } from "../../components/ui/Facts.js";
 import { Figures } from "../../components/ui/Figures.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Rows } from "../../components/ui/Rows.js";
+import { isWebShell } from "../../lib/bridge.js";
 import { dayAndClock, daySpanLabel } from "../../lib/times.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { BridgeLogVerify } from "../../record/BridgeLogVerify.js";
@@ -43,14 +44,17 @@ export function AuditChainView({ project }: { project: ProjectRecord }) {
           <h2>AUDIT CHAIN</h2>
           <span className="muted as-written">{project.title}</span>
         </span>
-        <span className="end">
-          <BridgeLogVerify boardFolderPath={boardFolderPath} />
-        </span>
+        {!isWebShell() && (
+          <span className="end">
+            <BridgeLogVerify boardFolderPath={boardFolderPath} />
+          </span>
+        )}
       </header>
       <p className="hint">
         Reconstructed from what this window has read since it opened — a consistency view, not a
-        durable tamper-evident seal. Exported platform packs report their actual signature state;
-        verify the real on-disk chain with Verify Bridge log above.
+        durable tamper-evident seal.
+        {!isWebShell() &&
+          " Exported platform packs report their actual signature state; verify the real on-disk chain with Verify Bridge log above."}
       </p>
       <ChainFigures stats={stats} />
       <Rows aria-label="Records">
