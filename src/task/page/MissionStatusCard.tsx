@@ -20,6 +20,7 @@ import {
   missionSteps,
   prefersChecking,
 } from "./missionStatus.js";
+import { paneBelowThread } from "./TaskPane.js";
 import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
 
 export interface MissionActs {
@@ -123,6 +124,7 @@ function resumeCarriesLine(decisions: number): string {
 
 function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
   const goTo = useGoTo();
+  const page = useTaskPageStore();
   const { project, web, isReviewing, hostedReview } = facts;
   const checkFirst = !facts.setAside && prefersChecking(project);
   const launch = launchControl(facts);
@@ -161,7 +163,13 @@ function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
       {hostedReview?.isSignedIn === false && (
         <Button onClick={() => goTo("/settings")}>Configure cloud</Button>
       )}
-      <Button kind="quiet" onClick={focusThreadInput}>
+      <Button
+        kind="quiet"
+        onClick={() => {
+          focusThreadInput();
+          if (paneBelowThread()) page.setState({ isPanelOpen: false });
+        }}
+      >
         {taskPanelCopy.steer}
       </Button>
     </p>

@@ -29,11 +29,14 @@ const PANE_ID = "task-pane";
 export function openTab(page: TaskPageStore, tab: TaskTab): void {
   page.setState({ tab, openArtifactId: null, isComparing: false });
   requestAnimationFrame(() => {
-    const pane = document.getElementById(PANE_ID);
-    // In a narrow window the pane is below the thread, so the page scrolls to it.
-    if (pane?.offsetLeft !== 0) return;
-    pane.querySelector("[role=tabpanel]:not([hidden])")?.scrollIntoView();
+    paneBelowThread()?.querySelector("[role=tabpanel]:not([hidden])")?.scrollIntoView();
   });
+}
+
+/** In a narrow window, the pane isn't beside the thread, and the task panel covers both. */
+export function paneBelowThread(): HTMLElement | null {
+  const pane = document.getElementById(PANE_ID);
+  return pane?.offsetLeft === 0 ? pane : null;
 }
 
 /** The right side of the page: an artifact, a comparison of several, or the selected tab. */

@@ -88,12 +88,11 @@ function AskButton({ facts, onAsk }: { facts: MissionFacts; onAsk: () => void })
     isHostedReviewNext(project, facts.web),
   );
   return (
-    <>
-      {state === "ready" && <span className="hint end">{CHARGED_TEXT}</span>}
+    <span className="line end">
+      {state === "ready" && <span className="hint">{CHARGED_TEXT}</span>}
       <Button
         small
         icon={Cloud}
-        className={state === "ready" ? undefined : "end"}
         title={title}
         busy={state === "running"}
         disabled={state === "checking"}
@@ -101,6 +100,6 @@ function AskButton({ facts, onAsk }: { facts: MissionFacts; onAsk: () => void })
       >
         {label}
       </Button>
-    </>
+    </span>
   );
 }
