@@ -177,9 +177,16 @@ test("finds every task and a half-written idea again, also on a phone", async ()
   await press(page, /^Task 1 /);
   const title = page.locator(".task-head h1", { hasText: "Task 1" });
   expect((await title.boundingBox())?.width).toBeGreaterThan(30);
+  // The menu for the other tabs must not lie over one of them.
+  for (const tab of ["Dashboard", "Preview"]) await page.getByRole("tab", { name: tab }).click();
   await press(page, "Ready for an agent");
   const panel = page.getByRole("dialog", { name: "Task" });
   await expect.poll(async () => (await panel.boundingBox())?.x).toBeGreaterThanOrEqual(64);
+  // Here the panel covers the thread.
+  await press(page, "Steer task");
+  await panel.waitFor({ state: "detached" });
+  await page.keyboard.type("Also in Europe");
+  expect(await page.getByRole("textbox", { name: "Message" }).inputValue()).toBe("Also in Europe");
 });
 
 test("works without storage, and says that nothing is kept", async () => {
@@ -464,6 +471,12 @@ test("hands on no work through a full storage", async () => {
   await signIn(page);
 
   await fillStorage(page);
+  await writeTask(page, "Sell coffee");
+  const leaving = page.waitForEvent("dialog");
+  const reload = page.reload();
+  await (await leaving).dismiss();
+  await reload.catch(() => {});
+  await page.getByText("The latest changes aren’t saved.").waitFor();
   const other = await open(withService);
   await press(page, "ada");
   await page.getByRole("menuitem", { name: "Sign out" }).click();
@@ -471,6 +484,7 @@ test("hands on no work through a full storage", async () => {
   await signIn(page, "bob@example.com");
   await other.getByRole("button", { name: "bob" }).waitFor();
   expect(await recentTasks(other)).toEqual([]);
+  expect(page.url()).toBe(`${withService}/#/build`);
 });
 
 async function fillStorage(page: Page): Promise<void> {

@@ -142,6 +142,8 @@ export function forgetFormerDrafts(): void {
 function startAnew(): void {
   endStoringProjects();
   forgetDrafts();
+  // The address may name a task that is gone.
+  history.replaceState(null, "", "#/");
   location.reload();
 }
 
