@@ -33,7 +33,7 @@ export function MissionComposer() {
   const { idea } = draft;
   const [workflow, setWorkflow] = useState(draft.workflow);
   const [canKeep] = useState(canStore);
-  const isUnsaved = useProjects(({ unsaved }) => unsaved !== null);
+  const isSaved = useProjects(({ unsaved }) => unsaved === null) && canKeep;
   const [isOpening, setOpening] = useState(false);
   const hasOpened = useRef(false);
 
@@ -57,7 +57,7 @@ export function MissionComposer() {
       <header>
         <h1>{composerTexts.title}</h1>
         <p className="muted">
-          {composerTexts.subtitle} {canKeep && composerTexts.kept} {composerTexts.agents}
+          {composerTexts.subtitle} {isSaved && composerTexts.kept} {composerTexts.agents}
         </p>
       </header>
       {canKeep ? <UnsavedWork /> : <Banner tone="pending">{NOTHING_KEPT_TEXT}</Banner>}
@@ -96,7 +96,7 @@ export function MissionComposer() {
         />
         <p className="hint">{composerTexts.launchHint}</p>
       </div>
-      <SavedTasks isSaved={canKeep && !isUnsaved} />
+      <SavedTasks isSaved={isSaved} />
       {hasHostedService() && <p className="hint">{hostedPrivacyNote}</p>}
     </div>
   );
