@@ -351,6 +351,8 @@ test("starts a returned task with the new agent after it was reassigned", async 
   expect(await drawer.getByText("so it doesn’t count").count()).toBe(0);
   await returnLate("Upwards, I say.");
   expect(await drawer.getByRole("button", { name: "Accept", exact: true }).count()).toBe(1);
+  await press("Open the working notes →");
+  await page.getByText("All selected agents returned · 0/1 verified").first().waitFor();
 });
 
 test("changes the open task with the arrow keys, and returns to its row with Escape", async () => {

@@ -1,4 +1,4 @@
-import type { ChainPlace } from "../lanes.js";
+import { type ChainPlace, safeAgentSlug } from "../lanes.js";
 import type { StateRead } from "./states.js";
 
 /**
@@ -74,24 +74,45 @@ export interface WithheldFields {
   mismatchReason: string;
 }
 
-interface ReturnClaim {
+interface AnsweredDispatch {
+  dispatchId?: string | undefined;
+  agent?: string | undefined;
+  declaredAgent?: string | undefined;
+  assignmentRecordId?: string | undefined;
+}
+
+/**
+ * The dispatch that a withheld return answers. If it names none, it was compared with the one that
+ * its agent had then. That tells nothing if the block names another agent than the file.
+ */
+export function dispatchAnsweredBy({
+  dispatchId,
+  agent = "",
+  declaredAgent = agent,
+  assignmentRecordId,
+}: AnsweredDispatch): string | undefined {
+  const isOneAgent = safeAgentSlug(declaredAgent) === safeAgentSlug(agent);
+  return dispatchId ?? (isOneAgent ? assignmentRecordId : undefined);
+}
+
+interface ReturnClaim extends AnsweredDispatch {
   state?: string | undefined;
   originalState?: string | undefined;
   assignmentStatus?: string | undefined;
-  dispatchId?: string | undefined;
 }
 
 /**
  * The State that a return claims, or undefined if the operator has to decide whose return it is.
  * The record withholds returns in packets that name their dispatch, because anybody can write to a
- * packet. But nobody else can have a claim to the agent's own last dispatch, so a return that names
+ * packet. But nobody else can have a claim to the agent's own last dispatch, so a return that answers
  * it counts.
  */
 export function stateClaimedBy(
-  { state, originalState, assignmentStatus, dispatchId }: ReturnClaim,
+  { state, originalState, assignmentStatus, ...answered }: ReturnClaim,
   lastDispatchId: string | undefined,
 ): string | undefined {
   if (assignmentStatus === undefined) return state;
+  const dispatchId = dispatchAnsweredBy(answered);
   const isOwn =
     assignmentStatus === "assignment_unbound" &&
     dispatchId !== undefined &&

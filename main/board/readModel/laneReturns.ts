@@ -7,6 +7,7 @@ import type {
 } from "../../../common/board/opsSnapshot.js";
 import {
   ASSIGNMENT_STATUSES,
+  dispatchAnsweredBy,
   isProgressNote,
   stateClaimedBy,
 } from "../../../common/board/packet/returns.js";
@@ -106,7 +107,12 @@ function withheldClaim(record: BoardEventRecord): Partial<WithheldClaim> {
   return {
     assignmentStatus,
     originalState: textOrAbsent(record.originalState),
-    dispatchId: textOrAbsent(record.dispatchId),
+    dispatchId: dispatchAnsweredBy({
+      dispatchId: textOrAbsent(record.dispatchId),
+      agent: textOrAbsent(record.agent),
+      declaredAgent: textOrAbsent(record.declaredAgent),
+      assignmentRecordId: textOrAbsent(record.assignmentRecordId),
+    }),
   };
 }
 

@@ -17,14 +17,20 @@ const byHand = (agent: string, dispatchId = agent) => ({
   ...returned(agent, "NEEDS_OPERATOR"),
   ...{ assignmentStatus: "assignment_unbound", originalState: "RETURNED", dispatchId },
 });
-/** After a reassignment, the record withholds a return whose dispatch isn't known. */
-const unnamed = (agent: string) => ({ ...byHand(agent), dispatchId: undefined });
+/** After a reassignment, the record withholds a return that names no dispatch. */
+const unnamed = (agent: string, assignmentRecordId = agent) => ({
+  ...byHand(agent),
+  ...{ dispatchId: undefined, assignmentRecordId },
+});
 export const accept = event("accept", { agent: "codex" });
 const merge = event("promotion", { agent: "codex" });
 const sendBack = event("request_changes", { agent: "codex" });
-const toClaude = reassignRecord(assignmentOf(TASK, "codex", "codex"), {
-  ...{ requestId: "request-1", priorState: "RETURNED", toAgent: "claude", reason: "On leave." },
-});
+const moved = (agent: string, toAgent: string) =>
+  reassignRecord(assignmentOf(TASK, agent, agent), {
+    ...{ requestId: `to-${toAgent}`, priorState: "RETURNED", toAgent, reason: "On leave." },
+  });
+const toClaude = moved("codex", "claude");
+const toCodex = moved("claude", "codex");
 /** The trace of an act that set the task aside. `resumes` is missing in older ones. */
 const aside = (action: string, state: string, resumes?: string) =>
   event("agent_signal", { agent: "agent", agentAttribution: "declared", action, state, resumes });
@@ -212,6 +218,24 @@ export const TASK_CASES: TaskCase[] = [
     state: "REVIEW_READY",
     records: [codex, returned("codex"), toClaude, claude, unnamed("claude")],
     is: ["REVIEW_READY", "returned", "checks accept requestChanges"],
+  },
+  {
+    what: "returned by two agents in turn, without naming the dispatches",
+    state: "REVIEW_READY",
+    records: [claude, returned("claude"), toCodex, codex, returned("codex"), toClaude].concat(
+      given("claude", "again"),
+      unnamed("claude", "again"),
+    ),
+    is: ["REVIEW_READY", "returned", "checks accept requestChanges"],
+  },
+  {
+    what: "returned under the name of another agent than its file's",
+    state: "IN_PROGRESS",
+    records: [codex, returned("codex"), toClaude, claude].concat({
+      ...unnamed("claude"),
+      declaredAgent: "codex",
+    }),
+    is: ["IN_PROGRESS", "given", "run start"],
   },
   {
     what: "accepted, and given to another agent",
