@@ -72,8 +72,13 @@ type TransitionVerb = (typeof OPERATOR_VERBS)[number];
  */
 export const PARK_VERB = "operator_parked";
 
-/** A task that was parked or blocked goes on where it stood. */
-const RESUMED: readonly PacketState[] = ["READY", "IN_PROGRESS", "RETURNED_UNREVIEWED", "AUDITED"];
+/** A task that was parked or blocked goes on where it stood, in one of these States. */
+export const RESUMED_STATES: readonly PacketState[] = [
+  "READY",
+  "IN_PROGRESS",
+  "RETURNED_UNREVIEWED",
+  "AUDITED",
+];
 
 /** The States to which each verb of the operator can lead, by current State. */
 export const TRANSITION_MAP: Readonly<
@@ -119,8 +124,8 @@ export const TRANSITION_MAP: Readonly<
   },
   AUDITED_MERGEABLE: { close: "CLOSED", escalate: "AUDITED_MERGEABLE" },
   MERGED: { close: "CLOSED" },
-  BLOCKED: { unblock: RESUMED, escalate: "BLOCKED" },
-  DEFERRED: { claim: RESUMED, start: "IN_PROGRESS", close: "CLOSED" },
+  BLOCKED: { unblock: RESUMED_STATES, escalate: "BLOCKED" },
+  DEFERRED: { claim: RESUMED_STATES, start: "IN_PROGRESS", close: "CLOSED" },
   DONE: { close: "CLOSED" },
   CLOSED: {},
   UNKNOWN: {},

@@ -280,6 +280,12 @@ export const TASK_CASES: TaskCase[] = [
     is: ["DEFERRED", "returned", "unpark start"],
   },
   {
+    what: "accepted, and parked by an agent that says that it was merged",
+    state: "DEFERRED",
+    records: [codex, returned("codex"), accept, parked("MERGED")],
+    is: ["DEFERRED", "accepted", "unpark start"],
+  },
+  {
     what: "blocked with accepted work",
     state: "BLOCKED",
     records: [codex, returned("codex"), accept],
