@@ -222,19 +222,19 @@ export const TASK_CASES: TaskCase[] = [
   {
     what: "returned by two agents in turn, without naming the dispatches",
     state: "REVIEW_READY",
-    records: [claude, returned("claude"), toCodex, codex, returned("codex"), toClaude].concat(
-      given("claude", "again"),
-      unnamed("claude", "again"),
-    ),
+    records: [
+      ...[claude, returned("claude"), toCodex, codex, returned("codex"), toClaude],
+      ...[given("claude", "again"), unnamed("claude", "again")],
+    ],
     is: ["REVIEW_READY", "returned", "checks accept requestChanges"],
   },
   {
     what: "returned under the name of another agent than its file's",
     state: "IN_PROGRESS",
-    records: [codex, returned("codex"), toClaude, claude].concat({
-      ...unnamed("claude"),
-      declaredAgent: "codex",
-    }),
+    records: [
+      ...[codex, returned("codex"), toClaude, claude],
+      { ...unnamed("claude"), declaredAgent: "codex" },
+    ],
     is: ["IN_PROGRESS", "given", "run start"],
   },
   {
