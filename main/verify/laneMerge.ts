@@ -150,7 +150,7 @@ export async function mergeLane(
   if (!answer.ok) {
     // Hooks run after the commit, so git can report a failure although the merge is done.
     if (!(await isMergeOf(repository, before, commit))) {
-      await takeBack(repository, { commit, written: plan.written, begun }, options);
+      await takeBack(repository, { commit, plan, begun, said: answer.said }, options);
       throw new Error(
         `promotion merge failed and was aborted${await restoredNote(repository, commit)}: ${answer.said || answer.message}`,
       );
@@ -165,21 +165,36 @@ export async function mergeLane(
   return after === before ? null : { commit: after, isAsPlanned: content === planned };
 }
 
-interface FailedMerge extends Pick<LaneMerge, "commit">, Pick<MergePlan, "written"> {
+interface FailedMerge extends Pick<LaneMerge, "commit"> {
+  plan: MergePlan;
   /** When git was started, in milliseconds. */
   begun: number;
+  /** What git printed. */
+  said: string;
 }
+
+/** Git looks for such files before it writes any. */
+const FOUND_IN_THE_WAY = / would be (?:overwritten|removed) by merge/;
 
 /** Undoes what a failed merge wrote. A hook can take minutes, in which the operator works on. */
 async function takeBack(
   repository: string,
-  { commit, written, begun }: FailedMerge,
+  { commit, plan, begun, said }: FailedMerge,
   options: GitOptions,
 ): Promise<void> {
   const heads = await mergedHeads(repository);
   // The operator began a merge of his own in the meantime.
   if (heads.some((head) => head !== commit)) return;
   const tree = await newestMergedTree(repository, begun);
+  const [planned] = orNull(await objectIds(repository, [`${plan.after}^{tree}`])) ?? [];
+  if (heads.length === 0 && tree !== planned) {
+    // With another tree, git has put back the operator's changes as from a stash. They look newer
+    // than the merge then, and nothing else is left of it.
+    if (tree === null && !FOUND_IN_THE_WAY.test(said)) {
+      await putBack(repository, plan.written, begun);
+    }
+    return;
+  }
   if (tree !== null) {
     await askGit(repository, ["update-index", "-q", "--refresh"]);
     // `merge --abort` would also discard what he has staged since, and delete his new files.
@@ -190,8 +205,6 @@ async function takeBack(
       // After a conflict, git runs no hook.
       await askGit(repository, ["merge", "--abort"], options);
     }
-  } else if (heads.length === 0) {
-    await putBack(repository, written, begun);
   } else if (!(await hasTrackedChanges(repository).catch(() => true))) {
     // Another program, such as an editor, held the index lock. Git then remembers a merge that never
     // began, and the operator's next commit would be recorded as that merge, without its files.

@@ -262,6 +262,23 @@ test.each(["exit 1", "kill -9 $PPID"])(
   },
 );
 
+test("what the operator changes just before the merge prevents it, and stays", async () => {
+  const { shop, copy, request } = await verifiedWork();
+  copy.commit({ "README.md": "new\n", "later.txt": "more\n" });
+  shop.commit({ "old.txt": "old\n" });
+  for (const name of ["README.md", "later.txt", "old.txt"]) {
+    const effects = hookedEffects(({ name: act, file }) => {
+      if (act !== "handle.write" || !file.endsWith("events.jsonl")) return;
+      shop.write({ [name]: "mine\n" });
+      if (name === "old.txt") shop.git("add", name);
+    });
+    const merge = promoteLaneBranch({ ...request, overrideReason: "A typo." }, effects);
+    await expect(merge).rejects.toThrow("merge failed");
+    expect(await readFile(path.join(shop.top, name), "utf8")).toBe("mine\n");
+    shop.git("stash", "--quiet", "--include-untracked");
+  }
+});
+
 test("a merge that the operator begins at the same moment goes on", async () => {
   const { shop, copy, request } = await verifiedWork();
   shop.git("branch", "--quiet", "own");
