@@ -473,9 +473,8 @@ test("hands on no work through a full storage", async () => {
   await fillStorage(page);
   await writeTask(page, "Sell coffee");
   const leaving = page.waitForEvent("dialog");
-  const reload = page.reload();
+  await page.evaluate(() => void setTimeout(() => location.reload()));
   await (await leaving).dismiss();
-  await reload.catch(() => {});
   await page.getByText("The latest changes aren’t saved.").waitFor();
   const other = await open(withService);
   await press(page, "ada");
