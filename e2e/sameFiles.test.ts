@@ -70,7 +70,20 @@ test("reports two returns that changed the same file, and marks what was ruled o
   const review = page.getByRole("region", { name: "Return review" });
   await review.getByText("the return names 1 Don’t do line").waitFor();
   await review.getByRole("button", { name: "Open TASK-0002" }).click();
-  await review.getByRole("button", { name: "Open TASK-0001" }).waitFor();
+  const back = review.getByRole("button", { name: "Open TASK-0001" });
+  await review.getByText("No changes in the isolated copy.").waitFor();
+  // The Tab key brings a control of the review above the verdict, not behind it.
+  await page.setViewportSize({ width: 1400, height: 700 });
+  await page.getByTestId("task-drawer").locator("header summary").focus();
+  while (!(await back.and(page.locator(":focus")).count())) await page.keyboard.press("Tab");
+  await expect
+    .poll(() =>
+      back.evaluate((button) => {
+        const { x, bottom } = button.getBoundingClientRect();
+        return button.contains(document.elementFromPoint(x + 5, bottom - 5));
+      }),
+    )
+    .toBe(true);
   const { values } = await app.ask("loadPageValues");
   expect(values.map(([key]) => key)).not.toContain("cv-conflict-attempted");
 });

@@ -39,6 +39,7 @@ export function TaskDrawer(props: Props) {
   useEffectOnTurn(!review, () => acts.current?.scrollIntoView());
   const { button } = props.guidance;
   useFocusOnNextStep(acts, taskId, button);
+  useHeightForReview(acts);
   return (
     <Drawer
       open
@@ -92,6 +93,19 @@ export function TaskDrawer(props: Props) {
       <Story sentences={props.story} />
     </Drawer>
   );
+}
+
+/** Tells the style sheet how much of the review lies behind the verdict. */
+function useHeightForReview(acts: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const { current: section } = acts;
+    if (!section) return;
+    const observer = new ResizeObserver(() => {
+      section.parentElement?.style.setProperty("--verdict-height", `${section.offsetHeight}px`);
+    });
+    observer.observe(section);
+    return () => observer.disconnect();
+  }, [acts]);
 }
 
 const START = "[data-testid=lane-start]";
