@@ -25,14 +25,16 @@ export function messageBoxPage(box: MessageBox, theme: ThemePreference): string 
     theme,
     style: STYLE,
     body: `
-<main role="alertdialog" aria-labelledby="message" aria-describedby="detail">
-  <i class="${box.kind}"></i>
-  <div>
-    <h1 id="message">${escapeHtml(box.message)}</h1>
-    <p id="detail">${escapeHtml(box.detail ?? "")}</p>
-  </div>
-</main>
-<div class="buttons">${buttons.join("")}</div>`,
+<div role="alertdialog" aria-labelledby="message" aria-describedby="detail">
+  <main>
+    <i class="${box.kind}"></i>
+    <div>
+      <h1 id="message">${escapeHtml(box.message)}</h1>
+      <p id="detail">${escapeHtml(box.detail ?? "")}</p>
+    </div>
+  </main>
+  <div class="buttons">${buttons.join("")}</div>
+</div>`,
     script: `(${answerByButton})(${box.cancelButton});`,
   });
 }

@@ -47,20 +47,21 @@ export function pickerPage(
     style: STYLE,
     body: `
 <header>
+  <h1>${escapeHtml(picker.title)}</h1>
   <button id="up" title="Folder above (Backspace)" aria-label="Folder above">↑</button>
   <input id="path" class="measured" aria-label="Folder" spellcheck="false" autocomplete="off">
   <button id="new" class="quiet">New folder…</button>
 </header>
-<form id="naming" hidden>
+<form id="naming" aria-label="New folder" hidden>
   <input id="name" aria-label="Name of the new folder" placeholder="Name of the new folder"
     spellcheck="false" autocomplete="off">
   <button class="primary">Make folder</button>
 </form>
 <nav aria-label="Places"><ul id="places"></ul></nav>
-<section>
+<main>
   <ul id="entries" role="listbox" tabindex="0" aria-label="Contents"></ul>
   <p id="problem" role="alert"></p>
-</section>
+</main>
 <footer>
   <output id="choice" class="measured"></output>
   <div class="buttons">
@@ -253,6 +254,8 @@ body {
   display: grid; height: 100vh; gap: 12px 16px; padding: 16px;
   grid-template: auto auto minmax(0, 1fr) auto / 148px minmax(0, 1fr);
 }
+/* Only for screen readers: the window's own bar shows the title. */
+h1 { position: absolute; clip-path: inset(50%); }
 header, form, footer { grid-column: 1 / -1; display: flex; gap: 8px; }
 form { grid-row: 2; }
 form[hidden] { display: none; }
@@ -264,7 +267,7 @@ nav button {
   font-weight: 400;
   overflow: hidden; text-overflow: ellipsis; white-space: nowrap;
 }
-section {
+main {
   grid-row: 3; position: relative; border: 1px solid var(--line-field); border-radius: 6px;
   background: var(--surface); overflow: hidden;
 }
