@@ -319,7 +319,7 @@ test("what was written for a lane goes along when another program moves the task
   const { rerender } = render(<Panel work={work} />);
   await press("HOLD");
   type("Typed operator reason", "Wrong branch.");
-  await press("Cancel hold (Esc)");
+  await press("Esc: Cancel hold");
   await press("STEER");
   type("Required steering note", "Keep it small.");
 
@@ -338,7 +338,7 @@ test("what was written for a lane goes along when another program moves the task
   await screen.findByText(/^TASK-0042 was moved to Codex meanwhile\./, {}, SLOW);
   await press("STEER");
   screen.getByDisplayValue("Keep it small.");
-  await press("Cancel steer (Esc)");
+  await press("Esc: Cancel steer");
   await press("HOLD");
   screen.getByDisplayValue("Wrong branch.");
 });

@@ -50,7 +50,7 @@ export function LaneVerbDialog(props: Props) {
           small
           disabled={isSending}
           // Whoever speaks to the computer says what he sees.
-          aria-label={`${props.closeLabel} (Esc)`}
+          aria-label={`Esc: ${props.closeLabel}`}
           onClick={onClose}
         >
           <Keys keys="Esc" />
