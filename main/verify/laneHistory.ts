@@ -1,8 +1,8 @@
 import type { ForeignCommits } from "../../common/verify/laneDiff.js";
 import { shownName } from "../repository/git/lists.js";
 import { type GitOptions, tryGit } from "../repository/git/runner.js";
-import type { CommitView } from "./copyView.js";
-import { entriesBetween, type MergePreview } from "./mergePreview.js";
+import { type CommitView, type CopyAtCommit, withCommitView } from "./copyView.js";
+import { entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
 
 /**
  * What the history of a lane does to its merge. Git merges by commits, so work can stay out that the
@@ -73,4 +73,15 @@ async function countShared(repository: string, ref: string, commit: string): Pro
   };
   const [all, own] = await Promise.all([count(), count(ref)]);
   return all === null || own === null ? 0 : Number(all) - Number(own);
+}
+
+/**
+ * Whether a merge would change nothing. That is so after a merge by hand too, even if git doesn't
+ * know of it, as after a squash.
+ */
+export async function isNothingToMerge(copy: CopyAtCommit): Promise<boolean> {
+  return await withCommitView(copy, async (view) => {
+    const merge = await previewMerge(view);
+    return merge.changes.length === 0 && (await undoneFiles(view, merge)).length === 0;
+  });
 }

@@ -69,11 +69,14 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   useEffectOnTurn(isNext, () => {
     if (promotion?.kind === "draft" && promotion.problem !== undefined) merge.set(undefined);
   });
+  const isAllMerged = !promotion && diff?.files.length === 0 && diff.undone.length === 0;
+  // He merged it by hand, and the board was read before that.
+  useEffectOnTurn(isAllMerged && own?.stage === "accepted", lane.onPromoted);
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
   // Only the packet, which any agent can write, or a missing branch may say that it is merged.
   if (own?.stage === "merged" && !promotion && !diff) return null;
-  if (!promotion && diff?.files.length === 0 && diff.undone.length === 0) {
+  if (isAllMerged) {
     return <p className="muted">Nothing to merge — your branch has all of this work.</p>;
   }
   // The default repository may have changed since the copy was made.

@@ -27,6 +27,11 @@ test("accepted work counts as merged once the operator's branch has it, or its b
   expect(await isMerged()).toBe(true);
   shop.git("reset", "--quiet", "--hard", "HEAD^");
   expect(await isMerged()).toBe(false);
+  shop.git("merge", "--quiet", "--squash", branch);
+  shop.git("commit", "--quiet", "-m", "by hand");
+  expect(await isMerged()).toBe(true);
+  shop.git("reset", "--quiet", "--hard", "HEAD^");
+  expect(await isMerged()).toBe(false);
   copy.git("checkout", "--quiet", "--detach");
   shop.git("branch", "--quiet", "-D", branch);
   expect(await isMerged()).toBe(true);

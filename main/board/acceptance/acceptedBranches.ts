@@ -6,16 +6,19 @@ import type {
 } from "../../../common/board/opsSnapshot.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { workspaceKey } from "../../../common/verify/verifyPass.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
+import { orNull } from "../../repository/git/answers.js";
+import { headCommit } from "../../repository/git/headCommit.js";
 import { unmergedBranches } from "../../repository/git/unmergedBranches.js";
 import { otherHolderOf } from "../lanes/copyHolder.js";
+import { isContainedWork } from "./containedWork.js";
 
 type OpenLanes = Pick<OpenLaneFacts, "openLaneDispatches" | "openLaneVerifies">;
 
 /**
  * Adds what only git knows of accepted work: whether the operator's branch has it, since he may have
- * merged it by hand, and whether its agent has committed again. Git is asked once for each
- * repository.
+ * merged it by hand, and whether its agent has committed again.
  */
 export async function withBranches(
   accepted: readonly AcceptedTask[],
@@ -31,7 +34,8 @@ export async function withBranches(
   const checks = new Map(
     openLaneVerifies.map((verify) => [workspaceKey(verify.workspace), verify]),
   );
-  const branches = new Map<string, ReturnType<typeof unmergedBranches>>();
+  const eventPath = eventPathOf(boardFolderPath);
+  const branches = new Map<string, ReturnType<typeof branchesOf>>();
   return await Promise.all(
     accepted.map(async (task) => {
       const pin = task.agent ? pins.get(laneControlId(task.taskId, task.agent)) : undefined;
@@ -39,21 +43,32 @@ export async function withBranches(
       const branch = textOrAbsent(pin?.sandboxBranch);
       if (task.isMerged || copy === undefined || branch === undefined) return task;
       const repository = await repositoryOfCopy(copy);
-      const asked = branches.get(repository) ?? unmergedBranches(repository);
+      const asked = branches.get(repository) ?? branchesOf(repository);
       branches.set(repository, asked);
-      const unmerged = await asked;
+      const { unmerged, onto } = await asked;
       // Without an answer, for example from a disk that isn't connected, the work counts as not
       // merged yet.
       if (unmerged === null) return task;
       const commit = unmerged.get(branch);
       // The lane's own branch is gone if another board has taken its name.
       const isGone = commit === undefined || (await otherHolderOf(copy, boardFolderPath)) !== null;
-      if (isGone) return { ...task, isMerged: true };
+      const work = { eventPath, taskId: task.taskId, copy };
+      if (isGone || (onto && (await isContainedWork({ ...work, commit, onto })))) {
+        return { ...task, isMerged: true };
+      }
       return isChecked(commit, checks.get(workspaceKey(copy)))
         ? task
         : { ...task, hasNewCommits: true };
     }),
   );
+}
+
+async function branchesOf(repository: string) {
+  const [unmerged, head] = await Promise.all([
+    unmergedBranches(repository),
+    headCommit(repository),
+  ]);
+  return { unmerged, onto: orNull(head) };
 }
 
 /** Checks of a commit that isn't on the lane's branch don't tell whether the branch has changed. */
