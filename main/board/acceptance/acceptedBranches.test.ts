@@ -1,4 +1,5 @@
 import { renameSync } from "node:fs";
+import { cp } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { appendPacketEvent } from "../acts/packetEvents.js";
@@ -37,6 +38,16 @@ test("accepted work counts as merged once the operator's branch has it, or its b
   expect(await isMerged()).toBe(true);
   renameSync(shop.top, path.join(folder, "elsewhere"));
   expect(await isMerged()).toBe(false);
+});
+
+test("accepted work isn't merged because a copy of its board goes on with it", async () => {
+  const { request, dispatch, folder, facts } = await acceptedWork();
+  const boardFolderPath = path.join(folder, "board");
+  await cp(request.boardFolderPath, boardFolderPath, { recursive: true });
+  const filePath = request.filePath.replace(request.boardFolderPath, boardFolderPath);
+  const { sandbox } = await dispatch({ boardFolderPath, filePath });
+  expect(sandbox?.workspace).toBe(request.workspacePath);
+  expect((await facts())?.isMerged ?? false).toBe(false);
 });
 
 test("accepted work needs new checks once its branch has other commits than they saw", async () => {
