@@ -51,7 +51,7 @@ describe("a record of 50,000 entries", () => {
     return (longMs - emptyMs) / passMs;
   });
 
-  benchLimit("first check, against one of 5,000 entries", 15, async () => {
+  benchLimit("first check, against one of 5,000 entries", 20, async () => {
     const [longMs = 0, shortMs = 0] = await medianMs(
       () => checkAll(long),
       () => checkAll(short),

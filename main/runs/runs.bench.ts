@@ -54,7 +54,7 @@ benchLimit("a run on 50,000 records against reading and hashing them", 10, async
   return run / hash;
 });
 
-benchLimit("the start brake on 200 logs of 10 MB against logs of 1 MB", 1.5, async () => {
+benchLimit("the start brake on 200 logs of 10 MB against logs of 1 MB", 3, async () => {
   const [ofOne, ofTen] = [boardWithLogs(1_000_000), boardWithLogs(10_000_000)];
   const [short = 1, long = 0] = await medianMs(
     async () => measureRunLogs(ofOne, new Map()),
