@@ -1,4 +1,4 @@
-import { mkdir, stat, utimes, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rename, stat, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
@@ -44,10 +44,19 @@ it("reads packets by name, and says what it left out and why", async () => {
   });
 });
 
-it("fails only without a queue", async () => {
-  await expect(scanQueueFolder(await makeFolder(), { taskFileRe: TASK_FILE_RE })).rejects.toThrow(
-    "scanFolder: cannot read queue directory: ENOENT",
-  );
+it("fails only without a queue, also if it's moved away while it is read", async () => {
+  const without = "scanFolder: cannot read queue directory: ENOENT";
+  const options = { taskFileRe: TASK_FILE_RE };
+  await expect(scanQueueFolder(await makeFolder(), options)).rejects.toThrow(without);
+
+  const board = await makeBoard();
+  await writeFile(path.join(board, "queue", "TASK-0001-a.md"), "# TASK-0001 - Sort");
+  const listEntries = async (queue: string) => {
+    const names = await readdir(queue);
+    await rename(queue, `${queue} aside`);
+    return names;
+  };
+  await expect(scanQueueFolder(board, { ...options, listEntries })).rejects.toThrow(without);
 });
 
 it("leaves out texts that the caller already has, and notices every change", async () => {

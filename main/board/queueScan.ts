@@ -47,9 +47,11 @@ export async function scanQueueFolder(
     listEntries = (folder) => readdir(folder),
   } = options;
   const queuePath = path.join(folderPath, "queue");
-  const entries = await listEntries(queuePath).catch((error: unknown) => {
-    throw new Error(`scanFolder: cannot read queue directory: ${errorMessageOf(error)}`);
-  });
+  const list = () =>
+    listEntries(queuePath).catch((error: unknown) => {
+      throw new Error(`scanFolder: cannot read queue directory: ${errorMessageOf(error)}`);
+    });
+  const entries = await list();
   const names = entries.filter((name) => taskFileRe.test(name)).sort(byCollation);
   const errors: ScanError[] = entries
     .filter((name) => !taskFileRe.test(name) && taskFileRe.test(name.replace(LINE_BREAKS, " ")))
@@ -85,6 +87,8 @@ export async function scanQueueFolder(
     if ("message" in reading) errors.push(reading);
     else packets.push(reading);
   }
+  // If the folder was moved away meanwhile, its packets aren't gone.
+  if (errors.length > 0) await list();
   if (cap) {
     const left = newestFirst.length - admitted.size;
     errors.push({
