@@ -104,16 +104,20 @@ async function openWatch(
   shell.lastConnectedBoardFolder = folderPath;
 
   let quiet: NodeJS.Timeout | undefined;
-  const end = await watchBoardFolders(folderPath, (name, eventType) => {
-    const filename = name.replaceAll("\\", "/");
-    if (!filename.endsWith(".md") || !isWatchedName(filename)) return;
+  const tellLater = (filename: string, eventType: BoardChangedPayload["eventType"]) => {
     clearTimeout(quiet);
     quiet = setTimeout(() => {
       const at = new Date().toISOString();
       const change: BoardChangedPayload = { folderPath, queuePath, filename, eventType, at };
       window.push("board:changed", change);
     }, QUIET_MS);
+  };
+  const end = await watchBoardFolders(folderPath, (name, eventType) => {
+    const filename = name.replaceAll("\\", "/");
+    if (filename.endsWith(".md") && isWatchedName(filename)) tellLater(filename, eventType);
   });
+  // Nobody has noticed what was written between the page's last look and this moment.
+  tellLater("queue", "change");
   const watch = {
     stop() {
       clearTimeout(quiet);

@@ -1,6 +1,7 @@
 import { chmod, mkdir, readdir, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
+import { membersOf } from "../../../common/lib/json.js";
 import {
   createFakeDesktop,
   type FakeDesktop,
@@ -185,10 +186,13 @@ test("the watch follows the newest subscription and ends with the page", async (
   const change = async (board: string) => {
     await writeFile(path.join(board, "handoffs", "a.md"), String(Math.random()));
     await quiet();
-    return pushes().length;
+    return pushes().filter((push) => membersOf(push).filename === "handoffs/a.md").length;
   };
   watch(a, "1");
   await watching(a);
+  // The page reads the board once more, because of what was written before the watch began.
+  await quiet();
+  expect(pushes()).toMatchObject([{ folderPath: a, filename: "queue" }]);
   watch(b, "2");
   await watching(b);
   expect(await change(a)).toBe(0);
