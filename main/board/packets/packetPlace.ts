@@ -3,7 +3,7 @@ import {
   isNamedAfter,
   packetHeading,
   packetTaskId,
-  taskIdOfFilename,
+  TASK_FILE_RE,
 } from "../../../common/board/packet/packet.js";
 import { addTo } from "../../../common/lib/groups.js";
 import { readForeignText } from "../../platform/foreignText.js";
@@ -69,22 +69,32 @@ export async function renamedPackets(
   boardFolderPath: string,
   packets: readonly RecordedPacket[],
 ): Promise<ReadonlyMap<string, string>> {
-  const filesOfTask = new Map<string | undefined, string[]>();
-  for (const name of await namesIn(path.join(boardFolderPath, "queue"))) {
-    const taskId = taskIdOfFilename(name);
-    addTo(filesOfTask, taskId, name);
-  }
+  const filesOfTask = await packetNamesByTask(boardFolderPath);
   const renamed = new Map<string, string>();
   const seen = new Set<string>();
   for (const packet of packets) {
     const { taskId, packetPath } = packet;
     if (seen.has(packetPath)) continue;
     seen.add(packetPath);
-    const [file, another] = filesOfTask.get(taskIdOfFilename(`${taskId}-`)) ?? [];
+    const [file, another] = filesOfTask.get(taskId) ?? [];
     // Nearly all packets keep their names, so only the others are read.
     if (!file || (!another && file === path.basename(packetPath))) continue;
     const present = await packetFileOf(boardFolderPath, packet).catch(() => packetPath);
     if (present !== packetPath) renamed.set(packetPath, present);
   }
   return renamed;
+}
+
+/** The names in the queue that each task's packet can have, as `isNamedAfter` tells them. */
+export async function packetNamesByTask(
+  boardFolderPath: string,
+): Promise<ReadonlyMap<string, readonly string[]>> {
+  const names = new Map<string, string[]>();
+  for (const name of await namesIn(path.join(boardFolderPath, "queue"))) {
+    if (!TASK_FILE_RE.test(name)) continue;
+    // The second part belongs to the id or to the title.
+    const [long = "", short = ""] = /^(TASK-[a-z0-9]+)(?:-[a-z0-9]+)?(?=-)/i.exec(name) ?? [];
+    for (const taskId of new Set([long, short])) addTo(names, taskId.toUpperCase(), name);
+  }
+  return names;
 }

@@ -1,4 +1,4 @@
-import files, { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import files, { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -75,7 +75,14 @@ describe("a queue of 2,000 packets", async () => {
     path.join(board, "queue", `TASK-${10_000 + index}-mend.md`),
   );
   const text = `# TASK-10000 - Mend\n\n${"A sentence about the work.\n".repeat(60)}`;
-  for (const packet of packets) await writeFile(packet, text);
+  // None of these starts is on the record, and no packet tells of one.
+  const inbox = path.join(board, "inbox", "codex");
+  await mkdir(inbox, { recursive: true });
+  for (const [index, packet] of packets.entries()) {
+    await writeFile(packet, text);
+    const start = `20260301T120000000-TASK-${10_000 + index}-codex-execute.md`;
+    await writeFile(path.join(inbox, start), "Mend it.\n");
+  }
 
   benchLimit("its scan, against reading the files one by one", 4, async () => {
     const [scanMs = 0, readMs = 0] = await medianMs(

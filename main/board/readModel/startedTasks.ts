@@ -1,17 +1,12 @@
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import type { BoardEventRecord, EventChainCheck } from "../../../common/board/boardRecord.js";
-import {
-  isNamedAfter,
-  TASK_FILE_RE,
-  taskIdOfFilename,
-} from "../../../common/board/packet/packet.js";
+import { TASK_FILE_RE, taskIdOfFilename } from "../../../common/board/packet/packet.js";
 import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import { textOrEmpty } from "../../../common/lib/json.js";
 import { fileVersion } from "../../platform/fileVersion.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { mapWithConcurrency } from "../../platform/mapWithConcurrency.js";
-import { namesIn } from "../../platform/wholeFiles.js";
 import {
   type AnchoredEventChainWalk,
   eventChainCheckFromWalk,
@@ -19,6 +14,7 @@ import {
 } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
+import { packetNamesByTask } from "../packets/packetPlace.js";
 import { dispatchInboxFileReFor } from "../returns/signalRecord.js";
 
 /** The check of a board's record, which also notices a record that was removed whole. */
@@ -85,13 +81,16 @@ async function inboxTellsOfOtherStart(
   { first, recorded }: RecordedStarts,
 ): Promise<boolean> {
   const inbox = path.join(boardFolderPath, "inbox");
+  let packets: ReadonlyMap<string, readonly string[]> | undefined;
   for (const folder of await readdir(inbox).catch(() => [])) {
     const names = await readdir(path.join(inbox, folder)).catch(() => []);
     for (const name of names) {
       if (recorded.has(name)) continue;
       const [, time, taskId, agentId] = dispatchInboxFileReFor(folder).exec(name) ?? [];
       if (!taskId) continue;
-      const told = await packetTellsOf(boardFolderPath, taskId, `${time}-${taskId}-${agentId}`);
+      packets ??= await packetNamesByTask(boardFolderPath);
+      const files = packets.get(taskId)?.map((each) => path.join(boardFolderPath, "queue", each));
+      const told = await anyTellsOf(`${time}-${taskId}-${agentId}`, files);
       // Of a task that was put away since, only the instructions are left. They could be those of a
       // start that was cut off, unless the record began later: their names begin with the time.
       if (told ?? (first === undefined || name < first)) return true;
@@ -104,18 +103,12 @@ async function inboxTellsOfOtherStart(
  * A start that was cut off before its entry left instructions too, but its packet doesn't name it.
  * Undefined if the task has no packet.
  */
-async function packetTellsOf(
-  boardFolderPath: string,
-  taskId: string,
+async function anyTellsOf(
   dispatchId: string,
+  packets: readonly string[] | undefined,
 ): Promise<boolean | undefined> {
-  const queue = path.join(boardFolderPath, "queue");
-  const packets = (await namesIn(queue)).filter((name) => isNamedAfter(name, taskId));
-  for (const name of packets) {
-    const text = await readForeignText(path.join(queue, name)).catch(() => "");
-    if (text.includes(dispatchId)) return true;
-  }
-  return packets.length === 0 ? undefined : false;
+  for (const file of packets ?? []) if (await tellsOfStart(file, dispatchId)) return true;
+  return packets && false;
 }
 
 /**
@@ -138,17 +131,21 @@ async function onlyPacketsTellOfStarts(
 
 const FILES_AT_ONCE = 32;
 
-/** By path. On a board without started tasks, every file has to be read. */
+/** By start and path. On a board without started tasks, every file has to be read. */
 const known = new Map<string, { version: string; isTold: boolean }>();
 
-async function tellsOfStart(file: string): Promise<boolean> {
+/** Whether a packet tells of this start or, without an id, of any. */
+async function tellsOfStart(file: string, dispatchId = ""): Promise<boolean> {
   try {
+    const key = `${dispatchId} ${file}`;
     const version = fileVersion(await stat(file, { bigint: true }));
-    const held = known.get(file);
+    const held = known.get(key);
     if (held?.version === version) return held.isTold;
-    const blocks = parseSignalPayloads(await readForeignText(file));
-    const isTold = blocks.some(({ payload }) => payload.get("action") === "dispatch");
-    known.set(file, { version, isTold });
+    const text = await readForeignText(file);
+    const isTold = dispatchId
+      ? text.includes(dispatchId)
+      : parseSignalPayloads(text).some(({ payload }) => payload.get("action") === "dispatch");
+    known.set(key, { version, isTold });
     return isTold;
   } catch {
     return false;
