@@ -1,4 +1,6 @@
+import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot, RecentDispatch } from "../../common/board/opsSnapshot.js";
+import { factsByTask } from "../../common/board/standing.js";
 import { mentionsProject } from "../project/projectMatch.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { isOfBoard, latestTaskOf, tasksOfProject } from "../project/tasksOfProject.js";
@@ -60,13 +62,21 @@ export function projectOfTask(
   );
 }
 
-/** The project's latest task, if it can still be sent to an agent that never received it. */
+/** A reassignment gave the agent this task, and it has no instructions since. */
+export function isGivenAnew(ops: OpsSnapshot, taskId: string, agentId: string): boolean {
+  const { lanes } = factsByTask(ops)(taskId);
+  const lane = lanes.find(({ agent }) => agent === safeAgentSlug(agentId));
+  return lane !== undefined && lane.dispatchId === undefined;
+}
+
+/** The project's latest task, if the agent has no instructions for it and can still get them. */
 export function taskToSend(
   project: ProjectRecord,
   agentId: string,
   ops: OpsSnapshot,
 ): string | undefined {
   const taskId = latestTaskOf(project);
-  const isOpen = taskId && !acceptedWork(ops, taskId) && !latestDispatchFor(ops, taskId, agentId);
+  if (!taskId || acceptedWork(ops, taskId)) return undefined;
+  const isOpen = isGivenAnew(ops, taskId, agentId) || !latestDispatchFor(ops, taskId, agentId);
   return isOpen ? taskId : undefined;
 }

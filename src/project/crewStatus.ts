@@ -91,7 +91,7 @@ export function withCrewUpdates(
 
 function withUpdate(stored: CrewLaneStatus | undefined, update: CrewLaneStatus): CrewLaneStatus {
   const isSameTask = !update.taskId || !stored?.taskId || update.taskId === stored.taskId;
-  const lane = isSameTask ? stored : undefined;
+  const lane = isSameTask && update.status !== "ready-to-brief" ? stored : undefined;
   return {
     id: update.id,
     status: update.status,

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
-import { projectTaskIds } from "../../lanes/projectTasks.js";
+import { projectTaskIds, taskToSend } from "../../lanes/projectTasks.js";
 import { withCrewUpdates } from "../../project/crewStatus.js";
 import { newProjectRecord } from "../../project/newProject.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
@@ -137,11 +137,24 @@ test("assigns a project its own tasks, and others only if the wording is unique"
 test("gives the place of an agent to its successor", async () => {
   const board = await makeActBoard();
   await board.dispatch("codex", { id: "d-1", agentId: "codex" });
-  await board.act("operator_reassign", {
-    ...{ operatorReason: "On leave.", reassignToAgent: "claude" },
-    ...{ laneCommandAssignmentId: "d-1", laneCommandRequestId: "request-1" },
-  });
-  const ops = await readOpsSnapshot(board.boardFolderPath);
+  await board.record(returned("1", "codex", "REVIEW_READY"));
+  const read = () => readOpsSnapshot(board.boardFolderPath);
+  const { look } = follower(read);
+  expect(await look()).toEqual(["returned", "REVIEW_READY", "ready-to-brief"]);
+  const move = async (agentId: string, reassignToAgent: string) => {
+    const [lane] = (await read()).laneAssignments;
+    await board.act("operator_reassign", {
+      ...{ operatorReason: "On leave.", agentId, reassignToAgent },
+      ...{ laneCommandAssignmentId: lane?.assignmentId, laneCommandRequestId: `to-${agentId}` },
+    });
+  };
+  await move("codex", "claude");
+  const ops = await read();
   expect(crewAfterMoves(ofTask, ops)).toEqual(["claude", "codex-review"]);
   expect(crewAfterMoves({ ...ofTask, agents: ["codex", "claude"] }, ops)).toEqual(["claude"]);
+
+  // The agent gets the task back, and begins anew.
+  await move("claude", "codex");
+  expect(await look()).toEqual(["ready-to-brief", undefined, "ready-to-brief"]);
+  expect(taskToSend(ofTask, "codex", await read())).toBe(TASK);
 });

@@ -9,8 +9,9 @@ import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { reportedStateLabel } from "../../board/stateLabels.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
-import { projectTaskIds } from "../../lanes/projectTasks.js";
+import { isGivenAnew, projectTaskIds } from "../../lanes/projectTasks.js";
 import { crewReadyToBrief, projectCrew } from "../../project/crew.js";
+import { readyLane } from "../../project/crewStatus.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { latestTaskOf } from "../../project/tasksOfProject.js";
 import {
@@ -47,7 +48,10 @@ export function crewStatusFromBoard(
   const records = recordsOfTasks(ops, runs, taskIds);
   const crew = projectCrew(project);
   const agentIds = [...new Set([...crew, ...ops.agents.map(({ id }) => id)])];
+  const latest = latestTaskOf(project);
   return crew.flatMap((agentId) => {
+    // What the agent did before the operator gave it the task again says nothing about now.
+    if (latest && isGivenAnew(ops, latest, agentId)) return [readyLane(agentId)];
     const stored = project.crewStatus?.find(({ id }) => id === agentId);
     const known = stored && withoutLostPlace(stored, ops);
     const capability = ops.agents.find(({ id }) => id === agentId)?.bridgeCapability;
