@@ -3,6 +3,8 @@ import { once } from "node:events";
 import {
   appendFileSync,
   chmodSync,
+  closeSync,
+  openSync,
   readFileSync,
   statSync,
   symlinkSync,
@@ -12,6 +14,7 @@ import {
 import { mkdir, mkdtemp, readdir, readlink, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { Worker } from "node:worker_threads";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { pause } from "../../platform/heldFiles.js";
 import {
@@ -66,6 +69,35 @@ it("keeps what another program appends to the very file that is being replaced",
   // If a writer pauses for long between opening the file and writing, its text may be lost.
   expect(kept.length).toBeGreaterThan(295);
 }, 60_000);
+
+/** An editor that had opened the packet and saves it just after the file was replaced. */
+const EDITOR = `
+const { ftruncateSync, statSync, writeSync } = require("node:fs");
+const { workerData: { packet, ino, file, saved }, parentPort } = require("node:worker_threads");
+parentPort.postMessage("ready");
+while (statSync(packet).ino === ino);
+ftruncateSync(file, 0);
+Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60);
+writeSync(file, saved, 0);
+`;
+
+it.each([
+  ["what it adds", `${text}Saved.\n`, `${text}\nMine.\nSaved.\n`],
+  ["what it changes", "# TASK-0042 - Maps\n", "# TASK-0042 - Maps\n\nMine.\n"],
+  ["the packet, if it saves nothing", "", `${text}\nMine.\n`],
+])(
+  "waits for an editor that has emptied the replaced file, and keeps %s",
+  async (_, saved, kept) => {
+    const file = openSync(packet, "r+");
+    const workerData = { packet, ino: statSync(packet).ino, file, saved };
+    const editor = new Worker(EDITOR, { eval: true, workerData });
+    await once(editor, "message");
+    await changePacketFile(packet, (current) => appendToPacket(current, "Mine."));
+    expect(readFileSync(packet, "utf8")).toBe(kept);
+    await editor.terminate();
+    closeSync(file);
+  },
+);
 
 it("gives up on a packet that others keep changing, and doesn't change it", async () => {
   const change = changePacketFile(packet, (current) => {

@@ -1,4 +1,4 @@
-import { realpath, stat } from "node:fs/promises";
+import { type FileHandle, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import {
   currentStateFromMarkdown,
@@ -35,6 +35,8 @@ interface PacketWrite {
 const changes = createKeyedQueue();
 /** How long to retry while others keep changing the packet. */
 const PATIENCE_MS = 3000;
+/** How long an editor may take to write a file that it has emptied. */
+const SAVING_MS = 500;
 /** Windows doesn't allow this, so nobody can still be writing to a replaced file there. */
 const REPLACES_OPEN_FILES = process.platform !== "win32";
 
@@ -74,9 +76,7 @@ export async function changePacketFile(
         }
         landed = { text: after, hash: sha256(after), written: true };
         // A program that had opened the old file may have written to it after it was replaced.
-        const late = REPLACES_OPEN_FILES
-          ? await readOpenFileUpTo(replaced, target, FOREIGN_TEXT_MAX_BYTES)
-          : bytes;
+        const late = REPLACES_OPEN_FILES ? await lateBytesOf(replaced, target, bytes) : bytes;
         if (late.equals(bytes)) return landed;
         next = (text) => withLateText(text, before, foreignTextOf(late), change);
         deadline = performance.now() + PATIENCE_MS;
@@ -89,6 +89,23 @@ export async function changePacketFile(
     if (landed) return landed;
     throw new Error(PACKET_CHANGED);
   });
+}
+
+/**
+ * What the replaced file holds now. An editor first empties a file and then writes it, so a changed
+ * one is read until it stays the same. One that stays empty says nothing about the packet.
+ */
+async function lateBytesOf(replaced: FileHandle, target: string, bytes: Buffer): Promise<Buffer> {
+  const read = () => readOpenFileUpTo(replaced, target, FOREIGN_TEXT_MAX_BYTES);
+  const deadline = performance.now() + SAVING_MS;
+  let late = await read();
+  while (!late.equals(bytes) && performance.now() < deadline) {
+    await pause(20);
+    const now = await read();
+    if (now.length > 0 && now.equals(late)) return now;
+    late = now;
+  }
+  return late.length === 0 ? bytes : late;
 }
 
 /** Our own change is already written, so only text of others is added. */
