@@ -23,7 +23,7 @@ interface BoardMarker {
   isOfBoard?: (boardFolderPath: string, effects: BoardEffects) => Promise<boolean>;
 }
 
-/** Any one of these makes a folder a started board. The companion program checks the same five. */
+/** Any one of these makes a folder a started board. */
 const BOARD_MARKERS: readonly BoardMarker[] = [
   { path: ".tavrin", kind: "dir" },
   { path: "queue", kind: "dir", isOfBoard: isTaskQueue },

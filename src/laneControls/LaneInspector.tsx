@@ -1,5 +1,4 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Block } from "../components/ui/Block.js";
 import { Chip } from "../components/ui/Chip.js";
@@ -13,6 +12,7 @@ import { resumableRun } from "./acts/resumeRun.js";
 import { LandAccepted } from "./LandLane.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
+import { LockInDrawer } from "./LockInDrawer.js";
 import { LostReturns } from "./LostReturns.js";
 import { cueTone, type LaneCue, laneCue, silenceText, splitLaneVerbs } from "./laneCues.js";
 import "./laneInspector.css";
@@ -65,14 +65,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
         {ops && boardFolderPath && standing.state !== "DEFERRED" && (
           <LandAccepted {...{ ops, boardFolderPath, taskId, standing }} onPromoted={onRefresh} />
         )}
-        {ops === null && (
-          // The drawer covers the button of the one on the page.
-          <BoardWriteBlockedBanner
-            folderPath={boardFolderPath}
-            trigger={null}
-            onCleared={onRefresh}
-          />
-        )}
+        <LockInDrawer {...{ ops, boardFolderPath, onRefresh }} />
         <LaneOperatorControls
           ops={ops}
           boardFolderPath={boardFolderPath}

@@ -172,6 +172,16 @@ export function highestChainPositioned<Entry extends { chainPosition?: number }>
   return newest;
 }
 
+export interface Place {
+  at: string;
+  chainPosition?: number | undefined;
+}
+
+/** By their places in the record, or else by their times, since a clock may have been set back. */
+export function isAfter(a: Place, b: Place): boolean {
+  return a.chainPosition && b.chainPosition ? a.chainPosition > b.chainPosition : a.at > b.at;
+}
+
 // Assignments
 
 /** Without a verified record, nobody knows who has a lane. */

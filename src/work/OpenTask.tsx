@@ -8,7 +8,6 @@ import { assigneeToAgent } from "../agents/assignee.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { newestAgentReturn } from "../board/agentReturn.js";
-import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { presentRecord } from "../board/boardState.js";
 import { chainHeadPositionOf, laneControlVerified } from "../board/chainHead.js";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
@@ -23,6 +22,7 @@ import { isMergeConflict } from "../laneControls/acts/promotion.js";
 import { resumableRun } from "../laneControls/acts/resumeRun.js";
 import { LandAccepted } from "../laneControls/LandLane.js";
 import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperatorControls.js";
+import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
 import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
@@ -158,14 +158,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
           {isUncommitted && (
             <UncommittedReturn {...{ ops, taskId, isCommitRefused }} agentId={onScreen.agent} />
           )}
-          {present === null && (
-            // The drawer covers the button of the one on the page.
-            <BoardWriteBlockedBanner
-              folderPath={boardFolderPath}
-              trigger={null}
-              onCleared={() => void refresh()}
-            />
-          )}
+          <LockInDrawer ops={present} boardFolderPath={boardFolderPath} onRefresh={refresh} />
           <LaneOperatorControls
             layout={(isReviewed && stage !== "ended") || isAccepted ? "review" : "stack"}
             ops={present}

@@ -8,6 +8,7 @@ import type { OpsSnapshot, RecentDispatch, RecentWake } from "../../../common/bo
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { reportedStateLabel } from "../../board/stateLabels.js";
+import { isAfter, type Place } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { isGivenAnew, projectTaskIds } from "../../lanes/projectTasks.js";
 import { crewReadyToBrief, projectCrew } from "../../project/crew.js";
@@ -123,16 +124,6 @@ function definedOf(lane: Lane): Lane {
 }
 
 // Comparing ages
-
-interface Place {
-  at: string;
-  chainPosition?: number | undefined;
-}
-
-/** Compares positions in the record, or times if one has no position. */
-function isAfter(a: Place, b: Place): boolean {
-  return a.chainPosition && b.chainPosition ? a.chainPosition > b.chainPosition : a.at > b.at;
-}
 
 function newest<Entry extends Place>([first, ...others]: readonly Entry[]): Entry | undefined {
   return others.reduce((held, entry) => (held && isAfter(entry, held) ? entry : held), first);

@@ -6,7 +6,7 @@ import { type BoardRead, sourceIdentity } from "../laneEvidence.js";
 import type { TaskTab } from "../taskTabs.js";
 
 /** The state of a project's page while it is open. None of it is stored. */
-export interface TaskPageState {
+interface TaskPageState {
   tab: TaskTab;
   isPanelOpen: boolean;
   /** The panel shows the form for the source. */

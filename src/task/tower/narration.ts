@@ -11,6 +11,7 @@ import {
 } from "../../../common/board/packet/states.js";
 import { singleLine } from "../../../common/board/signalText.js";
 import { isPassingVerify } from "../../../common/verify/verifyPass.js";
+import { isAfter, type Place } from "../../lanes/laneRecords.js";
 import { clipOneLine } from "../../lib/shortTexts.js";
 
 export const TOWER_TICK_LIMIT = 50;
@@ -163,23 +164,14 @@ export function policyDenial({ policyError }: Pick<RecentVerify, "policyError">)
 
 // Combining several entries
 
-type Placed = Pick<TowerTick, "at" | "chainPosition">;
-
-/** By their places in the record, or else by their times, since a clock may have been set back. */
-export function isNewer(a: Placed, b: Placed): boolean {
-  return a.chainPosition !== undefined && b.chainPosition !== undefined
-    ? a.chainPosition > b.chainPosition
-    : a.at > b.at;
-}
-
 /** If two entries are equally new, the first is kept. */
-export function newestPerTask<Entry extends Placed & { taskId: string }>(
+export function newestPerTask<Entry extends Place & { taskId: string }>(
   entries: readonly Entry[],
 ): Map<string, Entry> {
   const newest = new Map<string, Entry>();
   for (const entry of entries) {
     const known = newest.get(entry.taskId);
-    if (!known || isNewer(entry, known)) newest.set(entry.taskId, entry);
+    if (!known || isAfter(entry, known)) newest.set(entry.taskId, entry);
   }
   return newest;
 }

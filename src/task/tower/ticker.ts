@@ -10,13 +10,13 @@ import type {
   RecentVerify,
 } from "../../../common/board/opsSnapshot.js";
 import { nameOnOpenBoard } from "../../agents/agentNames.js";
+import { isAfter } from "../../lanes/laneRecords.js";
 import { pathName } from "../../lib/pathName.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import {
   assignmentStatusClass,
   assignmentStatusText,
   claimedPassText,
-  isNewer,
   isReturnSignal,
   isWatchdogSignal,
   passedText,
@@ -58,8 +58,8 @@ export function buildTowerTicker(ops: OpsSnapshot, taskIds?: ReadonlySet<string>
 }
 
 function newestFirst(a: TowerTick, b: TowerTick): number {
-  if (isNewer(a, b)) return -1;
-  if (isNewer(b, a)) return 1;
+  if (isAfter(a, b)) return -1;
+  if (isAfter(b, a)) return 1;
   return a.id === b.id ? 0 : a.id < b.id ? 1 : -1;
 }
 
