@@ -12,6 +12,7 @@ import { Chip } from "../components/ui/Chip.js";
 import { Choice } from "../components/ui/Choice.js";
 import { Facts } from "../components/ui/Facts.js";
 import { PathText } from "../components/ui/PathText.js";
+import { CONNECT_AGENTS } from "../connect/antivirusAdvice.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { useGoTo } from "../lib/goTo.js";
 import { useThemePreference } from "../lib/theme.js";
@@ -69,8 +70,7 @@ function ThemePicker() {
 }
 
 const UPDATED = "Project folder updated.";
-const REPORT_THERE =
-  "“Connect my agents” below lets your coding tools report there too, and follow its guard rules.";
+const REPORT_THERE = `“${CONNECT_AGENTS}” below lets your coding tools report there too, and follow its guard rules.`;
 
 function BoardFolder() {
   const goTo = useGoTo();

@@ -50,9 +50,9 @@ export async function withBranches(
       // merged yet.
       if (unmerged === null) return task;
       const commit = unmerged.get(branch);
+      if (commit === undefined) return { ...task, isMerged: true };
       // The lane's own branch is gone if another board has taken its name for other work.
-      const other = await otherHolderOf(copy, boardFolderPath);
-      const isGone = commit === undefined || other?.isSuccessor === false;
+      const isGone = (await otherHolderOf(copy, boardFolderPath))?.isSuccessor === false;
       const work = { eventPath, taskId: task.taskId, copy };
       if (isGone || (onto && (await isContainedWork({ ...work, commit, onto })))) {
         return { ...task, isMerged: true };
