@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import {
+import fs, {
   appendFileSync,
   chmodSync,
   closeSync,
@@ -10,12 +10,13 @@ import {
   symlinkSync,
   truncateSync,
   writeFileSync,
+  writeSync,
 } from "node:fs";
 import { mkdir, mkdtemp, readdir, readlink, rm } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { Worker } from "node:worker_threads";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished } from "vitest";
 import { pause } from "../../platform/heldFiles.js";
 import {
   advancePacketStateForArrival,
@@ -70,17 +71,6 @@ it("keeps what another program appends to the very file that is being replaced",
   expect(kept.length).toBeGreaterThan(295);
 }, 60_000);
 
-/** An editor that had opened the packet and saves it just after the file was replaced. */
-const EDITOR = `
-const { ftruncateSync, statSync, writeSync } = require("node:fs");
-const { workerData: { packet, ino, file, saved }, parentPort } = require("node:worker_threads");
-parentPort.postMessage("ready");
-while (statSync(packet).ino === ino);
-ftruncateSync(file, 0);
-Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60);
-writeSync(file, saved, 0);
-`;
-
 it.each([
   ["what it adds", `${text}Saved.\n`, `${text}\nMine.\nSaved.\n`],
   ["what it changes", "# TASK-0042 - Maps\n", "# TASK-0042 - Maps\n\nMine.\n"],
@@ -88,13 +78,22 @@ it.each([
 ])(
   "waits for an editor that has emptied the replaced file, and keeps %s",
   async (_, saved, kept) => {
+    const { renameSync } = fs;
+    const restore = () => {
+      fs.renameSync = renameSync;
+      syncBuiltinESMExports();
+    };
+    onTestFinished(restore);
     const file = openSync(packet, "r+");
-    const workerData = { packet, ino: statSync(packet).ino, file, saved };
-    const editor = new Worker(EDITOR, { eval: true, workerData });
-    await once(editor, "message");
+    fs.renameSync = (from, to) => {
+      renameSync(from, to);
+      restore();
+      fs.ftruncateSync(file, 0);
+      setTimeout(() => writeSync(file, saved, 0), 60);
+    };
+    syncBuiltinESMExports();
     await changePacketFile(packet, (current) => appendToPacket(current, "Mine."));
     expect(readFileSync(packet, "utf8")).toBe(kept);
-    await editor.terminate();
     closeSync(file);
   },
 );
