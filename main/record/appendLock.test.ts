@@ -241,3 +241,13 @@ describe("giving the lock back", () => {
     vi.restoreAllMocks();
   });
 });
+
+it("frees the lock of a board whose disk was away when its writer finished", async () => {
+  const board = await makeBoard();
+  const away = `${board}-away`;
+  await withEventLogLock(eventPathOf(board), () => rename(board, away));
+  await rename(away, board);
+  expect(await readdir(dirname(lockOf(board)))).toContain("events.jsonl.append.lock");
+  await appendRecord(board, "later");
+  expect(await readdir(dirname(lockOf(board)))).not.toContain("events.jsonl.append.lock");
+});

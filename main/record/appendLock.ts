@@ -157,6 +157,7 @@ async function acquireCrossProcessEventLock(
     }
     if (effects.elapsed() - judgedAt >= JUDGE_EVERY_MS) {
       judgedAt = effects.elapsed();
+      await releaseAgain(canonicalEventPath, effects);
       refuseDeadHolder(lockPath, await judgeLockFile(lockPath, effects));
     }
     if (effects.elapsed() - start >= ACQUIRE_BUDGET_MS) {
@@ -206,6 +207,7 @@ export async function tryAcquireCrossProcessEventLock(
   effects: BoardEffects = realEffects,
 ): Promise<LockAttempt> {
   const lockPath = lockPathOf(canonicalEventPath);
+  await releaseAgain(canonicalEventPath, effects);
   if (!(await pathPresent(lockPath, effects))) {
     try {
       const held = await createLease(canonicalEventPath, "event-write", effects);
@@ -236,10 +238,25 @@ async function createLease(
   return {
     lease: { token, lockPath, purpose },
     async release() {
+      released.set(canonicalEventPath, { token, lockPath, purpose });
       await releaseLease(lockPath, purpose, token, effects);
       noteFreed(canonicalEventPath, effects);
     },
   };
+}
+
+/** For each lock, the lease that this process released last. */
+const released = new Map<string, EventLockLease>();
+
+/**
+ * If the board's disk was away when a lock was released, its file is there again with the disk. It
+ * names this living process, so nobody else would ever remove it.
+ */
+async function releaseAgain(canonicalEventPath: string, effects: BoardEffects): Promise<void> {
+  const lease = released.get(canonicalEventPath);
+  if (!lease) return;
+  // Fails if the lock is somebody else's now.
+  await releaseLease(lease.lockPath, lease.purpose, lease.token, effects).catch(() => {});
 }
 
 export function newLeaseToken(): string {
