@@ -152,6 +152,7 @@ test("gives the place of an agent to its successor", async () => {
   const ops = await read();
   expect(crewAfterMoves(ofTask, ops)).toEqual(["claude", "codex-review"]);
   expect(crewAfterMoves({ ...ofTask, agents: ["codex", "claude"] }, ops)).toEqual(["claude"]);
+  expect(crewAfterMoves({ ...ofTask, agents: ["kimi"] }, ops)).toEqual(["kimi", "claude"]);
 
   // The agent gets the task back, and begins anew.
   await move("claude", "codex");

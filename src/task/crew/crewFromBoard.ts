@@ -24,8 +24,8 @@ import {
 import { isCleanReturn } from "./crewSummary.js";
 
 /**
- * The project's agents. One from which the operator took the latest task gives its place to the
- * agent that has the task now.
+ * The project's agents, and others that were given its latest task elsewhere. One from which the
+ * operator took the task gives its place to the agent that has it now.
  */
 export function crewAfterMoves(project: ProjectRecord, ops: OpsSnapshot): readonly string[] {
   const crew = projectCrew(project);
@@ -34,7 +34,10 @@ export function crewAfterMoves(project: ProjectRecord, ops: OpsSnapshot): readon
     ops.formerAssignees.find(
       (move) => move.taskId === taskId && move.formerAgent === safeAgentSlug(agentId),
     )?.assignedAgent ?? agentId;
-  return [...new Set(crew.map(successorOf))];
+  const lanes = ops.laneAssignments.filter((lane) => lane.taskId === taskId);
+  const given = new Set(lanes.map(({ agent }) => safeAgentSlug(agent)));
+  const others = ops.agents.filter(({ id }) => given.has(safeAgentSlug(id)));
+  return [...new Set([...crew.map(successorOf), ...others.map(({ id }) => id)])];
 }
 
 /** One entry for each agent that the board has data about. */
