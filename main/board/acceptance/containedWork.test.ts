@@ -1,0 +1,17 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { isContainedWork } from "./containedWork.js";
+
+test("a look at the board doesn't wait long for git, and the last answer counts meanwhile", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const work = { eventPath: "/log", taskId: "TASK-0001", copy: "/copy", commit: "a", onto: "b" };
+  expect(await isContainedWork(work, async () => true)).toBe(true);
+
+  const moved = { ...work, onto: "c" };
+  let end = (_: boolean) => {};
+  const look = isContainedWork(moved, () => new Promise((resolve) => (end = resolve)));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await look).toBe(true);
+  end(false);
+  expect(await isContainedWork(moved)).toBe(false);
+});
