@@ -185,16 +185,19 @@ test("keeps saying that the record was removed, also after the next start", asyn
   const backup = `${board}-backup`;
   const parts = [".tavrin/events.jsonl", ".tavrin/events.head.json"];
   parts.push(".corvane-events.head.json", ".corvane-events.era.json");
-  for (const part of parts) {
-    await cp(join(board, part), join(backup, part));
-    await rm(join(board, part));
-  }
+  for (const part of parts) await cp(join(board, part), join(backup, part));
+  const remove = () => Promise.all(parts.map((part) => rm(join(board, part))));
+  await remove();
+  const { page } = await openRecord();
+  const advice = page.getByText("if a backup has them, close Ostrand and put its .tavrin/events*");
+  await advice.waitFor();
+  for (const part of parts) await cp(join(backup, part), join(board, part));
+  await page.getByText("the entries still line up").waitFor({ timeout: 20_000 });
+
+  await remove();
   await start();
   await openOnBoard(app, board, { address: "#/ledger" });
   await app.page.getByText("started tasks aren't on this record").waitFor();
-  const { page } = await openRecord();
-  await page.getByText("If a backup has them, close Ostrand and put its .tavrin/events*").waitFor();
-
-  for (const part of parts) await cp(join(backup, part), join(board, part));
-  await page.getByText("the entries still line up").waitFor({ timeout: 20_000 });
+  await openRecord();
+  await advice.waitFor();
 });
