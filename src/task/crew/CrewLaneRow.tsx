@@ -1,5 +1,6 @@
-import { factsByTask } from "../../../common/board/standing.js";
+import { actsFor, factsByTask } from "../../../common/board/standing.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
+import { useBoard } from "../../board/useBoard.js";
 import { Banner } from "../../components/ui/Banner.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
@@ -10,6 +11,7 @@ import { toneClass } from "../../components/ui/tone.js";
 import { RunStateChip } from "../../laneControls/runs/RunStateChip.js";
 import { type LaneHoldView, laneHoldState } from "../../lanes/laneHold.js";
 import { taskToSend } from "../../lanes/projectTasks.js";
+import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { copyToClipboard } from "../../lib/clipboard.js";
 import { middleElide } from "../../lib/shortTexts.js";
 import { localTime } from "../../lib/times.js";
@@ -54,7 +56,9 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
   const time = lane.lastEventAt && localTime(lane.lastEventAt);
   const claim = lane.status === "returned" && agentsClaim(lane);
   const hasTask = hasLaunchedCrew({ crewStatus: [lane] });
-  const toSend = isDesktop && read && !hasTask && taskToSend(project, id, read.ops);
+  const toSend = (isDesktop && read && !hasTask && taskToSend(project, id, read.ops)) || "";
+  const state = useBoard((board) => board.packetsById.get(toSend)?.state) ?? "UNKNOWN";
+  const standing = standingOnBoard({ ops: read?.ops ?? null, taskId: toSend, state, runs });
   return (
     <li data-testid="crew-lane" data-agent={id} data-status={lane.status}>
       <header className="line">
@@ -78,7 +82,7 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
       {isDesktop && read && taskId && hold && (hasTask || hold.kind === "held") && (
         <CrewLaneControls {...{ lane, taskId, read, evidence, hold, isLaunching }} />
       )}
-      {toSend && (
+      {toSend && actsFor(standing, id).includes("start") && (
         <p>
           <Button
             small
