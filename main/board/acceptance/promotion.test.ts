@@ -1,6 +1,7 @@
 import { appendFileSync, chmodSync } from "node:fs";
 import { appendFile, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { fileError } from "../../platform/testing/fileHook.js";
@@ -557,6 +558,8 @@ test("what another board did under the name of a deleted copy is neither judged 
   const branch = `cv/claude/${TASK}`;
   shop.git("worktree", "remove", copy.top);
   shop.git("branch", "--quiet", "-D", branch);
+  // Git notes whole seconds.
+  await setTimeout(1000);
   const other = await makeBoard();
   const filePath = path.join(other, "queue", `${TASK}-mend.md`);
   await writeFile(filePath, `# ${TASK} - Mend\nState: READY\n`);
@@ -568,6 +571,9 @@ test("what another board did under the name of a deleted copy is neither judged 
   await expect(promoteLaneBranch({ ...request, overrideReason })).rejects.toThrow(refusal);
   await expect(verifyReturnedPacket(target)).rejects.toThrow(refusal);
   await expect(diffReturnedCopy(target)).rejects.toThrow(refusal);
+  shop.git("worktree", "remove", copy.top);
+  const merge = promoteLaneBranch({ ...request, overrideReason });
+  await expect(merge).rejects.toThrow(`${branch} was made anew after this task was started`);
   expect(await types()).toEqual(["dispatch", "verify"]);
   expect(await dispatch()).toMatchObject({ sandbox: { branch: `${branch}.2` } });
 });

@@ -24,7 +24,7 @@ import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import type { CheckoutSettings } from "../../verify/dispatchPin.js";
 import { type MergePlan, mergeLane, planMerge } from "../../verify/laneMerge.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
-import { assertOwnCopy } from "../lanes/copyHolder.js";
+import { assertOwnCopy, isBranchOfOther } from "../lanes/copyHolder.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { assertLaneFree } from "../lanes/laneControls.js";
@@ -107,7 +107,13 @@ async function promoteLocked(
       `promotion needs a chain-validated dispatch pin for agent '${agentId}' on ${taskId} — none exists (the chain is missing/broken, the dispatch predates branch pinning, or this agent was never dispatched on this task)`,
     );
   }
-  const { laneBranch, checkout } = pin;
+  const { laneBranch, workspace: copy, checkout } = pin;
+  const lane = copy !== undefined && { repository, branch: laneBranch, copy };
+  if (lane && (await isBranchOfOther(lane, boardFolderPath))) {
+    throw new Error(
+      `the branch ${laneBranch} was made anew after this task was started, as another board does for a task of the same number. Start the task again to make a new copy.`,
+    );
+  }
   const gate = await resolveChainAcceptGate(boardFolderPath, taskId, {
     agentId,
     laneHead: laneHead ?? undefined,

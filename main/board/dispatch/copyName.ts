@@ -9,7 +9,7 @@ import { workTreeAround } from "../../repository/git/folders.js";
 import { commitAt } from "../../repository/git/headCommit.js";
 import { isSafeComponent, placeOfCopy } from "../../verify/agentBridge.js";
 import { boardOfCopy } from "../../verify/worktreeLifecycle.js";
-import { otherHolderOf } from "../lanes/copyHolder.js";
+import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { copiesOf } from "./revisionRepo.js";
 
@@ -31,7 +31,9 @@ export async function copyNameFor(
     const name = laneNameOf(copy, agentId, taskId);
     if (name === null || !(await canBelongTo(top, copy))) continue;
     const other = await otherHolderOf(copy, boardFolderPath);
-    if (other === null || other.isSuccessor) return name;
+    if (other !== null && !other.isSuccessor) continue;
+    const lane = { repository: top, branch: laneBranch(agentId, name), copy };
+    if (!(await isBranchOfOther(lane, boardFolderPath))) return name;
   }
   for (let position = 1; ; position += 1) {
     const name = laneNameAt(taskId, position);

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { appendFile, cp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import type { LaneAssignment } from "../../../common/board/lanes.js";
@@ -170,6 +171,22 @@ test.each<[left: string, leave: (copy: string, shop: TestRepository) => unknown]
   }
   expect(await other.start()).toMatchObject({ sandbox });
   expect(existsSync(path.join(sandbox.workspace, "other.txt"))).toBe(true);
+});
+
+test("a board leaves a branch alone that another has made under the name of its former one", async () => {
+  const { shop, copyAt, one, other } = await twoBoards();
+  await one.start();
+  shop.git("worktree", "remove", copyAt(lane.name));
+  shop.git("branch", "--quiet", "-D", lane.branch);
+  // Git notes whole seconds.
+  await setTimeout(1000);
+  expect(await other.start()).toMatchObject({ sandbox: { branch: lane.branch } });
+  repositoryAt(copyAt(lane.name)).commit({ "other.txt": "" });
+  shop.git("worktree", "remove", copyAt(lane.name));
+
+  expect(await one.start()).toMatchObject({ sandbox: { branch: `${lane.branch}.2` } });
+  expect(await other.start()).toMatchObject({ sandbox: { branch: lane.branch } });
+  expect(existsSync(path.join(copyAt(lane.name), "other.txt"))).toBe(true);
 });
 
 test("two boards can start their tasks of the same number at the same moment", async () => {

@@ -1,10 +1,12 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
-import { membersOf } from "../../../common/lib/json.js";
+import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { isStartedBoard } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { branchMadeAt } from "../../repository/git/branchAge.js";
 import type { PreparedWorkspace } from "../../verify/agentBridge.js";
 import { boardOfCopy, noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
 
@@ -12,6 +14,11 @@ import { boardOfCopy, noteBoardOfCopy } from "../../verify/worktreeLifecycle.js"
  * Boards can share a repository, and every board has a first task. So a copy belongs to the board
  * that last started a task in it, whatever the record of another board says about it.
  */
+
+interface Start {
+  chainHash: string;
+  at: string;
+}
 
 interface OtherHolder {
   board: string;
@@ -30,8 +37,10 @@ export async function otherHolderOf(
   const board = await boardOfCopy(copy);
   if (board === undefined || board === canonicalLockPath(boardFolderPath)) return null;
   if (!(await isStartedBoard(board))) return null;
-  const own = (await startsIn(copy, boardFolderPath)).at(-1);
-  const starts = await startsIn(copy, board).catch((): string[] => []);
+  const own = (await startsIn(copy, boardFolderPath)).at(-1)?.chainHash;
+  const starts = (await startsIn(copy, board).catch((): Start[] => [])).map(
+    ({ chainHash }) => chainHash,
+  );
   // Until one of them continues, a board and its copy can both use what they have in common.
   if (own !== undefined && own === starts.at(-1)) return null;
   return { board, isSuccessor: own !== undefined && starts.includes(own) };
@@ -45,6 +54,27 @@ export async function assertOwnCopy(copy: string, boardFolderPath: string): Prom
   throw new Error(
     `the isolated copy ${copy} belongs to the board ${other.board} now, which has a task of the same number. ${advice}.`,
   );
+}
+
+interface LaneBranch {
+  /** The top folder of the repository. */
+  repository: string;
+  branch: string;
+  copy: string;
+}
+
+/**
+ * Whether another board has made a lane's branch anew since this one last started a task there. It
+ * tells what the copy can't once that is gone.
+ */
+export async function isBranchOfOther(
+  { repository, branch, copy }: LaneBranch,
+  boardFolderPath: string,
+): Promise<boolean> {
+  if (existsSync(copy)) return false;
+  const madeAt = await branchMadeAt(repository, branch);
+  const started = (await startsIn(copy, boardFolderPath)).at(-1);
+  return madeAt !== null && started !== undefined && madeAt > Date.parse(started.at);
 }
 
 const claims = createKeyedQueue();
@@ -67,10 +97,12 @@ export function claimCopy(
   });
 }
 
-/** The hashes of the dispatches that used a copy, oldest first. */
-async function startsIn(copy: string, boardFolderPath: string): Promise<string[]> {
+/** The dispatches that used a copy, oldest first. */
+async function startsIn(copy: string, boardFolderPath: string): Promise<Start[]> {
   const { chained } = await walkAnchoredEventChain(eventPathOf(boardFolderPath));
-  return chained.flatMap(({ type, pin, chainHash }) =>
-    type === "dispatch" && membersOf(pin).sandboxWorkspace === copy ? [chainHash] : [],
+  return chained.flatMap(({ type, pin, chainHash, at }) =>
+    type === "dispatch" && membersOf(pin).sandboxWorkspace === copy
+      ? [{ chainHash, at: textOrEmpty(at) }]
+      : [],
   );
 }
