@@ -1,4 +1,4 @@
-import { mkdir, rename } from "node:fs/promises";
+import { rename } from "node:fs/promises";
 import path from "node:path";
 import { singleLine } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -14,7 +14,11 @@ import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { compactTimestamp } from "../platform/times.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
+import {
+  assertBoardPathSafe,
+  makeBoardFolder,
+  requireStartedBoard,
+} from "../record/boardPathSafety.js";
 
 /**
  * A board has two lists that the operator edits: its agents and its shared places. Each is a JSON
@@ -117,7 +121,7 @@ async function seed<Entry>(
 ): Promise<Entry[]> {
   const defaults = kind.defaults(boardFolderPath);
   await requireStartedBoard(boardFolderPath);
-  await mkdir(path.dirname(registryPath), { recursive: true });
+  await makeBoardFolder(boardFolderPath, path.dirname(registryPath));
   await createWholeFile(registryPath, registryText(kind, defaults));
   // If another writer created the file first, its list counts.
   return (await readExisting(kind, registryPath, boardFolderPath)) ?? normalized(kind, defaults);
@@ -133,8 +137,10 @@ export async function writeRegistry<Entry>(
   registryPath: string,
   entries: readonly Entry[],
 ): Promise<void> {
-  await requireStartedBoard(path.dirname(path.dirname(registryPath)));
-  await mkdir(path.dirname(registryPath), { recursive: true });
+  const folder = path.dirname(registryPath);
+  const board = path.dirname(folder);
+  await requireStartedBoard(board);
+  await makeBoardFolder(board, folder);
   await withRegistryWrite(registryPath, () =>
     writeFileAtomic(registryPath, registryText(kind, entries)),
   );

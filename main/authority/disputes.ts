@@ -2,7 +2,6 @@
  * What the operator can do about disagreements between agents: file a dispute, have it decided, or
  * decide it himself. Each action writes its file first and then its record.
  */
-import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type {
   AuthoritySnapshot,
@@ -25,7 +24,7 @@ import { sha256 } from "../platform/sha256.js";
 import { compactTimestamp } from "../platform/times.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { type NewBoardEvent, requireVerifiableRecord } from "../record/appendEvent.js";
-import { requireStartedBoard } from "../record/boardPathSafety.js";
+import { makeBoardFolder, requireStartedBoard } from "../record/boardPathSafety.js";
 import { withLandedWarning } from "../record/durableWrites.js";
 import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
 import { questionHash, resolveDispute } from "./authority.js";
@@ -260,7 +259,7 @@ async function writeDisputeFile(
   content: object,
 ): Promise<void> {
   const root = disputesRootOf(boardFolderPath);
-  await mkdir(root, { recursive: true });
+  await makeBoardFolder(boardFolderPath, root);
   await writeFileAtomic(
     path.join(root, `${prefix}-${stamp()}-${shortId(id)}.json`),
     prettyJson(content),

@@ -4,7 +4,7 @@
  */
 import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
-import { type FileHandle, mkdir, stat } from "node:fs/promises";
+import { type FileHandle, stat } from "node:fs/promises";
 import path from "node:path";
 import type {
   MissionLine,
@@ -17,7 +17,11 @@ import { withoutSecrets } from "../../common/lib/redaction.js";
 import { openRegularFile } from "../platform/regularFiles.js";
 import { flatMapLines } from "../platform/slices.js";
 import { createWholeFile, namesIn, readBytes } from "../platform/wholeFiles.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
+import {
+  assertBoardPathSafe,
+  makeBoardFolder,
+  requireStartedBoard,
+} from "../record/boardPathSafety.js";
 import { replayMission } from "./missionReplay.js";
 
 const MISSION_ID = /^[a-zA-Z0-9_-]+$/;
@@ -61,7 +65,7 @@ export async function prepareMissionAppend(
   if (init !== undefined && !isInitOf(membersOf(init), event)) {
     throw new Error("appendMissionEvent: init must be the mission_init of the same mission");
   }
-  await mkdir(path.dirname(log), { recursive: true });
+  await makeBoardFolder(boardFolderPath, path.dirname(log));
   return log;
 }
 

@@ -1,5 +1,4 @@
 /** The rules for a board's plans, and their files. */
-import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type {
   OrchestrationPlan,
@@ -19,7 +18,11 @@ import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { compactTimestamp, readsAsDate } from "../platform/times.js";
 import { namesIn, writeFileAtomic } from "../platform/wholeFiles.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
+import {
+  assertBoardPathSafe,
+  makeBoardFolder,
+  requireStartedBoard,
+} from "../record/boardPathSafety.js";
 
 const MAX_PLAN_STEPS = 20;
 const MAX_DEPENDENCIES = 32;
@@ -284,7 +287,7 @@ export async function savePlan(boardFolderPath: string, plan: OrchestrationPlan)
   const folder = plansFolder(boardFolderPath);
   if (!parsePlan(plan)) throw new Error("Refusing to save a malformed orchestration plan.");
   await requireStartedBoard(boardFolderPath);
-  await mkdir(folder, { recursive: true });
+  await makeBoardFolder(boardFolderPath, folder);
   const text = prettyJson(plan);
   await writeFileAtomic(path.join(folder, plan.planId + PLAN_SUFFIX), text, { mode: 0o600 });
 }

@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { SidecarSaveResult } from "../../common/board/boardRecord.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -12,7 +11,11 @@ import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
+import {
+  assertBoardPathSafe,
+  makeBoardFolder,
+  requireStartedBoard,
+} from "../record/boardPathSafety.js";
 
 /**
  * Files in which a board keeps copies of the page's data, so that a new installation can restore
@@ -111,7 +114,7 @@ export async function saveSidecar(
     const file = sidecarPath(boardFolderPath, sidecar);
     await saves.run(file, async () => {
       const document = await documentFor(boardFolderPath);
-      await mkdir(path.dirname(file), { recursive: true });
+      await makeBoardFolder(boardFolderPath, path.dirname(file));
       await writeFileAtomic(file, prettyJson(document));
     });
     return { ok: true };

@@ -1,4 +1,3 @@
-import path from "node:path";
 import { SAVED_PREFIX } from "../../common/board/boardTexts.js";
 import type { RecordType } from "../../common/board/records.js";
 import { isJsonObject, JSON_MAX_LENGTH, type JsonObject } from "../../common/lib/json.js";
@@ -20,6 +19,7 @@ import {
   END_UNCONFIRMED_ADVICE,
   EventLogCrashLeftoversError,
   EventLogMissingError,
+  RECORD_AWAY_TEXT,
   RECORD_DAMAGED_ADVICE,
 } from "./errors.js";
 import {
@@ -37,6 +37,7 @@ import {
   walkAnchoredEventChain,
   writeEventChainHeadAnchor,
 } from "./headRecords.js";
+import { isRecordAway } from "./seenRecords.js";
 
 /** A record before it is appended: plain JSON data without chain members. */
 export interface NewBoardEvent {
@@ -133,8 +134,8 @@ async function appendLocked(
   const chainPosition = before.chained.length + 1;
   const record = { ...plain, chainPrev, chainPosition };
   const chainHash = computeChainHash(record, chainPrev);
-  await effects.files.mkdir(path.dirname(eventPath), { recursive: true });
-  await appendDurableLine(eventPath, JSON.stringify({ ...record, chainHash }), effects);
+  const line = JSON.stringify({ ...record, chainHash });
+  await appendDurableLine(eventPath, line, effects, before.size);
 
   // The record is written. From here on, a disk error is a warning and not a failure.
   const landed = { chainPrev, chainHash, chainPosition };
@@ -179,6 +180,7 @@ async function refuseUnverifiable(
 ): Promise<void> {
   if (walk.valid && walk.anchorValid) return;
   if (await eventLogMissingButAnchored(eventPath, effects)) throw new EventLogMissingError();
+  if (await isRecordAway(eventPath, walk, effects)) throw new Error(RECORD_AWAY_TEXT);
   const diagnosis = await diagnoseCrashLeftoversAt(eventPath, effects);
   if (diagnosis.state === "repairable") {
     const details = diagnosis.findings.map((finding) => finding.detail).join("; ");

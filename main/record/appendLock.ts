@@ -5,7 +5,7 @@ import { RefusalError } from "../../common/lib/refusals.js";
 import { errorCodeOf, isHeldHandleCode, whyUnwritable } from "../platform/heldFiles.js";
 import { realPathOfExistingPart } from "../platform/paths.js";
 import { createWholeFile, pathPresent } from "../platform/wholeFiles.js";
-import { assertBoardPathSafe, requireStartedBoard } from "./boardPathSafety.js";
+import { assertBoardPathSafe, makeBoardFolder, requireStartedBoard } from "./boardPathSafety.js";
 import { eventChainBoardRoot } from "./boardPlaces.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLockReleaseBlockedError, EventLockWedgedError } from "./errors.js";
@@ -128,8 +128,9 @@ async function acquireCrossProcessEventLock(
   effects: BoardEffects = realEffects,
 ): Promise<HeldEventLock> {
   const lockPath = lockPathOf(canonicalEventPath);
-  await requireStartedBoard(eventChainBoardRoot(canonicalEventPath), effects);
-  await effects.files.mkdir(path.dirname(lockPath), { recursive: true });
+  const board = eventChainBoardRoot(canonicalEventPath);
+  await requireStartedBoard(board, effects);
+  await makeBoardFolder(board, path.dirname(lockPath), effects);
   await leaveOthersATurn(canonicalEventPath, effects);
 
   const start = effects.elapsed();

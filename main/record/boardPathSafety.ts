@@ -11,10 +11,11 @@ import {
   SyncRootedBoardError,
   type SyncRootMatch,
 } from "./errors.js";
+import { allowNewRecord } from "./seenRecords.js";
 import { homeAnchoredBoxRoot, namedSyncRoot, SYNC_ROOT_VARIABLES } from "./syncFolders.js";
 
 /** The folders that opening a board creates. */
-const BOARD_START_FOLDERS = ["queue", "handoffs", "inbox", "docs", ".tavrin"] as const;
+const BOARD_START_FOLDERS = [".tavrin", "queue", "handoffs", "inbox", "docs"] as const;
 
 interface BoardMarker {
   path: string;
@@ -179,6 +180,59 @@ export async function requireStartedBoard(
 }
 
 /**
+ * Creates a folder of a started board, unless it is there. Never creates the board's own folder, nor
+ * anything in its place when its disk has gone.
+ */
+export async function makeBoardFolder(
+  boardFolderPath: string,
+  folder: string,
+  effects = realEffects,
+): Promise<void> {
+  if (await isFolder(folder, effects)) return;
+  const [top = "", ...below] = path.relative(boardFolderPath, folder).split(path.sep);
+  let made = path.join(boardFolderPath, top);
+  await makeOneFolder(await whileBoardIsThere(made, effects), effects);
+  for (const name of below) {
+    made = path.join(made, name);
+    await makeOneFolder(made, effects);
+  }
+}
+
+/**
+ * The path to use for creating something directly in a board's folder. Where a disk was, an empty
+ * folder may be left, and with anything in it that looks like a board, others would begin a new
+ * record there. This path leads through another folder of the board, so the system itself refuses it
+ * when the board has gone. Windows shortens such paths, but seldom has disks in folders.
+ */
+export async function whileBoardIsThere(target: string, effects = realEffects): Promise<string> {
+  const { dir: board, base } = path.parse(target);
+  for (const name of [...BOARD_START_FOLDERS, "canon"]) {
+    if (name === base) continue;
+    const folder = path.join(board, name);
+    // A link would lead to some other place.
+    const entry = await effects.files.lstat(folder).catch(() => undefined);
+    if (entry?.isDirectory()) return [folder, "..", base].join(path.sep);
+  }
+  await requireStartedBoard(board, effects);
+  return target;
+}
+
+async function makeOneFolder(folder: string, effects: BoardEffects): Promise<void> {
+  try {
+    await effects.files.mkdir(folder);
+  } catch (error) {
+    if (errorCodeOf(error) !== "EEXIST" || !(await isFolder(folder, effects))) throw error;
+  }
+}
+
+export async function isFolder(target: string, effects: BoardEffects): Promise<boolean> {
+  return effects.files.stat(target).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
+}
+
+/**
  * Prepares a board for reading or watching, and creates missing folders. A folder that isn't a
  * board yet becomes one only with `connect`, that is, when the operator chose it.
  */
@@ -191,24 +245,14 @@ export async function openBoardFolder(
   await requireBoardRoot(folderPath, effects);
   const started = await isStartedBoard(folderPath, effects);
   if (!connect && !started) throw new BoardFolderNotABoardError(folderPath);
-  const completed = ensureBoardDirectories(folderPath, effects);
+  if (connect) allowNewRecord(folderPath);
+  const make = started
+    ? (folder: string) => makeBoardFolder(folderPath, folder, effects)
+    : (folder: string) => makeOneFolder(folder, effects);
+  const completed = Promise.all(
+    BOARD_START_FOLDERS.map((name) => make(path.join(folderPath, name))),
+  );
   // On an existing board this may fail, for example when an agent left a file in place of a folder.
   // The board must still open.
   await (started ? completed.catch(() => {}) : completed);
-}
-
-/** Creates the folders that make a board. Nothing else does. */
-async function ensureBoardDirectories(folderPath: string, effects: BoardEffects): Promise<void> {
-  await Promise.all(
-    BOARD_START_FOLDERS.map(async (name) => {
-      const folder = path.join(folderPath, name);
-      try {
-        await effects.files.mkdir(folder);
-      } catch (error) {
-        const there =
-          errorCodeOf(error) === "EEXIST" && (await effects.files.stat(folder)).isDirectory();
-        if (!there) throw error;
-      }
-    }),
-  );
 }

@@ -12,7 +12,7 @@ import {
   type LockAttempt,
   tryAcquireCrossProcessEventLock,
 } from "./appendLock.js";
-import { requireBoardPath } from "./boardPathSafety.js";
+import { isFolder, requireBoardPath } from "./boardPathSafety.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { END_UNCONFIRMED_ADVICE, RECORD_DAMAGED_ADVICE } from "./errors.js";
 import { walkLogBytes } from "./eventChain.js";
@@ -274,13 +274,6 @@ export async function diagnoseCrashLeftovers(
 
 function withoutPlan({ plan: _, ...diagnosis }: PlannedCrashDiagnosis): CrashDiagnosis {
   return diagnosis;
-}
-
-async function isFolder(target: string, effects: BoardEffects): Promise<boolean> {
-  return effects.files.stat(target).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
 }
 
 async function crashDiagnosisKey(eventPath: string, effects: BoardEffects): Promise<string> {

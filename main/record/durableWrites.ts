@@ -1,30 +1,39 @@
+import { constants } from "node:fs";
 import { JOIN_PREFIX, SAVED_PREFIX } from "../../common/board/boardTexts.js";
 import { writeAllToHandle } from "../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
-import { EventLogCrashLeftoversError } from "./errors.js";
+import { EventLogCrashLeftoversError, RECORD_AWAY_TEXT } from "./errors.js";
 
 /**
  * Appends one line to the log and flushes it to disk. Refuses when the last line has no line end,
  * because the two lines would merge and become unreadable. The caller holds the append lock.
+ *
+ * `sizeAsRead` is how much the log held when the line was made to follow it. If that has changed,
+ * the board's disk went away or came back meanwhile, and the line doesn't belong to this file.
  */
 export async function appendDurableLine(
   eventPath: string,
   line: string,
   effects = realEffects,
+  sizeAsRead?: number,
 ): Promise<void> {
   const bytes = Buffer.from(line.endsWith("\n") ? line : `${line}\n`);
-  const handle = await effects.files.open(eventPath, "a");
+  const handle = await effects.files.open(eventPath, sizeAsRead ? APPEND_TO_EXISTING : "a");
   try {
     const { size } = await handle.stat();
     if (size > 0 && (await byteAt(eventPath, size - 1, effects)) !== LINE_FEED) {
       throw new EventLogCrashLeftoversError(eventPath, "the last record was never finished");
     }
+    if (sizeAsRead !== undefined && size !== sizeAsRead) throw new Error(RECORD_AWAY_TEXT);
     await writeAllToHandle(handle, bytes);
     await handle.datasync();
   } finally {
     await handle.close();
   }
 }
+
+/** Like "a", but never creates the file. */
+const APPEND_TO_EXISTING = constants.O_WRONLY | constants.O_APPEND;
 
 const LINE_FEED = 0x0a;
 

@@ -64,6 +64,10 @@ export class EventLogCrashLeftoversError extends Error {
 export const EVENT_LOG_MISSING_TEXT =
   "the board's record (.tavrin/events.jsonl) is missing but its head records say it had records; nothing was written. Restore it from a backup; if you removed it on purpose to start over, also move these three files out of the board folder: .tavrin/events.head.json, .corvane-events.head.json and .corvane-events.era.json.";
 
+/** The record isn't where it was a moment ago, because its disk was away or somebody removed it. */
+export const RECORD_AWAY_TEXT =
+  "the board's record was away for a moment or has been removed, so nothing was added to it. Try again when its disk is there. To begin a new record in this folder, choose the folder again.";
+
 /** What the operator can do when an entry differs from what was written. */
 export const RECORD_DAMAGED_ADVICE =
   "Verify chain on the Record page says where it breaks. Restore the board's folder from a backup, or go on with a new board.";

@@ -17,6 +17,8 @@ export interface EventChainWalk {
   readonly valid: boolean;
   /** Non-empty lines, including those without a hash. Don't show this count to the operator. */
   readonly length: number;
+  /** The bytes of the log that were checked. */
+  readonly size: number;
   /** Counted from zero among the non-empty lines. */
   readonly brokenAt: number | null;
   /**
@@ -83,7 +85,6 @@ export async function walkEventChain(
 }
 
 interface RememberedWalk {
-  size: number;
   digest: string;
   /** Covers the bytes read so far, and can be continued with new ones. */
   hash: Hash;
@@ -107,7 +108,7 @@ export async function walkLogBytes(
   fresh = false,
 ): Promise<EventChainWalk> {
   const known = fresh ? undefined : remembered.get(eventPath);
-  const { hash, digest, beginning } = await digestsOf(bytes, known?.size);
+  const { hash, digest, beginning } = await digestsOf(bytes, known?.walk.size);
   if (known?.digest === digest) return known.walk;
 
   const key = `${fresh ? "fresh" : "any"} ${digest} ${eventPath}`;
@@ -115,12 +116,12 @@ export async function walkLogBytes(
   if (shared) return shared;
   const grown = known?.endsLine && known.digest === beginning;
   const walking = grown
-    ? walkInSlices(eventPath, bytes.subarray(known.size), known.walk)
+    ? walkInSlices(eventPath, bytes.subarray(known.walk.size), known.walk)
     : walkInSlices(eventPath, bytes);
   running.set(key, walking);
   try {
     const walk = await walking;
-    remember(eventPath, { size: bytes.length, digest, hash, endsLine: endsLine(bytes), walk });
+    remember(eventPath, { digest, hash, endsLine: endsLine(bytes), walk });
     return walk;
   } finally {
     running.delete(key);
@@ -139,14 +140,13 @@ async function walkAdded(
 ): Promise<EventChainWalk | undefined> {
   const known = remembered.get(eventPath);
   if (!known?.endsLine) return undefined;
-  const added = await readFrom(eventPath, known.size, effects);
+  const added = await readFrom(eventPath, known.walk.size, effects);
   if (!added) return undefined;
   if (added.length === 0) return known.walk;
   const walk = await walkInSlices(eventPath, added, known.walk);
   const hash = known.hash.copy().update(added);
   const digest = hash.copy().digest("hex");
-  const size = known.size + added.length;
-  remember(eventPath, { size, digest, hash, endsLine: endsLine(added), walk });
+  remember(eventPath, { digest, hash, endsLine: endsLine(added), walk });
   return walk;
 }
 
@@ -200,7 +200,7 @@ async function walkInSlices(
   let at = 0;
   for (;;) {
     at = takeLines(progress, bytes, at, performance.now() + WALK_SLICE_MS);
-    if (at >= bytes.length) return finished(progress, endsLine(bytes));
+    if (at >= bytes.length) return finished(progress, bytes);
     await nextTurn();
   }
 }
@@ -213,11 +213,13 @@ export function walkEventChainText(text: string): EventChainWalk {
   const bytes = Buffer.from(text);
   const progress = startOf();
   takeLines(progress, bytes, 0, Number.POSITIVE_INFINITY);
-  return finished(progress, endsLine(bytes));
+  return finished(progress, bytes);
 }
 
 interface WalkProgress {
   length: number;
+  /** The bytes of the earlier result that is being continued. */
+  earlierSize: number;
   brokenAt: number | null;
   /** The first invalid line isn't JSON at all. */
   brokenText: boolean;
@@ -232,6 +234,7 @@ interface WalkProgress {
 function startOf(walk?: EventChainWalk): WalkProgress {
   return {
     length: walk?.length ?? 0,
+    earlierSize: walk?.size ?? 0,
     brokenAt: null,
     brokenText: false,
     earlier: walk?.chained ?? [],
@@ -240,19 +243,20 @@ function startOf(walk?: EventChainWalk): WalkProgress {
   };
 }
 
-function finished(progress: WalkProgress, endsWithLineFeed: boolean): EventChainWalk {
+function finished(progress: WalkProgress, bytes: Buffer): EventChainWalk {
   const { length, brokenAt, brokenText, earlier, added, requiresMirroredAnchors } = progress;
   return Object.freeze({
     valid: brokenAt === null,
     length,
+    size: progress.earlierSize + bytes.length,
     brokenAt,
     chained: Object.freeze(earlier.length > 0 ? earlier.concat(added) : added),
     requiresMirroredAnchors,
-    lastWriteUnfinished: brokenText && brokenAt === length - 1 && !endsWithLineFeed,
+    lastWriteUnfinished: brokenText && brokenAt === length - 1 && !endsLine(bytes),
   });
 }
 
-const EMPTY_WALK = finished(startOf(), true);
+const EMPTY_WALK = finished(startOf(), Buffer.alloc(0));
 
 const LINE_FEED = 0x0a;
 const CARRIAGE_RETURN = 0x0d;

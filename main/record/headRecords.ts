@@ -4,10 +4,12 @@ import { isJsonObject, type JsonObject, parseJson, prettyJson } from "../../comm
 import { errorCodeOf, isHeldHandleCode, retryWhileHeld } from "../platform/heldFiles.js";
 import { readsAsDate } from "../platform/times.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
+import { whileBoardIsThere } from "./boardPathSafety.js";
 import { eventChainBoardRoot } from "./boardPlaces.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventChainEraMarkerUnreadableError } from "./errors.js";
 import { type EventChainWalk, type WalkOptions, walkEventChain } from "./eventChain.js";
+import { isRecordAway } from "./seenRecords.js";
 
 /**
  * The log alone can't show whether lines at its end are missing. The hash, position and time of the
@@ -54,7 +56,10 @@ export async function walkAnchoredEventChain(
   options: WalkOptions = {},
 ): Promise<AnchoredEventChainWalk> {
   const walk = await walkEventChain(eventPath, options);
-  const anchorValid = walk.valid && (await headsAgree(eventPath, walk, options.effects));
+  const anchorValid =
+    walk.valid &&
+    !(await isRecordAway(eventPath, walk, options.effects)) &&
+    (await headsAgree(eventPath, walk, options.effects));
   return Object.freeze({ ...walk, anchorValid });
 }
 
@@ -157,7 +162,8 @@ export async function writeEventChainHeadAnchor(
   const text = prettyJson({ version: 1, chainHash, chainPosition, at, mirrorVersion: 1 });
   await writeFileAtomic(eventChainHeadAnchorPath(eventPath), text, { effects });
   onLocalWritten?.();
-  await writeFileAtomic(eventChainHeadGuardPath(eventPath), text, { effects });
+  const guardPath = await whileBoardIsThere(eventChainHeadGuardPath(eventPath), effects);
+  await writeFileAtomic(guardPath, text, { effects });
 }
 
 type EraMarkerState = "absent" | "present" | "invalid" | "unreadable";
@@ -206,7 +212,8 @@ async function ensureEventChainEraMarker(eventPath: string, effects?: BoardEffec
     );
   }
   const text = prettyJson({ version: 1, requiresMirroredAnchors: true });
-  if (await createWholeFile(markerPath, text, { effects })) return;
+  if (await createWholeFile(await whileBoardIsThere(markerPath, effects), text, { effects }))
+    return;
 
   const made = await readEventChainEraMarkerWithCode(eventPath, effects);
   if (made.state === "present") return;

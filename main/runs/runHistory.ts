@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, stat } from "node:fs/promises";
+import { readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
 import {
@@ -12,7 +12,11 @@ import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { readsAsDate } from "../platform/times.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
+import {
+  assertBoardPathSafe,
+  makeBoardFolder,
+  requireStartedBoard,
+} from "../record/boardPathSafety.js";
 import { boardUsageKey, runHistoryFolder, runLogPath } from "./runFolders.js";
 import { readRunLogTail } from "./runLogTail.js";
 
@@ -64,7 +68,7 @@ export async function saveRun(
     // history.
     await requireStartedBoard(boardFolderPath);
     const folder = runHistoryFolder(boardFolderPath);
-    await mkdir(folder, { recursive: true });
+    await makeBoardFolder(boardFolderPath, folder);
     const run = { ...record, tail: record.tail.slice(-TAIL_CHARS_MAX) };
     await writeFileAtomic(
       path.join(folder, runId + FILE_ENDING),

@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { AgentEntry } from "../../common/agents/agents.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
@@ -11,7 +10,11 @@ import {
 import { packetFileOf } from "../board/packets/packetPlace.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { hasExited } from "../platform/processes.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
+import {
+  assertBoardPathSafe,
+  makeBoardFolder,
+  requireStartedBoard,
+} from "../record/boardPathSafety.js";
 import { plainOutput } from "./agentOutput.js";
 import {
   type BrakeReservation,
@@ -99,7 +102,7 @@ async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEven
   const brake = await reserveAtBrake({ boardFolderPath, taskId, agent });
   try {
     await requireStartedBoard(boardFolderPath);
-    await mkdir(runLogFolder(boardFolderPath), { recursive: true });
+    await makeBoardFolder(boardFolderPath, runLogFolder(boardFolderPath));
     await pruneRunLogs(boardFolderPath, liveLogPaths());
     const newestId = await newestRunId(boardFolderPath);
     const record = createRunRecord(input, allowed.dispatch.dispatchId, newestId);

@@ -26,6 +26,7 @@ async function gateOf(records: object[], options: GateOptions = {}) {
     length: records.length,
     chained: chainOf(...records),
     requiresMirroredAnchors: true,
+    size: 0,
     lastWriteUnfinished: false,
   });
   return await resolveChainAcceptGate(board, TASK, { walk, ...options });

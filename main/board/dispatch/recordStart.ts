@@ -4,7 +4,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { createWholeFile, writeFileAtomic } from "../../platform/wholeFiles.js";
 import { appendEventLine } from "../../record/appendEvent.js";
-import { requireStartedBoard } from "../../record/boardPathSafety.js";
+import { makeBoardFolder, requireStartedBoard } from "../../record/boardPathSafety.js";
 import type { BoardEffects } from "../../record/effects.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import type { DispatchRecord } from "../lanes/dispatchRecord.js";
@@ -32,7 +32,7 @@ export async function recordStart(
   const eventPath = eventPathOf(boardFolderPath);
   await requireStartedBoard(boardFolderPath, effects);
   for (const file of [instructionPath, handoffPath, eventPath]) {
-    await effects.files.mkdir(path.dirname(file), { recursive: true });
+    await makeBoardFolder(boardFolderPath, path.dirname(file), effects);
   }
   const earlierHandoff = await effects.files.readFile(handoffPath).catch((error: unknown) => {
     if (isMissing(error)) return undefined;

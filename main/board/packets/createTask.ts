@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import {
   ACCEPTANCE_NONE_RECORDED,
@@ -17,7 +16,11 @@ import { localTimestamp } from "../../platform/times.js";
 import { createWholeFile } from "../../platform/wholeFiles.js";
 import { eventLogMissingButAnchored } from "../../record/appendEvent.js";
 import { withEventLogLock } from "../../record/appendLock.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../../record/boardPathSafety.js";
+import {
+  assertBoardPathSafe,
+  makeBoardFolder,
+  requireStartedBoard,
+} from "../../record/boardPathSafety.js";
 import { EventLogMissingError } from "../../record/errors.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { readTaskIdSources } from "./taskIdSources.js";
@@ -36,7 +39,7 @@ export async function createTaskPacket(request: unknown): Promise<CreateTaskResu
     const allocation = allocateTaskId(await readTaskIdSources(boardFolderPath, queuePath));
     if (!allocation.ok) throw new Error(allocation.reason);
 
-    await mkdir(queuePath, { recursive: true });
+    await makeBoardFolder(boardFolderPath, queuePath);
     const filename = `${allocation.taskId}-${sanitizeSlug(task.title)}.md`;
     const filePath = path.join(queuePath, filename);
     const text = packetText(allocation.taskId, task, new Date());

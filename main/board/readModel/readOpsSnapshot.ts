@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { AgentEntry } from "../../../common/agents/agents.js";
 import type { EventChainStatus, OpsSnapshot } from "../../../common/board/opsSnapshot.js";
@@ -19,6 +18,7 @@ import { projectAcpActivity } from "../../guard/acpActivity.js";
 import { projectGuardActivity, projectRunGuards } from "../../guard/guardActivity.js";
 import {
   isStartedBoard,
+  makeBoardFolder,
   requireBoardPath,
   requireBoardRoot,
 } from "../../record/boardPathSafety.js";
@@ -60,7 +60,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   if (started) {
     const folders = [paths.inboxRoot, below("handoffs"), below(".tavrin"), paths.screenshotsPath];
     // The board is shown even if a folder can't be created, for example because the disk is full.
-    await Promise.allSettled(folders.map((folder) => mkdir(folder, { recursive: true })));
+    await Promise.allSettled(folders.map((folder) => makeBoardFolder(board, folder)));
   }
 
   const { status, walk, recentLines, report, states, tried } = started

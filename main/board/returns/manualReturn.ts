@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { AgentEntry } from "../../../common/agents/agents.js";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
@@ -23,7 +22,11 @@ import { sha256 } from "../../platform/sha256.js";
 import { compactTimestamp } from "../../platform/times.js";
 import { createWholeFile } from "../../platform/wholeFiles.js";
 import { appendEventLine } from "../../record/appendEvent.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../../record/boardPathSafety.js";
+import {
+  assertBoardPathSafe,
+  makeBoardFolder,
+  requireStartedBoard,
+} from "../../record/boardPathSafety.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { canonicalTaskId } from "../lanes/fields.js";
@@ -149,7 +152,7 @@ async function ingestPaste(paste: Paste, scopeNote?: string): Promise<ManualRetu
     scopeNote,
   };
 
-  await mkdir(folder, { recursive: true });
+  await makeBoardFolder(boardFolderPath, folder);
   if (!(await createWholeFile(reportPath, reportText(paste, agent, signal, capturedAt)))) {
     throw new Error(`EEXIST: file already exists, open '${reportPath}'`);
   }

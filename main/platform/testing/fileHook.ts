@@ -1,4 +1,5 @@
 import type { FileHandle } from "node:fs/promises";
+import path from "node:path";
 import type { FileEffects, FileOperations } from "../fileEffects.js";
 
 interface FileOperation {
@@ -21,7 +22,7 @@ export function withFileHook<Effects extends FileEffects>(
   effects: Effects,
 ): Effects {
   const files: FileOperations = intercept(effects.files, (name, args) => {
-    const file = String(name === "rename" || name === "link" ? args[1] : args[0]);
+    const file = path.normalize(String(name === "rename" || name === "link" ? args[1] : args[0]));
     return { name, file, flags: name === "open" ? args[1] : undefined };
   });
   return { ...effects, files };
