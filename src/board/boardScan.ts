@@ -4,6 +4,7 @@ import { byCollation } from "../../common/board/signalText.js";
 import { keepList } from "../lib/keepUnchanged.js";
 import { parsePacket } from "./packetParser.js";
 import type { BoardScan, PacketRecord, UnparseablePacket } from "./packetRecord.js";
+import { parseSignalBlocks } from "./signalBlocks.js";
 
 /**
  * The SHA-256 of each file that the page already has, by file name, so that it isn't sent again.
@@ -20,7 +21,9 @@ export function parseBoardScan(
   scan: QueueScanResult,
   held: readonly PacketRecord[] = [],
 ): BoardScan {
-  const heldByName = new Map(held.map((packet) => [packet.filename, packet]));
+  const heldByName = new Map(
+    held.map((packet) => [packet.filename, packetsAsFiled.get(packet) ?? packet]),
+  );
   const packets: PacketRecord[] = [];
   const unparseable: UnparseablePacket[] = [];
   for (const file of scan.packets) {
@@ -33,21 +36,49 @@ export function parseBoardScan(
   }
   packets.sort((a, b) => byNumber.compare(a.id, b.id) || byCollation(a.filename, b.filename));
   unparseable.sort((a, b) => byCollation(a.filename, b.filename));
-  return { packets: keepList(held, withoutLeftNames(packets)), unparseable };
+  return { packets: keepList(held, withLeftBlocks(packets)), unparseable };
 }
 
 /**
  * After a packet was renamed, its agent may append its return to the earlier name, which makes a
- * second file without a heading. The record has that return, and the task is listed once.
+ * second file without a heading. The task is listed once, with the blocks of both files.
  */
-function withoutLeftNames(packets: readonly PacketRecord[]): readonly PacketRecord[] {
-  const isHeaded = ({ rawMarkdown }: PacketRecord) => packetHeading(rawMarkdown) !== undefined;
-  const headed = packets.filter(isHeaded);
-  if (headed.length === packets.length) return packets;
+function withLeftBlocks(packets: readonly PacketRecord[]): readonly PacketRecord[] {
+  const unheaded = new Set(packets.filter(({ rawMarkdown }) => !packetHeading(rawMarkdown)));
+  if (unheaded.size === 0) return packets;
+  const headed = packets.filter((packet) => !unheaded.has(packet));
   // Such a file's name doesn't tell where its task's id ends, so the tasks are compared with it.
-  const isLeft = ({ filename }: PacketRecord) =>
-    headed.some(({ id }) => isNamedAfter(filename, id));
-  return packets.filter((packet) => isHeaded(packet) || !isLeft(packet));
+  const isNamed = ({ filename }: PacketRecord, { id }: PacketRecord) => isNamedAfter(filename, id);
+  return packets.flatMap((packet) => {
+    if (unheaded.has(packet)) return headed.some((task) => isNamed(packet, task)) ? [] : packet;
+    const left = [...unheaded].filter((file) => isNamed(file, packet));
+    return left.length === 0 ? packet : withBlocksOf(left, packet);
+  });
+}
+
+/** Each packet that got blocks of other files, as its own file has it. */
+const packetsAsFiled = new WeakMap<PacketRecord, PacketRecord>();
+
+/** The packets with such blocks. They are reused for as long as no file of theirs changes. */
+const joinedPackets = new WeakMap<PacketRecord, { key: string; joined: PacketRecord }>();
+
+function withBlocksOf(left: readonly PacketRecord[], packet: PacketRecord): PacketRecord {
+  const key = left.map(({ filename, fileHash }) => `${filename} ${fileHash}`).join("\n");
+  const known = joinedPackets.get(packet);
+  if (known?.key === key) return known.joined;
+  let signals = packet.signals;
+  for (const { rawMarkdown, mtimeMs } of left) {
+    const blocks = parseSignalBlocks(rawMarkdown).filter(
+      ({ task }) => task?.toUpperCase() === packet.id,
+    );
+    // Agents rarely write a time, but the console does, for instance when it gives the task again.
+    const later = signals.findIndex(({ at }) => Date.parse(at ?? "") > (mtimeMs ?? Infinity));
+    signals = signals.toSpliced(later === -1 ? signals.length : later, 0, ...blocks);
+  }
+  const joined = { ...packet, signals, lastSignal: signals.at(-1) ?? null };
+  packetsAsFiled.set(joined, packet);
+  joinedPackets.set(packet, { key, joined });
+  return joined;
 }
 
 const EMPTY_FILE = "Empty packet file — no bytes to parse (likely an interrupted write)";

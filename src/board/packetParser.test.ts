@@ -147,6 +147,22 @@ describe("the queue", () => {
     ]);
   });
 
+  it("has the returns under a task's earlier name in their order, each once", () => {
+    const said = (verdict: string, more = "") =>
+      `\n\n## TAVRIN_SIGNAL\n\n\`\`\`text\ntask=TASK-1\nverdict=${verdict}\n${more}\`\`\`\n`;
+    const again = said("Sent again.", "action=dispatch\nat=2026-03-02T10:00:00Z\n");
+    const packet = file("TASK-1-new.md", `# TASK-1 - A${said("First.")}${again}`);
+    const left = file("TASK-1-old.md", said("Second.", "files_changed=a.ts\n"));
+    const early = scan(packet, { ...left, mtimeMs: Date.parse("2026-03-02T09:00:00Z") });
+    const { packets } = parseBoardScan(early);
+    const verdicts = packets[0]?.signals.map(({ verdict }) => verdict);
+    expect(verdicts).toEqual(["First.", "Second.", "Sent again."]);
+    expect(packets[0]?.signals[1]?.extras.files_changed).toBe("a.ts");
+    expect(parseBoardScan(early, packets).packets).toBe(packets);
+    const late = scan(packet, { ...left, mtimeMs: Date.parse("2026-03-02T11:00:00Z") });
+    expect(parseBoardScan(late).packets[0]?.lastSignal?.verdict).toBe("Second.");
+  });
+
   it("keeps the objects of files that didn't change", () => {
     const [a, b] = [file("TASK-1-a.md", "# TASK-1 - A"), file("TASK-2-b.md", "# TASK-2 - B")];
     const first = parseBoardScan(scan(a, b)).packets;
