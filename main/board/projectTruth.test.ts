@@ -1,4 +1,5 @@
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
@@ -123,4 +124,21 @@ it("reads again under the lock during an update", async () => {
     if (name === "link" && target.endsWith(".append.lock")) await writeFile(file, TRUTH);
   });
   expect(await readProjectTruth(board, effects)).toMatchObject({ recordVsChain: "matches" });
+});
+
+it("adds nothing to a log that came back after it was read", async () => {
+  const board = await makeBoard();
+  await changeProjectTruth(board, { state: ["first"] }, "codex");
+  const away = `${board}-away`;
+  const effects = hookedEffects(async ({ name, file, flags }) => {
+    if (!file.includes("project-truth")) return;
+    if (name === "readFile" && !existsSync(away)) await rename(board, away);
+    if (name === "open" && flags !== "r" && existsSync(away)) await rename(away, board);
+  });
+  const change = changeProjectTruth(board, { state: ["second"] }, "codex", effects);
+  await expect(change).rejects.toThrow("away for a moment");
+  expect(await readProjectTruth(board)).toMatchObject({
+    truth: { state: ["first"] },
+    chain: { verified: true, length: 1 },
+  });
 });

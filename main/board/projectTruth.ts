@@ -82,7 +82,7 @@ export async function changeProjectTruth(
       const chainPrev = textOrAbsent(last.chainHash) ?? null;
       const entry = { truth: changed, at: updated, chainPrev, chainPosition: log.lines.length + 1 };
       const chainHash = computeChainHash(entry, chainPrev);
-      await appendDurableLine(logFile, JSON.stringify({ ...entry, chainHash }), effects);
+      await appendDurableLine(logFile, JSON.stringify({ ...entry, chainHash }), log.size, effects);
       const text = prettyJson(changed);
       await writeFileAtomic(path.join(recordFolder, RECORD_FILE), text, { effects });
     },
@@ -126,15 +126,17 @@ async function readProjectTruthOnce(
   };
 }
 
-type TruthLogLines = { lines: string[] } | { unreadable: string };
+/** With its size in bytes. */
+type TruthLogLines = { lines: string[]; size: number } | { unreadable: string };
 
 async function readTruthLog(file: string, files: BoardEffects["files"]): Promise<TruthLogLines> {
   try {
-    const text = await files.readFile(file, "utf8");
-    return { lines: text.split("\n").flatMap((line) => line.trim() || []) };
+    const bytes = await files.readFile(file);
+    const lines = bytes.toString().split("\n");
+    return { lines: lines.flatMap((line) => line.trim() || []), size: bytes.length };
   } catch (error) {
     const code = errorCodeOf(error);
-    return code === "ENOENT" ? { lines: [] } : { unreadable: code || "read error" };
+    return code === "ENOENT" ? { lines: [], size: 0 } : { unreadable: code || "read error" };
   }
 }
 

@@ -135,7 +135,7 @@ async function appendLocked(
   const record = { ...plain, chainPrev, chainPosition };
   const chainHash = computeChainHash(record, chainPrev);
   const line = JSON.stringify({ ...record, chainHash });
-  await appendDurableLine(eventPath, line, effects, before.size);
+  await appendDurableLine(eventPath, line, before.size, effects);
 
   // The record is written. From here on, a disk error is a warning and not a failure.
   const landed = { chainPrev, chainHash, chainPosition };

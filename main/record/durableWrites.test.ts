@@ -6,11 +6,11 @@ import { appendDurableLine, joinWarnings, withLandedWarning } from "./durableWri
 
 it("appends whole lines only", async () => {
   const log = join(await makeFolder(), "log");
-  await appendDurableLine(log, "one");
-  await appendDurableLine(log, "two\n");
+  await appendDurableLine(log, "one", 0);
+  await appendDurableLine(log, "two\n", 4);
   expect(await readFile(log, "utf8")).toBe("one\ntwo\n");
   await writeFile(log, "half");
-  await expect(appendDurableLine(log, "three")).rejects.toThrow(
+  await expect(appendDurableLine(log, "three", 4)).rejects.toThrow(
     "the last record was never finished",
   );
   expect(await readFile(log, "utf8")).toBe("half");

@@ -14,17 +14,17 @@ import { EventLogCrashLeftoversError, RECORD_AWAY_TEXT } from "./errors.js";
 export async function appendDurableLine(
   eventPath: string,
   line: string,
+  sizeAsRead: number,
   effects = realEffects,
-  sizeAsRead?: number,
 ): Promise<void> {
   const bytes = Buffer.from(line.endsWith("\n") ? line : `${line}\n`);
-  const handle = await effects.files.open(eventPath, sizeAsRead ? APPEND_TO_EXISTING : "a");
+  const handle = await effects.files.open(eventPath, sizeAsRead > 0 ? APPEND_TO_EXISTING : "a");
   try {
     const { size } = await handle.stat();
     if (size > 0 && (await byteAt(eventPath, size - 1, effects)) !== LINE_FEED) {
       throw new EventLogCrashLeftoversError(eventPath, "the last record was never finished");
     }
-    if (sizeAsRead !== undefined && size !== sizeAsRead) throw new Error(RECORD_AWAY_TEXT);
+    if (size !== sizeAsRead) throw new Error(RECORD_AWAY_TEXT);
     await writeAllToHandle(handle, bytes);
     await handle.datasync();
   } finally {
