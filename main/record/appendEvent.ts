@@ -208,6 +208,8 @@ async function confirmLanded(
     if (code === "") throw error;
     return logged(SAVED_PREFIX + rereadFailedText(code), eventPath);
   }
+  // The log was there a moment ago, so its disk has gone.
+  if (walk.length === 0) return logged(SAVED_PREFIX + rereadFailedText("ENOENT"), eventPath);
   const name = typeof id === "string" && id ? id : chainHash;
   if (!walk.valid) {
     throw new Error(`event record ${name} landed, but the chain no longer validates`);

@@ -57,7 +57,7 @@ it("keeps its record whole and leaves nothing in its place, whenever its disk is
     expect(await repairCrashLeftovers(board), moment).toMatchObject({ ok: true });
     await appendRecord(board, "e-4");
     const log = await readFile(eventPathOf(board), "utf8");
-    if (isSaved) expect(log, moment).toContain('"e-3"');
+    expect(log.includes('"e-3"'), moment).toBe(isSaved);
     const check = await verifyEventChain(eventPathOf(board), { fresh: true });
     expect(check.valid, moment).toBe(true);
   }
