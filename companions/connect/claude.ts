@@ -45,7 +45,7 @@ export async function connectClaude(job: ClaudeJob): Promise<ClaudeConnection> {
   const change = guardChangeFor(setup);
   const isGuardWritten =
     change !== undefined && (await writeGuard(claudeSettingsPath(), change, job));
-  const written = await connectInJson(file, server, { force });
+  const written = await connectInJson(file, server, { force, lock: lockOf(file) });
   if (written === DIFFERS) return { status: DIFFERS };
   const isServerWritten = written === CONNECTED;
   const staysWritten = !isServerWritten || (await staysConnected(file, job));
@@ -86,8 +86,13 @@ async function staysConnected(file: string, { server, force }: ClaudeJob): Promi
     return status === ALREADY_CONNECTED;
   };
   if (await isThere()) return true;
-  await connectInJson(file, server, { force });
+  await connectInJson(file, server, { force, lock: lockOf(file) });
   return isThere();
+}
+
+/** Claude Code creates this folder before it reads the file to change it, and waits for others. */
+function lockOf(file: string): string {
+  return `${file}.lock`;
 }
 
 function unanswered(guard: GuardInstallState): Pick<ClaudeConnection, "guardDidNotStart"> {

@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
 import {
   appendFile,
   mkdir,
@@ -159,6 +159,16 @@ test.concurrent("an entry never lands in a comment, and connecting again changes
   expect(await connectAgain()).toMatchObject({ codex: "differs (use --force to replace)" });
 });
 
+/** As Claude Code does before it reads the file to change it. False while others write. */
+function takeLock(file: string): boolean {
+  try {
+    mkdirSync(`${file}.lock`);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 test.concurrent.each([
   { remembers: false, status: "connected" },
   { remembers: true, status: expect.stringMatching(/^failed \(Claude Code put its old settings/) },
@@ -169,6 +179,7 @@ test.concurrent.each([
   const saving = { goesOn: true, count: 0 };
   const saves = (async () => {
     for (; saving.goesOn; await pause(50)) {
+      if (!takeLock(file)) continue;
       // Fails when the file can't be parsed or has lost the latest change.
       const saved = JSON.parse(readFileSync(file, "utf8"));
       expect(saved.count ?? 0).toBe(saving.count);
@@ -178,6 +189,7 @@ test.concurrent.each([
         JSON.stringify({ ...(!remembers && saved), count: saving.count }),
       );
       renameSync(`${file}.new`, file);
+      rmdirSync(`${file}.lock`);
     }
   })();
   const { results } = await connect("--board", board, "--targets", "claude");

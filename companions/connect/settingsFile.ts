@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer";
-import { mkdir, readlink, realpath, stat } from "node:fs/promises";
+import { mkdir, readlink, realpath, rmdir, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
-import { isMissing, pause } from "../../main/platform/heldFiles.js";
+import { errorCodeOf, isMissing, pause } from "../../main/platform/heldFiles.js";
 import { readBytes, replaceUnlessChanged } from "../../main/platform/wholeFiles.js";
 
 /**
@@ -25,14 +25,27 @@ const PATIENCE_MS = 3000;
  */
 type Change = (text: string | undefined, isLate: boolean) => string | undefined;
 
-/** Returns false when nothing was written. */
-export async function changeSettingsFile(file: string, change: Change): Promise<boolean> {
+/**
+ * Returns false when nothing was written. `lock` is the folder that exists while the file's own
+ * program writes it.
+ */
+export async function changeSettingsFile(
+  file: string,
+  change: Change,
+  lock?: string,
+): Promise<boolean> {
   const target = await targetOf(file);
   const deadline = performance.now() + PATIENCE_MS;
   for (;;) {
     const isLate = performance.now() > deadline;
-    const bytes = await readBytes(target);
+    const state = lock === undefined ? "missing" : await takeLock(lock);
+    // A program that was killed leaves its lock behind.
+    if (state === "held" && !isLate) {
+      await pause(30);
+      continue;
+    }
     try {
+      const bytes = await readBytes(target);
       const text = bytes && textOf(bytes);
       const changed = change(text, isLate);
       if (changed === undefined || changed === text) return false;
@@ -44,8 +57,20 @@ export async function changeSettingsFile(file: string, change: Change): Promise<
     } catch (error) {
       // Somebody may be writing the file at this moment.
       if (isLate || !(error instanceof UnusableSettingsError)) throw withFile(error, target);
+    } finally {
+      if (lock !== undefined && state === "taken") await rmdir(lock).catch(() => {});
     }
     await pause(30);
+  }
+}
+
+/** `missing` if there can't be a lock, perhaps because the file's folder doesn't exist yet. */
+async function takeLock(lock: string): Promise<"taken" | "held" | "missing"> {
+  try {
+    await mkdir(lock);
+    return "taken";
+  } catch (error) {
+    return errorCodeOf(error) === "EEXIST" ? "held" : "missing";
   }
 }
 

@@ -33,17 +33,18 @@ export function statusOfEntry(
 export async function connectInJson(
   file: string,
   server: ToolServer,
-  { force, onlyLook = false }: { force: boolean; onlyLook?: boolean },
+  { force, onlyLook = false, lock }: { force: boolean; onlyLook?: boolean; lock?: string },
 ): Promise<string> {
   const place = ["mcpServers", SERVER_NAME];
   let status = ALREADY_CONNECTED;
-  await changeSettingsFile(file, (written, isLate) => {
+  const change = (written: string | undefined, isLate: boolean) => {
     const text = jsonTextOf(written, isLate);
     status = statusOfEntry(valueAt(text, place), server, force);
     if (status !== CONNECTED) return undefined;
     // Also done when only looking, because it throws if the entry can't be added.
     const changed = withMember(text, place, { type: "stdio", ...server });
     return onlyLook ? undefined : changed;
-  });
+  };
+  await changeSettingsFile(file, change, onlyLook ? undefined : lock);
   return status;
 }
