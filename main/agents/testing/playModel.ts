@@ -7,10 +7,24 @@
  * The file lists moves like `{ "say": "I save it.", "run": "git commit -m Sort" }`; `Move` has all.
  */
 import { readFileSync } from "node:fs";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { type Move, modelSettings, playModel } from "./playedModel.js";
 
 const [, , file = "moves.json", port = "8791"] = process.argv;
-const readMoves = (): Move[] => JSON.parse(readFileSync(file, "utf8"));
+let moves: Move[] = [];
+
+/** While the file can't be read, perhaps because it is being written, the last moves stay. */
+function readMoves(): Move[] {
+  try {
+    moves = JSON.parse(readFileSync(file, "utf8"));
+  } catch (error) {
+    console.error(`No moves from ${file}: ${errorMessageOf(error)}
+It should hold a list like [{ "say": "I save it.", "run": "git commit -m Sort" }]`);
+  }
+  return moves;
+}
+
+readMoves();
 const { origin } = await playModel(readMoves, Number(port));
 console.log(`\
 Claude Code: ANTHROPIC_BASE_URL=${origin} ANTHROPIC_API_KEY=none CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC=1
