@@ -20,6 +20,7 @@ export interface CaptureRuns {
   stopRun(runId: string): Promise<unknown>;
 }
 
+const THEME_KEY = "corvane-theme";
 const DEADLINE_MS = 120_000;
 const PAGE_WAIT_MS = 30_000;
 const LOAD_WAIT_MS = 10_000;
@@ -87,9 +88,16 @@ export async function runSurfaceCapture(
   await mkdir(config.outDir, { recursive: true });
   window.show();
   window.focus();
-  for (const { theme, label } of THEMES) {
-    await openSurface(window, config, theme);
-    await photograph(window, config, label);
+  const firstPaint = await evaluateAnyway(window, `localStorage.getItem("${THEME_KEY}")`);
+  try {
+    for (const { theme, label } of THEMES) {
+      await openSurface(window, config, theme);
+      await photograph(window, config, label);
+    }
+  } finally {
+    // The browser itself keeps this value, with which the next start begins to draw.
+    const theme = JSON.stringify(firstPaint ?? "system");
+    await evaluateAnyway(window, `localStorage.setItem("${THEME_KEY}", ${theme})`);
   }
   for (const { runId, boardFolderPath, status } of runs.listRuns()) {
     if (isLiveStatus(status) && boardFolderPath === config.board) await runs.stopRun(runId);
@@ -107,7 +115,7 @@ async function openSurface(
   const reloaded = nextLoad(window);
   const values = [
     { key: "tavrin-desktop.boardFolderPath", text: board },
-    { key: "corvane-theme", text: theme },
+    { key: THEME_KEY, text: theme },
   ];
   void evaluateAnyway(
     window,
