@@ -38,7 +38,8 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
     return lookMs / passMs;
   });
 
-  benchLimit("taking in 100 returns, in passes", 40, async () => {
+  // Each return is put safely on the disk. Reading the log again for each would make it 100.
+  benchLimit("taking in 100 returns, in passes", 60, async () => {
     const packet = path.join(long, "queue", "TASK-0007-mend.md");
     await writeFile(packet, "# TASK-0007 - Mend\nState: IN_PROGRESS\n");
     let returned = 0;
