@@ -16,7 +16,8 @@ import { startUp } from "./startUp.js";
 /** There is no installer yet, so the application always runs from its source folder. */
 const packaged = false;
 
-const RELEASE_WAIT_MS = 5000;
+/** The window has gone by then. A record's lock that stayed behind would block its board. */
+const RELEASE_WAIT_MS = 30_000;
 
 async function run(): Promise<void> {
   const mainFolder = dirname(fileURLToPath(import.meta.url));
