@@ -242,12 +242,17 @@ describe("giving the lock back", () => {
   });
 });
 
-it("frees the lock of a board whose disk was away when its writer finished", async () => {
+it.each([
+  ["whose disk was away", (board: string) => board],
+  ["that was renamed", (board: string) => `${board}-renamed`],
+])("frees the lock of a board %s when its writer finished", async (_, placeLater) => {
   const board = await makeBoard();
   const away = `${board}-away`;
   await withEventLogLock(eventPathOf(board), () => rename(board, away));
-  await rename(away, board);
-  expect(await readdir(dirname(lockOf(board)))).toContain("events.jsonl.append.lock");
-  await appendRecord(board, "later");
-  expect(await readdir(dirname(lockOf(board)))).not.toContain("events.jsonl.append.lock");
+  const later = placeLater(board);
+  await rename(away, later);
+  expect(await readdir(dirname(lockOf(later)))).toContain("events.jsonl.append.lock");
+  await appendRecord(await makeBoard(), "elsewhere");
+  await appendRecord(later, "later");
+  expect(await readdir(dirname(lockOf(later)))).not.toContain("events.jsonl.append.lock");
 });

@@ -66,9 +66,29 @@ export async function withEventLogLock<Result>(
   });
 }
 
-/** Whether a writer in this process holds the lock or waits for it. */
-export function isEventLogLocked(eventPath: string): boolean {
-  return writers.isBusy(canonicalLockPath(eventPath));
+/** What keeps a reader from the lock, as it was seen at that moment. */
+export type LockObstacle = LockJudgement | { kind: "own_writer" } | { kind: "io_error" };
+
+/**
+ * Runs the action under the lock if it is free. Never waits for another writer, but later ones wait
+ * for the action, and so does the end of this process.
+ */
+export async function withFreeEventLog<Result>(
+  eventPath: string,
+  action: () => Promise<Result>,
+  effects: BoardEffects = realEffects,
+): Promise<{ result: Result } | { obstacle: LockObstacle }> {
+  const key = canonicalLockPath(eventPath);
+  if (writers.isBusy(key)) return { obstacle: { kind: "own_writer" } };
+  return writers.run(key, async () => {
+    const attempt = await tryCrossProcessEventLock(key, effects);
+    if ("obstacle" in attempt) return attempt;
+    try {
+      return { result: await action() };
+    } finally {
+      await attempt.held.release().catch(() => {});
+    }
+  });
 }
 
 /**
@@ -197,16 +217,13 @@ function refuseDeadHolder(lockPath: string, judged: LockJudgement): void {
 }
 
 /**
- * The result of an attempt that doesn't wait. The observation was made together with the refusal; a
- * later look could find that the owner has finished normally.
+ * An attempt that doesn't wait. The obstacle is observed together with the refusal; a later look
+ * could find that the owner has finished normally.
  */
-export type LockAttempt =
-  { held: HeldEventLock } | { held: null; observed: LockJudgement | { kind: "io_error" } };
-
-export async function tryAcquireCrossProcessEventLock(
+async function tryCrossProcessEventLock(
   canonicalEventPath: string,
-  effects: BoardEffects = realEffects,
-): Promise<LockAttempt> {
+  effects: BoardEffects,
+): Promise<{ held: HeldEventLock } | { obstacle: LockObstacle }> {
   const lockPath = lockPathOf(canonicalEventPath);
   await releaseAgain(canonicalEventPath, effects);
   if (!(await pathPresent(lockPath, effects))) {
@@ -214,10 +231,10 @@ export async function tryAcquireCrossProcessEventLock(
       const held = await createLease(canonicalEventPath, "event-write", effects);
       if (held) return { held };
     } catch {
-      return { held: null, observed: { kind: "io_error" } };
+      return { obstacle: { kind: "io_error" } };
     }
   }
-  return { held: null, observed: await judgeLockFile(lockPath, effects) };
+  return { obstacle: await judgeLockFile(lockPath, effects) };
 }
 
 export function lockPathOf(canonicalEventPath: string): string {
@@ -236,28 +253,34 @@ async function createLease(
     return null;
   }
   noteTaken(canonicalEventPath, effects);
+  const lease = { token, lockPath, purpose };
   return {
-    lease: { token, lockPath, purpose },
+    lease,
     async release() {
-      released.set(canonicalEventPath, { token, lockPath, purpose });
-      await releaseLease(lockPath, purpose, token, effects);
+      missed.add(lease);
+      if (await releaseLease(lockPath, purpose, token, effects)) missed.delete(lease);
       noteFreed(canonicalEventPath, effects);
     },
   };
 }
 
-/** For each lock, the lease that this process released last. */
-const released = new Map<string, EventLockLease>();
+/** The leases that this process released without removing their files. */
+const missed = new Set<EventLockLease>();
 
 /**
- * If the board's disk was away when a lock was released, its file is there again with the disk. It
- * names this living process, so nobody else would ever remove it.
+ * If the board's disk was away when a lock was released, its file is there again with the disk. If
+ * the board's folder was renamed, the file moved along. It names this living process, so nobody
+ * else would ever remove it.
  */
 async function releaseAgain(canonicalEventPath: string, effects: BoardEffects): Promise<void> {
-  const lease = released.get(canonicalEventPath);
-  if (!lease) return;
-  // Fails if the lock is somebody else's now.
-  await releaseLease(lease.lockPath, lease.purpose, lease.token, effects).catch(() => {});
+  const lockPath = lockPathOf(canonicalEventPath);
+  for (const lease of missed) {
+    // Fails if the lock is somebody else's.
+    const removed = await releaseLease(lockPath, lease.purpose, lease.token, effects).catch(
+      () => false,
+    );
+    if (removed) missed.delete(lease);
+  }
 }
 
 export function newLeaseToken(): string {

@@ -6,12 +6,7 @@ import type {
   CrashFindingKind,
 } from "../../common/board/boardRecord.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
-import {
-  canonicalLockPath,
-  isEventLogLocked,
-  type LockAttempt,
-  tryAcquireCrossProcessEventLock,
-} from "./appendLock.js";
+import { type LockObstacle, withFreeEventLog } from "./appendLock.js";
 import { isFolder, requireBoardPath } from "./boardPathSafety.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { END_UNCONFIRMED_ADVICE, RECORD_DAMAGED_ADVICE } from "./errors.js";
@@ -255,21 +250,19 @@ export async function diagnoseCrashLeftovers(
   const known = crashDiagnosisMemo.get(eventPath);
   if (known && known.key === (await crashDiagnosisKey(eventPath, effects))) return known.diagnosis;
 
-  if (isEventLogLocked(eventPath)) return busy("writer");
-  const attempt = await tryAcquireCrossProcessEventLock(canonicalLockPath(eventPath), effects);
-  if (!attempt.held) return busyDiagnosis(attempt.observed);
-  try {
-    const key = await crashDiagnosisKey(eventPath, effects);
-    const planned = await diagnoseCrashLeftoversAt(eventPath, effects);
-    const diagnosis = withoutPlan(planned);
-    // Another program may have had one of the files open, which doesn't show in their times.
-    if (planned === END_UNCONFIRMED) return diagnosis;
-    if (crashDiagnosisMemo.size >= MEMO_MAX_BOARDS) crashDiagnosisMemo.clear();
-    crashDiagnosisMemo.set(eventPath, { key, diagnosis });
-    return diagnosis;
-  } finally {
-    await attempt.held.release().catch(() => {});
-  }
+  const look = await withFreeEventLog(eventPath, () => diagnoseAnew(eventPath, effects), effects);
+  return "result" in look ? look.result : busyDiagnosis(look.obstacle);
+}
+
+async function diagnoseAnew(eventPath: string, effects: BoardEffects): Promise<CrashDiagnosis> {
+  const key = await crashDiagnosisKey(eventPath, effects);
+  const planned = await diagnoseCrashLeftoversAt(eventPath, effects);
+  const diagnosis = withoutPlan(planned);
+  // Another program may have had one of the files open, which doesn't show in their times.
+  if (planned === END_UNCONFIRMED) return diagnosis;
+  if (crashDiagnosisMemo.size >= MEMO_MAX_BOARDS) crashDiagnosisMemo.clear();
+  crashDiagnosisMemo.set(eventPath, { key, diagnosis });
+  return diagnosis;
 }
 
 function withoutPlan({ plan: _, ...diagnosis }: PlannedCrashDiagnosis): CrashDiagnosis {
@@ -309,8 +302,9 @@ function busy(reason: BusyReason): CrashDiagnosis {
   return { state: "busy", findings: [], summary: BUSY_SUMMARIES[reason], reason };
 }
 
-function busyDiagnosis(observed: Extract<LockAttempt, { held: null }>["observed"]): CrashDiagnosis {
-  if (observed.kind === "io_error") return busy("lock_unavailable");
-  if (observed.kind === "absent" || observed.verdict === "unknown") return busy("unknown");
-  return busy(observed.verdict === "alive" ? "writer" : "wedged");
+function busyDiagnosis(obstacle: LockObstacle): CrashDiagnosis {
+  if (obstacle.kind === "own_writer") return busy("writer");
+  if (obstacle.kind === "io_error") return busy("lock_unavailable");
+  if (obstacle.kind === "absent" || obstacle.verdict === "unknown") return busy("unknown");
+  return busy(obstacle.verdict === "alive" ? "writer" : "wedged");
 }

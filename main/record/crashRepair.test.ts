@@ -6,6 +6,7 @@ import { describe, expect, it, vi } from "vitest";
 import type { JsonObject } from "../../common/lib/json.js";
 import { fileError } from "../platform/testing/fileHook.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { whenRecordsReleased, withEventLogLock } from "./appendLock.js";
 import { clearStaleEventLock, diagnoseEventLock } from "./clearLock.js";
 import { diagnoseCrashLeftovers } from "./crashDiagnosis.js";
 import { repairCrashLeftovers } from "./crashRepair.js";
@@ -245,6 +246,22 @@ describe("the diagnosis", () => {
     });
     expect(await diagnoseCrashLeftovers(board, full)).toMatchObject({ reason: "lock_unavailable" });
     expect(await diagnoseCrashLeftovers(board)).toMatchObject({ state: "clean" });
+  });
+
+  it("is finished before the process may end, and doesn't wait for a writer", async () => {
+    const board = await makeBoard(1);
+    const ending: Promise<string[]>[] = [];
+    const effects = hookedEffects(({ name, file }) => {
+      if (name !== "readFile" || file !== eventPathOf(board) || ending.length > 0) return;
+      ending.push(whenRecordsReleased().then(() => readdir(join(board, ".tavrin"))));
+    });
+    expect(await diagnoseCrashLeftovers(board, effects)).toMatchObject({ state: "clean" });
+    expect(await Promise.all(ending)).toEqual([["events.head.json", "events.jsonl"]]);
+
+    await withEventLogLock(eventPathOf(board), async () => {
+      await appendFile(eventPathOf(board), "{");
+      expect(await diagnoseCrashLeftovers(board)).toMatchObject({ reason: "writer" });
+    });
   });
 });
 

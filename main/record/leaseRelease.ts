@@ -26,13 +26,15 @@ import { eventChainHeadAnchorPath } from "./headRecords.js";
 const RELEASE_BUDGET_MS = 2000;
 const RETRY_PAUSE_MS = 10;
 
-/** Releases the append lock if its file still has this token. */
+/**
+ * Releases the append lock if its file still has this token. False if there was no file to remove.
+ */
 export async function releaseLease(
   lockPath: string,
   purpose: string,
   token: string,
   effects: BoardEffects = realEffects,
-): Promise<void> {
+): Promise<boolean> {
   const isOwn = (raw: Buffer) => {
     const lease = parsedLease(raw);
     return (
@@ -45,7 +47,7 @@ export async function releaseLease(
   const releaseWithin = async (budgetMs: number) => {
     const deadline = effects.elapsed() + budgetMs;
     try {
-      await retryWhileHeld(() => releaseOnce(lockPath, isOwn, deadline, effects), {
+      return await retryWhileHeld(() => releaseOnce(lockPath, isOwn, deadline, effects), {
         pauseMs: RETRY_PAUSE_MS,
         budgetMs,
         clock: effects,
@@ -56,7 +58,7 @@ export async function releaseLease(
     }
   };
   try {
-    await releaseWithin(RELEASE_BUDGET_MS);
+    return await releaseWithin(RELEASE_BUDGET_MS);
   } catch (error) {
     if (error instanceof EventLockReleaseBlockedError) {
       void keepReleasingInBackground(releaseWithin, effects);
@@ -71,14 +73,14 @@ async function releaseOnce(
   isOwn: (raw: Buffer) => boolean,
   deadline: number,
   effects: BoardEffects,
-): Promise<void> {
+): Promise<boolean> {
   let raw: Buffer;
   try {
     raw = await effects.files.readFile(lockPath);
     parseJsonOrThrow(raw.toString());
   } catch (error) {
     const code = errorCodeOf(error);
-    if (code === "ENOENT") return;
+    if (code === "ENOENT") return false;
     if (isHeldHandleCode(code)) throw error;
     throw new Error(
       `event append lock ownership cannot be verified at ${lockPath}; refusing to unlink: ${errorMessageOf(error)}`,
@@ -91,7 +93,7 @@ async function releaseOnce(
   switch (taken.outcome) {
     case "gone":
     case "removed":
-      return;
+      return taken.outcome === "removed";
     case "put-back":
       throw new Error(ownershipChanged);
     case "unread-put-back":
@@ -114,7 +116,7 @@ const LONGEST_BACKGROUND_PAUSE_MS = 5000;
 const BLOCKED_RELEASE_RETRY_MS = 10 * 60_000;
 
 async function keepReleasingInBackground(
-  releaseWithin: (budgetMs: number) => Promise<void>,
+  releaseWithin: (budgetMs: number) => Promise<boolean>,
   effects: BoardEffects,
 ): Promise<void> {
   const start = effects.elapsed();
@@ -122,7 +124,8 @@ async function keepReleasingInBackground(
   do {
     await effects.pause(pauseMs, { ref: false });
     try {
-      return await releaseWithin(BACKGROUND_BUDGET_MS);
+      await releaseWithin(BACKGROUND_BUDGET_MS);
+      return;
     } catch (error) {
       // The caller has already been answered, so this can only be logged.
       if (error instanceof LeaseNotPutBackError) console.error(`[board] ${error.message}`);
