@@ -52,7 +52,9 @@ test("updates the Code tab for each round of an agent", async () => {
 
   const { runId } = await app.ask("startAgentRun", run);
   await page.getByText("+first round").waitFor();
-  await page.getByText("Request changes to have them committed.").waitFor();
+  await page.getByText("Request changes to have them committed").waitFor();
+  const commit = page.getByText(`git -C "${run.workspace}" add --all`);
+  await commit.waitFor();
   const refusal = "fatal: Unable to create '/shop/.git/index.lock': Read-only file system";
   await codexWrites("second round", refusal);
   await waitFor("the end of the first run", async () => {
@@ -63,7 +65,7 @@ test("updates the Code tab for each round of an agent", async () => {
   await page.getByText("+second round").waitFor();
   expect(await page.getByText("+first round").count()).toBe(0);
   await page.getByText("The agent's commit was refused").waitFor();
-  await page.getByText(`git -C "${run.workspace}" add --all`).waitFor();
+  await commit.waitFor();
 
   repository.git("worktree", "remove", "--force", run.workspace ?? "");
   await page.getByRole("button", { name: `Codex · ${run.taskId}` }).click();

@@ -1,12 +1,11 @@
-import { useState } from "react";
 import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
-import { copyToClipboard } from "../lib/clipboard.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDrafts.js";
 import { mergeCommand, promoteLane, promotionText } from "./acts/promotion.js";
+import { CopyLink } from "./GitCommands.js";
 import { ReasonForm } from "./ReasonForm.js";
 
 interface Props {
@@ -119,18 +118,11 @@ function Promotion({
 
 /** For operators who merge by hand. Such a merge isn't recorded. */
 function CopyCommand({ command }: { command: string | null }) {
-  const [isCopied, setIsCopied] = useState(false);
   if (command === null) return null;
-  const copy = async () => {
-    setIsCopied(await copyToClipboard(command));
-    setTimeout(() => setIsCopied(false), 2000);
-  };
+  const title = `${command} — note: a manual merge bypasses the gate and is NOT chain-recorded`;
   return (
-    <LinkButton
-      title={`${command} — note: a manual merge bypasses the gate and is NOT chain-recorded`}
-      onClick={copy}
-    >
-      {isCopied ? "copied" : "copy git commands"}
-    </LinkButton>
+    <CopyLink text={command} title={title}>
+      copy git commands
+    </CopyLink>
   );
 }

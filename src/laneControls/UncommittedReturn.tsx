@@ -1,7 +1,6 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { Log } from "../components/ui/Log.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
-import { gitCommand } from "./acts/promotion.js";
+import { CommitCommands } from "./GitCommands.js";
 
 export const uncommittedNote =
   "Some changes in this copy aren't committed. A merge leaves them out.";
@@ -13,26 +12,21 @@ interface Props {
   isCommitRefused: boolean | undefined;
 }
 
-/** For returned work that isn't committed: who can commit it, the agent or only the operator. */
+/** For returned work that isn't committed: the agent can commit it in another round, or the operator. */
 export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused }: Props) {
   const pin = trustedDispatchPin(ops, taskId, agentId);
-  if (!pin.ok || !isCommitRefused) {
+  if (!pin.ok) {
     return <p className="pending">{uncommittedNote} Request changes to have them committed.</p>;
   }
-  const { workspacePath } = pin;
-  const add = gitCommand(workspacePath, "add --all");
-  const commit = gitCommand(workspacePath, `commit -m "${taskId}"`);
   return (
     <div className="stack">
       <p className="pending">
-        {uncommittedNote} The agent's commit was refused, so make it yourself
-        {add && commit
-          ? ", and then run the checks:"
-          : ` in ${workspacePath}, and then run the checks.`}
+        {uncommittedNote}{" "}
+        {isCommitRefused
+          ? "The agent's commit was refused. Request changes if a check of the repository found fault with the work. Otherwise commit it yourself, and then run the checks:"
+          : "Request changes to have them committed, or commit them yourself, and then run the checks:"}
       </p>
-      {add && commit && (
-        <Log aria-label="Commands that commit the changes">{`${add}\n${commit}`}</Log>
-      )}
+      <CommitCommands copy={pin.workspacePath} taskId={taskId} />
     </div>
   );
 }

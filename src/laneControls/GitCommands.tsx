@@ -1,0 +1,65 @@
+import { useState } from "react";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { Log } from "../components/ui/Log.js";
+import { copyToClipboard } from "../lib/clipboard.js";
+import { gitCommand } from "./acts/promotion.js";
+
+interface Props {
+  /** Where they run: a repository or a copy of it. */
+  folder: string;
+  /** Without the word `git`. */
+  commands: readonly string[];
+  /** What they do. */
+  label: string;
+}
+
+/** Git commands for the operator's own terminal. */
+export function GitCommands({ folder, commands, label }: Props) {
+  const whole = commands.map((command) => gitCommand(folder, command));
+  const canName = whole.every((command) => command !== null);
+  const text = (canName ? whole : commands.map((command) => `git ${command}`)).join("\n");
+  return (
+    <div className="stack">
+      {!canName && <p>In a terminal that is open in {folder}:</p>}
+      <Log aria-label={label}>{text}</Log>
+      <p>
+        <CopyLink text={text}>copy git commands</CopyLink>
+      </p>
+    </div>
+  );
+}
+
+interface CommitProps {
+  copy: string;
+  taskId: string;
+}
+
+/** Commits all that an agent left in its copy. */
+export function CommitCommands({ copy, taskId }: CommitProps) {
+  return (
+    <GitCommands
+      folder={copy}
+      commands={["add --all", `commit -m "${taskId}"`]}
+      label="Commands that commit the changes"
+    />
+  );
+}
+
+interface CopyProps {
+  text: string;
+  title?: string;
+  children: string;
+}
+
+export function CopyLink({ text, title, children }: CopyProps) {
+  const [isCopied, setIsCopied] = useState(false);
+  const copy = async () => {
+    setIsCopied(await copyToClipboard(text));
+    setTimeout(() => setIsCopied(false), 2000);
+  };
+  return (
+    <LinkButton title={title} onClick={copy}>
+      {isCopied ? "copied" : children}
+    </LinkButton>
+  );
+}
