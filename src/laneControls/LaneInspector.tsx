@@ -8,7 +8,7 @@ import { toneClass } from "../components/ui/tone.js";
 import type { LedgerRow, WhoseMove } from "../lanes/ledger/ledgerRow.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
-import { resumableRun } from "./acts/resumeRun.js";
+import { resumableRuns } from "./acts/resumeRun.js";
 import { LandAccepted } from "./LandLane.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
@@ -32,7 +32,7 @@ interface Props {
 export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }: Props) {
   const { taskId, ownerName, title, packetPath, standing } = card;
   const cue = laneCue(card);
-  const resumeRun = resumableRun({ ops, taskId, standing, runs: useBoardRuns() });
+  const resumeRuns = resumableRuns({ ops, taskId, standing, runs: useBoardRuns() });
   return (
     <Drawer
       open
@@ -73,7 +73,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
           packetPath={packetPath}
           standing={standing}
           verifyDisabled={isAtWork(card.run)}
-          resumeRun={resumeRun}
+          resumeRuns={resumeRuns}
           onRefresh={onRefresh}
         />
       </Block>

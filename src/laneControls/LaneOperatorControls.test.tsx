@@ -238,7 +238,7 @@ test("nothing runs on the old instructions while the new ones are written", asyn
     last: undefined,
     isUnfinished: false,
   };
-  rerender(<Panel work={work} state="IN_PROGRESS" resumeRun={resumeRun} />);
+  rerender(<Panel work={work} state="IN_PROGRESS" resumeRuns={[resumeRun]} />);
   await screen.findByText("Writing new instructions…", {}, SLOW);
   expect(screen.queryByRole("button", { name: /^Run claude/i })).toBeNull();
   write();

@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode } from "react";
-import { safeAgentSlug } from "../../common/board/lanes.js";
+import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { laneOf, type TaskStanding } from "../../common/board/standing.js";
+import { laneOf, type StandingAct, type TaskStanding } from "../../common/board/standing.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { eventChainProblem, eventChainTexts } from "../board/eventChainProblem.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
@@ -37,9 +37,10 @@ interface Props {
   standing: TaskStanding;
   /** True while an agent is still working in the copy. */
   verifyDisabled?: boolean | undefined;
-  /** Set if the next step is to start the task with this agent. */
-  startAgent?: StartAgent | undefined;
-  resumeRun?: ResumableRun | undefined;
+  /** The agents with which the task can be started. */
+  startAgents?: readonly StartAgent[];
+  /** The agents whose next step is a run. */
+  resumeRuns?: readonly ResumableRun[];
   onRefresh: () => void;
   /** `review` shows the verdict first and everything else under "More". */
   layout?: "stack" | "review";
@@ -66,7 +67,8 @@ export function LaneOperatorControls(props: Props) {
   useEffectOnTurn(!isReturned, dropStart);
   // A task that was set aside goes on, and its last run says nothing about the next.
   useEffectOnTurn(standing.state !== "BLOCKED" && standing.state !== "DEFERRED", dropStart);
-  useEffectOnTurn(props.startAgent !== undefined, dropStart);
+  const { startAgents = [] } = props;
+  useEffectOnTurn(startAgents.length > 0, dropStart);
   // Removes refusals that were caused by the hold.
   useEffectOnTurn(!ops?.heldLanes.some((lane) => lane.taskId === taskId), () =>
     dropFinishedActs(board, taskId, (name) => name === "start" || name === "accept"),
@@ -107,34 +109,25 @@ interface TaskProps extends Props {
 }
 
 function TaskControls(props: TaskProps) {
-  const { ops, boardFolderPath, taskId, packetPath, startAgent, resumeRun, onRefresh } = props;
+  const { ops, boardFolderPath, taskId, packetPath, standing } = props;
+  const { startAgents = [], resumeRuns = [] } = props;
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
-  const begun = acts.find((act) => act.name === "start")?.phase;
-
-  const [next] = props.standing.acts;
-  const start = (agent: StartAgent, resume?: ResumableRun) => (
-    <LaneStartControl
-      key={resume?.handoff.handoffPath ?? agent.agentId}
-      boardFolderPath={boardFolderPath}
-      packetPath={packetPath || null}
-      taskId={taskId}
-      agent={agent}
-      resume={resume}
-      isSecond={next === "unpark" || next === "unblock"}
-      onDispatched={onRefresh}
-    />
-  );
   const lanes = taskLanes(ops, taskId, packetPath);
+  const isOnlyStart =
+    startAgents.length > 0 &&
+    resumeRuns.length === 0 &&
+    standing.lanes.every(({ acts: possible }) => possible.includes("start"));
   // Requested changes whose instructions are still missing are written by the same control.
   const isSentBack = acts.some(({ name, phase }) => name === "changes" && phase.kind !== "sent");
-  if (startAgent && !isSentBack) {
+  if (isOnlyStart && !isSentBack) {
+    const isBegun = acts.some(({ name, phase }) => name === "start" && "run" in phase);
     // The task was given to another agent. Text that the operator wrote for the previous one can
     // still be sent.
     const isMoved = lanes.command.some(({ laneId }) => lanesBefore(ops, taskId, laneId).size > 1);
     return (
       <div className="stack">
-        {start(startAgent)}
-        {begun && "run" in begun && <DispatchScreenStrip taskId={props.taskId} />}
+        <Starts {...props} acts={acts} />
+        {isBegun && <DispatchScreenStrip taskId={props.taskId} />}
         {isMoved && (
           <div className="line">
             <Holds {...props} lanes={lanes} />
@@ -147,22 +140,13 @@ function TaskControls(props: TaskProps) {
     );
   }
 
-  // A run started here stays on screen even if the board already offers the next step. It isn't
-  // offered again while changes are being requested, because a run that starts before the new
-  // instructions are written would follow the old ones.
-  const isBeingWritten = acts.some((act) => act.name === "changes" && isUnderWay(act.phase));
-  const started =
-    resumeRun && !isBeingWritten
-      ? start(
-          { label: nameOnBoard(resumeRun.agentId, ops.agents), agentId: resumeRun.agentId },
-          resumeRun,
-        )
-      : begun && start(begun.agent);
+  const hasStarts = startsOf(props, acts).length > 0;
+  const started = hasStarts && <Starts {...props} acts={acts} />;
   if (lanes.hold.length === 0) {
     return started || <LaneControlsNote>{noLaneNote(lanes)}</LaneControlsNote>;
   }
   return props.layout === "review" ? (
-    <ReviewLayout {...props} lanes={lanes} acts={acts} />
+    <ReviewLayout {...props} lanes={lanes} acts={acts} started={started} />
   ) : (
     <div className="stack">
       {started}
@@ -204,9 +188,66 @@ function TaskControls(props: TaskProps) {
   );
 }
 
+interface Start {
+  agent: StartAgent;
+  resume?: ResumableRun;
+}
+
+/**
+ * Each agent that can be started or run now, and what was started here. That stays on screen even if
+ * the board already offers the next step.
+ */
+function startsOf(
+  { ops, taskId, startAgents = [], resumeRuns = [] }: TaskProps,
+  acts: readonly BegunAct[],
+): Start[] {
+  const offered: Start[] = [
+    ...resumeRuns.map((resume) => ({
+      agent: { agentId: resume.agentId, label: nameOnBoard(resume.agentId, ops.agents) },
+      resume,
+    })),
+    ...startAgents.map((agent) => ({ agent })),
+  ];
+  const laneIdOf = ({ agent }: Start) => laneControlId(taskId, agent.agentId);
+  // A run that starts before the requested changes are written would follow the old instructions.
+  const isBeingWritten = (start: Start) =>
+    acts.some(
+      ({ name, phase, place }) =>
+        name === "changes" &&
+        place.lane === laneIdOf(start) &&
+        (isUnderWay(phase) || (!start.resume && phase.kind !== "sent")),
+    );
+  const known = new Set(offered.map(laneIdOf));
+  const begun = acts.flatMap((act) =>
+    act.name === "start" && !known.has(act.place.lane) ? { agent: act.phase.agent } : [],
+  );
+  return [...offered.filter((start) => !isBeingWritten(start)), ...begun];
+}
+
+const STARTS: ReadonlySet<StandingAct> = new Set<StandingAct>(["start", "run", "runAgain"]);
+
+function Starts({ acts, ...props }: TaskProps & { acts: readonly BegunAct[] }) {
+  const [next] = props.standing.acts;
+  const isNext = next === undefined || STARTS.has(next);
+  return startsOf(props, acts).map(({ agent, resume }, index) => (
+    <LaneStartControl
+      key={resume?.handoff.handoffPath ?? agent.agentId}
+      boardFolderPath={props.boardFolderPath}
+      packetPath={props.packetPath || null}
+      taskId={props.taskId}
+      agent={agent}
+      resume={resume}
+      isSecond={!isNext || index > 0}
+      onDispatched={props.onRefresh}
+    />
+  ));
+}
+
 interface LayoutProps extends TaskProps {
   lanes: TaskLanes;
   acts: readonly BegunAct[];
+  /** The agents that wait for their run while another one's return is judged. */
+  started: ReactNode;
 }
 
 function ReviewLayout(props: LayoutProps) {
@@ -253,7 +294,8 @@ function ReviewLayout(props: LayoutProps) {
         </div>
       ))}
       {props.afterVerdict}
-      {verdicts.length === 0 && !props.afterVerdict && !isReturned && (
+      {props.started}
+      {verdicts.length === 0 && !props.afterVerdict && !props.started && !isReturned && (
         <LaneControlsNote>No return to adjudicate on this run yet.</LaneControlsNote>
       )}
       <Disclosure summary="More — Hold · Steer / Reassign · Verify workspace · Stand down">

@@ -19,13 +19,16 @@ interface Props {
   boardFolderPath: string | null;
   /** Null if the board or the task's file is missing. */
   request: StartRequest | null;
+  /** Another button is the next step. */
+  isSecond?: boolean | undefined;
   onRun: ((run: RunContext) => void) | undefined;
   /** Shows another refusal instead, or none once the obstacle is gone. */
   onRefusal: (run: RunContext, refusal: StartRefusal | null) => void;
 }
 
 /** Shows a run from its start to its result. */
-export function LaneRunView({ phase, boardFolderPath, request, onRun, onRefusal }: Props) {
+export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props) {
+  const { isSecond, onRun, onRefusal } = props;
   const { run, agent } = phase;
   const getsNewWords = useLacksNewerWords(request);
   if (phase.kind === "running") {
@@ -38,7 +41,7 @@ export function LaneRunView({ phase, boardFolderPath, request, onRun, onRefusal 
   }
   const runButton = (isAgain: boolean) => (
     <Button
-      kind="primary"
+      kind={isSecond ? "plain" : "primary"}
       busy={phase.kind === "launching"}
       disabled={!onRun}
       title={isAgain ? runAgainTitle(agent.label, getsNewWords) : firstRunTitle(agent.label)}

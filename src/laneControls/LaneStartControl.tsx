@@ -63,6 +63,7 @@ export function LaneStartControl(props: Props) {
           phase={phase}
           boardFolderPath={boardFolderPath}
           request={request}
+          isSecond={props.isSecond}
           onRun={request ? (run) => void runLane(act, request, run) : undefined}
           onRefusal={(run, refusal) =>
             act.set(

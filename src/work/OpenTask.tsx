@@ -1,8 +1,13 @@
 import { useRef, useState } from "react";
+import { lanesWithNext } from "../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { isParkedState } from "../../common/board/packet/states.js";
 import { recordVerdictOf } from "../../common/board/recordVerdict.js";
-import { isAcceptedStage, type LaneStanding } from "../../common/board/standing.js";
+import {
+  isAcceptedStage,
+  type LaneStanding,
+  type TaskStanding,
+} from "../../common/board/standing.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { assigneeToAgent } from "../agents/assignee.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
@@ -19,7 +24,7 @@ import type { AutoRefereeGate } from "../drift/referee/autoRefereeConsent.js";
 import { scopeVerdictOfSignal } from "../drift/scopeVerdict.js";
 import { useLaneActsOfTask } from "../laneControls/acts/laneActs.js";
 import { isMergeConflict } from "../laneControls/acts/promotion.js";
-import { resumableRun } from "../laneControls/acts/resumeRun.js";
+import { resumableRuns } from "../laneControls/acts/resumeRun.js";
 import { LandAccepted } from "../laneControls/LandLane.js";
 import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperatorControls.js";
 import { LockInDrawer } from "../laneControls/LockInDrawer.js";
@@ -108,9 +113,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       },
     ),
   );
-  const started = lanes.find((each) => each.acts.includes("start"));
-  const canStart = state === "DEFERRED" || standing.acts[0] === "start";
-  const starter = started?.agent ?? packet?.owner;
+  const agents = ops?.agents ?? [];
   return (
     <TaskDrawer
       {...rest}
@@ -169,8 +172,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             isUncommitted={isUncommitted && !isCommitRefused}
             reviewedAgent={agentId}
             verifyDisabled={isAtWork(row.run)}
-            startAgent={canStart ? assigneeToAgent(starter, ops?.agents ?? []) : undefined}
-            resumeRun={resumableRun({ ops, taskId, standing, runs })}
+            startAgents={startersOf(standing, packet).map((id) => assigneeToAgent(id, agents))}
+            resumeRuns={resumableRuns({ ops, taskId, standing, runs })}
             onRefresh={refresh}
             afterVerdict={
               isAccepted &&
@@ -194,6 +197,18 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       }
     />
   );
+}
+
+/** The agents with which the task can be started. One is enough for a parked task. */
+function startersOf(
+  standing: TaskStanding,
+  packet: PacketRecord | undefined,
+): readonly (string | undefined)[] {
+  const waiting = lanesWithNext(standing, "start").map(({ agent }) => agent);
+  const { state, lanes, acts } = standing;
+  const isOpen = state === "DEFERRED" || lanes.length === 0;
+  if (waiting.length > 0 || !isOpen || !acts.includes("start")) return waiting;
+  return [lanes.find((lane) => lane.acts.includes("start"))?.agent ?? packet?.owner ?? undefined];
 }
 
 function storyOf(

@@ -5,7 +5,7 @@ import { pinOf } from "../../../main/board/lanes/testing/chain.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
-import { resumableRun } from "./resumeRun.js";
+import { resumableRun, resumableRuns } from "./resumeRun.js";
 
 test("continues a started task in its newest copy, or tells the operator to do it", async () => {
   const board = await makeActBoard();
@@ -14,7 +14,8 @@ test("continues a started task in its newest copy, or tells the operator to do i
   const choose = async (runs: readonly RunRecord[] | null = [], agentId?: string) => {
     const ops = await readOpsSnapshot(board.boardFolderPath);
     const standing = standingOnBoard({ ops, taskId: TASK, state: "IN_PROGRESS", runs });
-    return resumableRun({ ops, taskId: TASK, standing, runs, ...(agentId && { agentId }) });
+    const question = { ops, taskId: TASK, standing, runs };
+    return agentId ? resumableRun({ ...question, agentId }) : resumableRuns(question)[0];
   };
 
   expect(await choose()).toMatchObject({ agentId: "claude", handoff: { workspace: "/copy" } });
@@ -31,4 +32,13 @@ test("continues a started task in its newest copy, or tells the operator to do i
   expect(await choose([], "claude")).toMatchObject({ agentId: "claude" });
   await board.dispatch("cursor", { id: "d-3", agentId: "cursor", inboxPath, pin: pinOf("/c") });
   expect(await choose([], "cursor")).toMatchObject({ canRun: false });
+
+  // One agent's return doesn't hide that the others wait for their run.
+  const returned = { agent: "claude", state: "RETURNED", at: new Date().toISOString() };
+  await board.record({ id: "r-1", type: "agent_signal", taskId: TASK, ...returned });
+  const ops = await readOpsSnapshot(board.boardFolderPath);
+  const standing = standingOnBoard({ ops, taskId: TASK, state: "RETURNED", runs: [] });
+  expect(standing.stage).toBe("returned");
+  const waiting = resumableRuns({ ops, taskId: TASK, standing, runs: [] });
+  expect(waiting.map(({ agentId }) => agentId)).toEqual(["cursor"]);
 });

@@ -1,5 +1,7 @@
+import { safeAgentSlug } from "../../../common/board/lanes.js";
+import { lanesWithNext } from "../../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
-import { laneOf, type StandingAct, type TaskStanding } from "../../../common/board/standing.js";
+import type { TaskStanding } from "../../../common/board/standing.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { followsDispatch, type RunRecord } from "../../../common/runs/runs.js";
 import type { Handoff } from "../../dispatch/runAgent.js";
@@ -27,28 +29,32 @@ interface ResumeQuestion {
   ops: OpsSnapshot | null;
   taskId: string;
   standing: TaskStanding;
-  /** Default: the agent whose lane comes first. */
-  agentId?: string;
   /** The runs of this board, newest first. Null if they weren't read yet. */
   runs: readonly RunRecord[] | null;
 }
 
-const RESUMING: ReadonlySet<StandingAct | undefined> = new Set(["run", "runAgain", "handOver"]);
+/** How the task can go on with the instructions that this agent has. */
+export function resumableRun(
+  question: ResumeQuestion & { agentId: string },
+): ResumableRun | undefined {
+  const agent = safeAgentSlug(question.agentId);
+  return resumableRuns(question).find((run) => safeAgentSlug(run.agentId) === agent);
+}
 
-/** How the task can go on with the instructions that its agent has. */
-export function resumableRun(question: ResumeQuestion): ResumableRun | undefined {
-  const { ops, standing, runs, agentId: asked } = question;
-  const lane = asked === undefined ? standing.lanes[0] : laneOf(standing, asked);
-  if (!ops || !runs || !lane || !RESUMING.has(lane.acts[0])) return undefined;
+/** The same for each agent whose next step is a run. */
+export function resumableRuns({ ops, standing, runs, ...question }: ResumeQuestion) {
+  if (!ops || !runs) return [];
   const taskId = normalizeTaskId(question.taskId);
-  const dispatch = latestDispatchFor(ops, taskId, lane.agent);
-  if (!dispatch) return undefined;
-  const { packetPath, inboxPath: handoffPath, mode, agentId = lane.agent } = dispatch;
-  const workspace = textOrAbsent(dispatch.pin?.sandboxWorkspace) || null;
-  const last = runs.find(
-    (run) => run.taskId === taskId && run.agent === agentId && followsDispatch(run, dispatch),
-  );
-  const isUnfinished = lane.returned !== undefined;
-  const handoff = { taskId, packetPath, handoffPath, mode, workspace };
-  return { agentId, handoff, canRun: lane.acts[0] !== "handOver", last, isUnfinished };
+  return lanesWithNext(standing, "run", "runAgain", "handOver").flatMap((lane): ResumableRun[] => {
+    const dispatch = latestDispatchFor(ops, taskId, lane.agent);
+    if (!dispatch) return [];
+    const { packetPath, inboxPath: handoffPath, mode, agentId = lane.agent } = dispatch;
+    const workspace = textOrAbsent(dispatch.pin?.sandboxWorkspace) || null;
+    const last = runs.find(
+      (run) => run.taskId === taskId && run.agent === agentId && followsDispatch(run, dispatch),
+    );
+    const isUnfinished = lane.returned !== undefined;
+    const handoff = { taskId, packetPath, handoffPath, mode, workspace };
+    return [{ agentId, handoff, canRun: lane.acts[0] !== "handOver", last, isUnfinished }];
+  });
 }

@@ -1,0 +1,12 @@
+import type { LaneStanding, StandingAct, TaskStanding } from "./standing.js";
+
+/**
+ * The lanes whose next step is one of these acts. Several agents can work on one task, and each may
+ * wait for something else, so whoever offers an act offers it for each of these lanes.
+ */
+export function lanesWithNext(
+  { lanes }: Pick<TaskStanding, "lanes">,
+  ...acts: readonly StandingAct[]
+): readonly LaneStanding[] {
+  return lanes.filter(({ acts: [next] }) => next !== undefined && acts.includes(next));
+}
