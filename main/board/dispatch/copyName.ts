@@ -5,9 +5,12 @@ import { normalizedPath } from "../../platform/paths.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { laneNameAt, laneNameOf, repositoryOfCopy } from "../../repository/copyPlaces.js";
+import { orNull } from "../../repository/git/answers.js";
 import { workTreeAround } from "../../repository/git/folders.js";
-import { commitAt } from "../../repository/git/headCommit.js";
+import { commitAt, headCommit } from "../../repository/git/headCommit.js";
+import { objectIds } from "../../repository/git/objectIds.js";
 import { isSafeComponent, placeOfCopy } from "../../verify/agentBridge.js";
+import { readContentBeyond } from "../../verify/copyContent.js";
 import { boardOfCopy } from "../../verify/worktreeLifecycle.js";
 import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
@@ -39,12 +42,24 @@ export async function copyNameFor(
     const name = laneNameAt(taskId, position);
     const place = await placeOfCopy(top, agentId, name);
     if (existsSync(place)) {
-      // A start that was refused at the last moment leaves its copy behind.
-      if ((await boardOfCopy(place)) === canonicalLockPath(boardFolderPath)) return name;
+      const isOwn = (await boardOfCopy(place)) === canonicalLockPath(boardFolderPath);
+      if (isOwn && (await isUnused(place, top, laneBranch(agentId, name)))) return name;
     } else if (!(await commitAt(top, `refs/heads/${laneBranch(agentId, name)}`)).ok) {
       return name;
     }
   }
+}
+
+/**
+ * A start that was refused at the last moment leaves its copy behind. Anything else there is the
+ * work of a board that lay in the same folder before.
+ */
+async function isUnused(copy: string, top: string, branch: string): Promise<boolean> {
+  const begun = orNull(await headCommit(top));
+  const commits = orNull(await objectIds(copy, ["HEAD^{commit}", `refs/heads/${branch}^{commit}`]));
+  if (begun === null || !commits?.every((commit) => commit === begun)) return false;
+  const changes = readContentBeyond({ folder: copy, commit: begun });
+  return (await changes.catch(() => null))?.length === 0;
 }
 
 /** Nothing tells which repository a copy belonged to if both were renamed or deleted since. */

@@ -9,6 +9,7 @@ import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
+import { openBoardFolder } from "../../record/boardPathSafety.js";
 import {
   eventChainEraMarkerPath,
   eventPathOf,
@@ -27,6 +28,7 @@ import { appendPacketEvent } from "../acts/packetEvents.js";
 import { appendAutoReground } from "../lanes/autoReground.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { holdRecord } from "../lanes/controlRecords.js";
+import { otherHolderOf } from "../lanes/copyHolder.js";
 import { laneTarget } from "../lanes/fields.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
@@ -225,6 +227,25 @@ test("of a board and its copy, the one that goes on first keeps the task's isola
   expect((await start(there)).sandbox).toEqual(sandbox);
   await expect(start()).rejects.toThrow(`belongs to the board ${copy}`);
   await start(there);
+});
+
+test("a new board in a former one's place begins anew, and the former one keeps its copy", async () => {
+  const { shop, copyAt, one } = await twoBoards();
+  const { boardFolderPath, start } = one;
+  await start();
+  repositoryAt(copyAt(lane.name)).commit({ "former.txt": "" });
+  const former = `${boardFolderPath}-former`;
+  await rename(boardFolderPath, former);
+  onTestFinished(() => rm(former, { recursive: true }));
+  await cp(path.join(former, "queue"), path.join(boardFolderPath, "queue"), { recursive: true });
+  await openBoardFolder(boardFolderPath, { connect: true });
+
+  expect(await start()).toMatchObject({ sandbox: { branch: `${lane.branch}.2` } });
+  expect(repositoryAt(copyAt(`${lane.name}.2`)).git("rev-parse", "HEAD")).toBe(await shop.head());
+  expect(await otherHolderOf(copyAt(lane.name), former)).toBeNull();
+  expect(await otherHolderOf(copyAt(`${lane.name}.2`), former)).toMatchObject({
+    board: boardFolderPath,
+  });
 });
 
 test("of two starts of a lane at the same moment one lands", async () => {

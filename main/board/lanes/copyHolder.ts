@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
@@ -9,11 +10,16 @@ import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js
 import { branchMadeAt } from "../../repository/git/branchAge.js";
 import type { PreparedWorkspace } from "../../verify/agentBridge.js";
 import { boardOfCopy, noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
+import { walkWithSecondLook } from "./secondLook.js";
 
 /**
  * Boards can share a repository, and every board has a first task. So a copy belongs to the board
- * that last started a task in it, whatever the record of another board says about it.
+ * that last started a task in it. The copy's marker names that board's folder, but only the records
+ * tell whose work it is: a board can be renamed, or restored beside a damaged one.
  */
+
+/** The validated records of a board. */
+type Records = readonly BoardEventRecord[];
 
 interface Start {
   chainHash: string;
@@ -28,27 +34,31 @@ interface OtherHolder {
 
 /**
  * The other board to which a copy belongs. Null if it is this board's, or nobody's. `copy` is the
- * real path, as dispatches record it.
+ * real path, as dispatches record it, and `records` are this board's if the caller has read them.
  */
 export async function otherHolderOf(
   copy: string,
   boardFolderPath: string,
+  records?: Records,
 ): Promise<OtherHolder | null> {
   const board = await boardOfCopy(copy);
   if (board === undefined || board === canonicalLockPath(boardFolderPath)) return null;
   if (!(await isStartedBoard(board))) return null;
-  const own = (await startsIn(copy, boardFolderPath)).at(-1)?.chainHash;
-  const starts = (await startsIn(copy, board).catch((): Start[] => [])).map(
-    ({ chainHash }) => chainHash,
-  );
+  const own = startsIn(copy, records ?? (await recordsOf(boardFolderPath))).at(-1)?.chainHash;
+  if (own === undefined) return { board, isSuccessor: false };
+  const starts = startsIn(copy, await provenRecordsOf(board));
   // Until one of them continues, a board and its copy can both use what they have in common.
-  if (own !== undefined && own === starts.at(-1)) return null;
-  return { board, isSuccessor: own !== undefined && starts.includes(own) };
+  if (starts.length === 0 || own === starts.at(-1)?.chainHash) return null;
+  return { board, isSuccessor: starts.some(({ chainHash }) => chainHash === own) };
 }
 
 /** Refuses a copy that belongs to another board. */
-export async function assertOwnCopy(copy: string, boardFolderPath: string): Promise<void> {
-  const other = await otherHolderOf(copy, boardFolderPath);
+export async function assertOwnCopy(
+  copy: string,
+  boardFolderPath: string,
+  records?: Records,
+): Promise<void> {
+  const other = await otherHolderOf(copy, boardFolderPath, records);
   if (other === null) return;
   const advice = other.isSuccessor ? "Continue there" : "Start the task again to make a new copy";
   throw new Error(
@@ -70,10 +80,11 @@ interface LaneBranch {
 export async function isBranchOfOther(
   { repository, branch, copy }: LaneBranch,
   boardFolderPath: string,
+  records?: Records,
 ): Promise<boolean> {
   if (existsSync(copy)) return false;
   const madeAt = await branchMadeAt(repository, branch);
-  const started = (await startsIn(copy, boardFolderPath)).at(-1);
+  const started = startsIn(copy, records ?? (await recordsOf(boardFolderPath))).at(-1);
   return madeAt !== null && started !== undefined && madeAt > Date.parse(started.at);
 }
 
@@ -97,10 +108,20 @@ export function claimCopy(
   });
 }
 
+/** Whoever calls may hold the board's lock. */
+async function recordsOf(boardFolderPath: string): Promise<Records> {
+  return (await walkAnchoredEventChain(eventPathOf(boardFolderPath))).chained;
+}
+
+/** None if the other board's record doesn't verify: then it proves nothing against this one. */
+async function provenRecordsOf(board: string): Promise<Records> {
+  const walk = await walkWithSecondLook(eventPathOf(board)).catch(() => undefined);
+  return walk?.valid && walk.anchorValid ? walk.chained : [];
+}
+
 /** The dispatches that used a copy, oldest first. */
-async function startsIn(copy: string, boardFolderPath: string): Promise<Start[]> {
-  const { chained } = await walkAnchoredEventChain(eventPathOf(boardFolderPath));
-  return chained.flatMap(({ type, pin, chainHash, at }) =>
+function startsIn(copy: string, records: Records): Start[] {
+  return records.flatMap(({ type, pin, chainHash, at }) =>
     type === "dispatch" && membersOf(pin).sandboxWorkspace === copy
       ? [{ chainHash, at: textOrEmpty(at) }]
       : [],
