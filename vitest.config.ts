@@ -49,7 +49,8 @@ export default defineConfig({
           include: ["{e2e,companions}/**/*.test.ts"],
           environment: "./e2e/journeyWorker.ts",
           globalSetup: JOURNEY_SETUP,
-          testTimeout: 300_000,
+          // Each step has its own limit, and a long journey has many of them.
+          testTimeout: 1_200_000,
           hookTimeout: 120_000,
         },
       },

@@ -14,7 +14,7 @@ import {
   sharedMachine,
   waitFor,
 } from "./machine.js";
-import { createTask, openWorkshop } from "./workshop.js";
+import { createTask, openTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -93,10 +93,7 @@ test("a board that a crash left locked says so beside a task's actions, and on i
   await once(holder, "close");
   await openOnBoard(app, board);
   const { page } = app;
-  await page
-    .getByRole("button", { name: /^Sort the list/ })
-    .last()
-    .click();
+  await openTask(page);
   const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
   await drawer.getByRole("button", { name: "Clear stale lock" }).waitFor();
   await drawer.getByRole("button", { name: "Open the working notes →" }).click();

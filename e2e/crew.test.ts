@@ -5,7 +5,7 @@ import { beforeEach, expect, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
-import { createTask, openListWorkshop } from "./workshop.js";
+import { createTask, enterNotes, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -68,12 +68,7 @@ async function openNotes(app: RunningApp, agents: readonly string[]): Promise<st
   const { page } = app;
   const { taskId } = await createTask(app, board, "codex");
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
-  await page
-    .getByRole("button", { name: /^Sort the list/ })
-    .last()
-    .click();
-  await page.getByRole("button", { name: "Open the working notes →" }).click();
-  await page.getByLabel("Task thread").waitFor();
+  await enterNotes(app);
   for (const [key, text] of await storedProjects(app)) {
     const project = { ...JSON.parse(text), agents };
     await app.ask("savePageValue", { key, text: JSON.stringify(project) });

@@ -322,8 +322,14 @@ export async function openOnBoard(
   await page.getByTestId(/-surface$/).waitFor({ state: "attached" });
 }
 
-/** Restores the window's size, and removes all stored values before the next page starts. */
+/**
+ * Stops what agents still do, restores the window's size, and removes all stored values before the
+ * next page starts.
+ */
 async function forgetPage({ ask, page }: RunningApp): Promise<void> {
+  // Otherwise the next test that quits would be asked about runs that it doesn't know.
+  const runs = await ask("listAgentRuns");
+  await Promise.all(runs.map(({ runId }) => ask("stopAgentRun", runId)));
   if (page.viewportSize()) await page.setViewportSize(WINDOW);
   const { values } = await ask("loadPageValues");
   const script = await page.addInitScript(

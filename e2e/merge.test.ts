@@ -2,7 +2,7 @@ import { appendFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { repositoryAt } from "../main/repository/testing/testRepository.js";
 import { openOnBoard, sharedMachine } from "./machine.js";
-import { createTask, openWorkshop } from "./workshop.js";
+import { createTask, openTask, openWorkshop } from "./workshop.js";
 
 test("reviews, accepts and merges a second round, and says what the merge leaves out", async () => {
   const machine = await sharedMachine();
@@ -24,10 +24,7 @@ test("reviews, accepts and merges a second round, and says what the merge leaves
 
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
   const { page } = app;
-  await page
-    .getByRole("button", { name: /^Sort the list/ })
-    .last()
-    .click();
+  await openTask(page);
   const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
   const press = (name: string) => drawer.getByRole("button", { name, exact: true }).last().click();
   const leftOut = drawer.getByText("main has undone feature.txt; a merge leaves it out");

@@ -18,6 +18,7 @@ import {
   dispatchToCodex,
   installSorter,
   openListWorkshop,
+  openTask,
   openTaskForm,
 } from "./workshop.js";
 
@@ -97,10 +98,7 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
   await app.quit();
 
   const next = await machine.running();
-  await next.page
-    .getByRole("button", { name: /^Sort the list/ })
-    .last()
-    .click();
+  await openTask(next.page);
   await next.page.getByText(/^Landed — /).waitFor();
 });
 
@@ -224,15 +222,10 @@ test("shows an agent that continued after quitting, and its end, the same way on
       location.hash = hash;
     }, place);
   const rail = page.getByRole("complementary").getByRole("region", { name: "Agent runs" });
-  const openTask = () =>
-    page
-      .getByRole("button", { name: /^Sort the list/ })
-      .last()
-      .click();
   const expectEverywhere = async (state: string, tally: string, stands: RegExp, crew: string) => {
     await page.getByText(tally).waitFor();
     await rail.getByText(state).waitFor();
-    await openTask();
+    await openTask(page);
     await page.getByText(stands).first().waitFor();
     await page.getByRole("button", { name: "Open the working notes →" }).click();
     await page.getByRole("button", { name: crew }).click();

@@ -7,7 +7,7 @@ import {
 } from "../main/repository/testing/testRepository.js";
 import { signIn, useService } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
-import { openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
+import { openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 /**
@@ -61,7 +61,9 @@ test("reports two returns that changed the same file, and marks what was ruled o
   ]);
   const banner = bannerOf(app);
   await page.locator("#job-TASK-0003").getByText("just now").waitFor();
-  await banner.getByText("both changed src/app.ts").waitFor();
+  // Until git has told the repositories apart, the third agent counts too.
+  const pairs = banner.getByText("both changed src/app.ts");
+  await waitFor("one pair", async () => (await pairs.count()) === 1 || undefined);
   expect(await banner.getByText("couldn’t confirm").count()).toBe(0);
   await banner.getByRole("button", { name: "Check this result" }).click();
   await banner.getByText("This build of Ostrand has no hosted service.").waitFor();

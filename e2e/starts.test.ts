@@ -55,7 +55,8 @@ test("asks before each step of a start, and does nothing after a no", async () =
   await press(page, "Approve this dispatch");
   await press(page, /^Run Codex now/);
   await decline();
-  expect(await app.ask("listAgentRuns", board)).toEqual([]);
+  const runs = await app.ask("listAgentRuns", board);
+  expect(runs.filter(({ boardFolderPath }) => boardFolderPath === board)).toEqual([]);
 });
 
 test("starts a project's agents in its own folder, or asks for a repository before it writes", async () => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { openOnBoard, sharedMachine, waitFor } from "./machine.js";
-import { createTask, enterNotes, openWorkshop } from "./workshop.js";
+import { createTask, enterNotes, openTask, openWorkshop } from "./workshop.js";
 
 const RULE = "Never push to the main branch directly";
 const CODE = `def f(x):\n    if x:\n        return 1\n    return 2\n`;
@@ -25,7 +25,9 @@ test("gives an agent all that the operator said, also after a steer and on a mov
   const instructions = async (folder: string, number: number) => {
     const inbox = join(folder, "inbox", "codex");
     const names = await waitFor("the instructions", async () => {
-      const written = await readdir(inbox).catch(() => []);
+      const files = await readdir(inbox).catch(() => []);
+      // A file that is still being written has another ending.
+      const written = files.filter((name) => name.endsWith(".md"));
       return written.length === number ? written.sort() : undefined;
     });
     return await readFile(join(inbox, names.at(-1) ?? ""), "utf8");
@@ -47,12 +49,7 @@ test("gives an agent all that the operator said, also after a steer and on a mov
   await page.getByText("Docs attached").waitFor();
 
   await page.keyboard.press("Control+1");
-  const openTask = () =>
-    page
-      .getByRole("button", { name: /^Sort the list/ })
-      .last()
-      .click();
-  await openTask();
+  await openTask(page);
   await press(page, /^Start this task/);
   const first = await instructions(board, 1);
   for (const said of [RULE, MESSAGE, LOG]) expect(first).toContain(said);
@@ -75,7 +72,7 @@ test("gives an agent all that the operator said, also after a steer and on a mov
   const moved = `${board}-moved`;
   await rename(board, moved);
   await openOnBoard(app, moved, { address: "#/ledger" });
-  await openTask();
+  await openTask(page);
   await press(page, /^Run Codex now/);
   const third = await instructions(moved, 3);
   for (const said of [RULE, MESSAGE, LOG, copy, `Board: ${moved}\n`]) expect(third).toContain(said);

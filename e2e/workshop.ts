@@ -68,17 +68,23 @@ export async function openTaskForm(page: Page): Promise<void> {
   await page.getByLabel("Task title").and(page.locator(":focus")).waitFor();
 }
 
-/** Opens the working notes of the newest task on My work. */
-export async function enterNotes({ page }: RunningApp): Promise<void> {
-  const thread = page.getByRole("region", { name: "Task thread" });
+const threadOn = (page: Page) => page.getByRole("region", { name: "Task thread" });
+
+/** Opens the newest task on My work. */
+export async function openTask(page: Page): Promise<void> {
   // Until the page has changed, the last of these buttons may be another one.
-  await thread.waitFor({ state: "detached" });
+  await threadOn(page).waitFor({ state: "detached" });
   await page
     .getByRole("button", { name: /^Sort the list/ })
     .last()
     .click();
+}
+
+/** Opens the working notes of the newest task on My work. */
+export async function enterNotes({ page }: RunningApp): Promise<void> {
+  await openTask(page);
   await page.getByRole("button", { name: "Open the working notes →" }).click();
-  await thread.waitFor();
+  await threadOn(page).waitFor();
 }
 
 /** A workshop whose check requires a sorted list. */

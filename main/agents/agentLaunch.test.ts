@@ -177,7 +177,7 @@ it("starts nothing while another program holds the record", async () => {
   expect(await vendor.wasStarted()).toBe(false);
   holder.stdin.end();
   await once(holder, "close");
-}, 20_000);
+});
 
 it("says so when an agent was started but could not be recorded", async () => {
   const vendor = await makeStandIn(bin, "vendor");

@@ -37,4 +37,4 @@ it("leaves whole files and a usable record when a save is killed", async () => {
     if (state === "repairable") await repairCrashLeftovers(board);
     expect((await verifyEventChain(eventPathOf(board), { fresh: true })).valid).toBe(true);
   }
-}, 60_000);
+});

@@ -75,7 +75,7 @@ it("refuses while another program holds the record, and touches nothing", async 
   holder.stdin.end();
   await once(holder, "close");
   await save({ name: "A" });
-}, 20_000);
+});
 
 it("loses no edit among many at once, beside another program's records", async () => {
   const board = await makeBoard();
@@ -94,7 +94,7 @@ it("loses no edit among many at once, beside another program's records", async (
   expect(types.filter((type) => type === "agent_config")).toHaveLength(names.length);
   expect(types.filter((type) => type === "access_config")).toHaveLength(names.length);
   expect((await verifyEventChain(eventPathOf(board), { fresh: true })).valid).toBe(true);
-}, 30_000);
+});
 
 it("refuses on a record that was tampered with", async () => {
   const board = await makeBoard(2);

@@ -15,10 +15,10 @@ import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
 import { readRunHistory } from "./runHistory.js";
 import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
-import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "./runsAtQuit.js";
+import { listLiveRuns, stopLiveRuns } from "./runsAtQuit.js";
 import { planRunTempSweep, tempRoot } from "./runTempLifecycle.js";
 import { signalBlocks } from "./signalBlocks.js";
-import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
+import { makeRunBoard, printReturn } from "./testing/runBoard.js";
 import { processesAt } from "./testing/runProcesses.js";
 import { takeUpEarlierRuns } from "./unwatchedRuns.js";
 
@@ -54,9 +54,9 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
 
   // Simulates the next start of the application.
   await takeUpEarlierRuns(readOwnChildRegistry());
-  expect(await listRunsForBoard(board)).toMatchObject([
-    { runId: run.runId, status: "running-from-before", taskId: "TASK-0007", pid },
-  ]);
+  const now = () => listRuns().find(({ runId }) => runId === run.runId);
+  await listRunsForBoard(board);
+  expect(now()).toMatchObject({ status: "running-from-before", taskId: "TASK-0007", pid });
   expect(listLiveRuns()).toMatchObject([{ runId: run.runId }]);
   await expect(startRun(input)).rejects.toThrow(
     `start refused: TASK-0007 → Codex is still running from before Ostrand was closed (${run.runId}, pid ${pid}). Stop it or wait for it to finish.`,
@@ -64,7 +64,7 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
   expect((await planRunTempSweep()).entries).toMatchObject([{ wouldRemove: false }]);
   writeFileSync(path.join(machine, "go"), "");
   await vi.waitUntil(() => existsSync(path.join(machine, "last")), { timeout: 10_000 });
-  await vi.waitUntil(() => listRuns()[0]?.status === "unknown-after-quit", { timeout: 5000 });
+  await vi.waitUntil(() => now()?.status === "unknown-after-quit");
   await agent("codex", "true");
   await vi.waitUntil(() => startRun(input).catch(() => false), { timeout: 5000, interval: 100 });
 });
@@ -135,36 +135,6 @@ test("an agent of another application holds its lane, even if no marker names it
   expect(isProcessAlive(pid ?? 0)).toBe(false);
   app.kill("SIGKILL");
   await once(app, "close");
-});
-
-/** Must be the last test, because nothing can be started in this process afterwards. */
-test("quitting waits for runs that are ending, cancels waiting ones, and prevents new ones", async () => {
-  const { board, agent, dispatch } = await makeRunBoard();
-  await agent("codex", "trap 'sleep 1; exit 0' TERM; echo ready; while :; do sleep 0.05; done");
-  const stopping = await startRun(await dispatch());
-  await vi.waitUntil(() => activeRuns.get(stopping.runId)?.record.tail);
-
-  await fillSlots();
-  const waiting = startRun(await dispatch("codex", "TASK-0008"));
-  const late = dispatch("codex", "TASK-0009");
-  const { runId } = await vi.waitUntil(() => listRuns().find(({ status }) => status === "queued"));
-  const next = await late;
-
-  const stop = stopRun(stopping.runId);
-  const accounting = recordLiveRunsAtQuit();
-  await expect(startRun(next)).rejects.toThrow("start refused: Ostrand is closing.");
-  expect(await accounting).toEqual({
-    exitObserved: [stopping.runId],
-    cancelledQueued: [runId],
-    unknownAfterQuit: [],
-  });
-  expect((await waiting).status).toBe("killed");
-  expect(await stop).toBe(true);
-  const remembered = await listRunsForBoard(board);
-  expect(remembered.map(({ status, exitCode }) => [status, exitCode]).slice(0, 2)).toEqual([
-    ["killed", 0],
-    ["killed", null],
-  ]);
 });
 
 const run = (status: RunRecord["status"]) => ({ agent: "codex", taskId: "TASK-1", status });

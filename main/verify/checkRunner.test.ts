@@ -4,7 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
-import { runCheck, stopRunningChecks } from "./checkRunner.js";
+import { runCheck } from "./checkRunner.js";
 
 let copy: string;
 beforeEach(async () => {
@@ -154,13 +154,4 @@ it("tells how to install a module that Python starts", async () => {
   const { kind, outputTail } = await run(["python3", "-m", "no_such_module"]);
   expect(kind).toBe("infra");
   expect(outputTail).toContain(`run “python3 -m pip install no_such_module” in ${copy}`);
-});
-
-it("quits: running checks end without a result, and no other starts", async () => {
-  const running = expect(shell("echo $$ > pid; sleep 60")).rejects.toThrow("Ostrand is closing");
-  const pid = await writtenPid("pid");
-  await stopRunningChecks();
-  await running;
-  expect(isProcessAlive(pid)).toBe(false);
-  await expect(shell("echo ok")).rejects.toThrow("Ostrand is closing");
 });

@@ -223,7 +223,7 @@ it("never makes a commit of the agent fail", async () => {
   });
   while (running) await diff();
   await expect(commits).resolves.toMatchObject({ stderr: "" });
-}, 60_000);
+});
 
 it.skipIf(process.platform === "win32")("ends when git waits on a pipe for ever", async () => {
   execFileSync("mkfifo", [path.join(copy.top, ".gitignore")]);

@@ -420,7 +420,7 @@ test("a project with a submodule goes from start to merge as the warnings say", 
   shop.git(...allowed, ...update.split(" "));
   expect(await readFile(path.join(shop.top, "lib/lib.c"), "utf8")).toBe("2\n");
   expect(shop.git("status", "--porcelain")).toBe("");
-}, 60_000);
+});
 
 test("a branch that an agent moved is put back before anything else is advised", async () => {
   const { shop, copy, request } = await verifiedWork();
@@ -551,7 +551,7 @@ test("a merge that landed is never reported as aborted", async () => {
     `the merge LANDED (${result.mergeCommit?.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ENOSPC: made for a test`,
   );
   expect(await types()).toEqual(["dispatch", "verify"]);
-}, 60_000);
+});
 
 test("what another board did under the name of a deleted copy is neither judged nor merged", async () => {
   const { shop, copy, target, request, dispatch, types } = await verifiedWork();

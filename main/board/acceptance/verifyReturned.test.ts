@@ -121,7 +121,7 @@ test("an exam that the agent changed counts only if the operator's repository ha
   expect(await verifyReturnedPacket(work.request)).toMatchObject({
     configPin: { status: "intact" },
   });
-}, 60_000);
+});
 
 // Git for Windows writes other line ends into the copy than the console into the repository.
 test.each(["false", "true"])(

@@ -69,7 +69,7 @@ it("keeps what another program appends to the very file that is being replaced",
   const kept = readFileSync(packet, "utf8").match(/^note \d+\.$/gm) ?? [];
   // If a writer pauses for long between opening the file and writing, its text may be lost.
   expect(kept.length).toBeGreaterThan(295);
-}, 60_000);
+});
 
 it.each([
   ["what it adds", `${text}Saved.\n`, `${text}\nMine.\nSaved.\n`],

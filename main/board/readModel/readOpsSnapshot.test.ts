@@ -180,7 +180,7 @@ it("includes what a lane is judged by, even below many newer records", async () 
     openLaneVerifies: [{ id: "v-3", chainPosition: 3, pinStatus: "intact" }],
     latestLaneReturns: [{ eventId: "s-2", state: "RETURNED", verdict: "Mended.", next: "Review." }],
   });
-}, 60_000);
+});
 
 it("reads the record beside a damaged list of agents, and says that of the list alone", async () => {
   const board = await boardWith();
