@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
@@ -162,9 +162,8 @@ describe("a built-in agent", () => {
     vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
     await expect(wake("kimi", { taskId: "TASK-1" })).rejects.toThrow(/^Kimi was not started\./);
     const { cwd } = await wake("kimi", { title: "Test", prompt: "Test" });
-    expect(path.basename(cwd)).toMatch(/^ostrand-test-open-/);
+    expect(path.dirname(cwd)).toBe(path.join(store, "tryouts"));
     expect((await powershell.seen()).cwd).toBe(cwd);
-    await rm(cwd, { recursive: true });
     expect((await wake("cursor")).cwd).toBe(board);
   });
 });

@@ -25,12 +25,11 @@ import { launchFolderFor } from "./workFolder.js";
 
 /**
  * Opens an agent's own program, with or without a task, and records that. The program isn't
- * supervised. `consentStoreFolder` holds the operator's approvals and must never come from a
- * request.
+ * supervised. `dataFolder` holds the operator's approvals and must never come from a request.
  */
 export async function launchConfiguredAgent(
   input: unknown,
-  consentStoreFolder: string,
+  dataFolder: string,
 ): Promise<LaunchAgentResult> {
   const request = launchRequestOf(input);
   const board = requireBoardPath(request.boardFolderPath, "launchAgent");
@@ -45,8 +44,8 @@ export async function launchConfiguredAgent(
   // For a built-in kind, the stored command is ignored, because agents can edit it.
   const wakeFor = isKnownAgent(kind)
     ? (context: LaunchContext) => builtinWake(kind, context)
-    : await approvedWake(entry, consentStoreFolder);
-  const cwd = await launchFolderFor(entry, board, request);
+    : await approvedWake(entry, dataFolder);
+  const cwd = await launchFolderFor(entry, board, request, dataFolder);
   const wake = await wakeFor({
     ...request,
     agentId,

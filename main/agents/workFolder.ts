@@ -1,7 +1,7 @@
 import { mkdtemp, stat } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import type { AgentEntry, LaunchAgentRequest } from "../../common/agents/agents.js";
+import { makeOwnFolder } from "../platform/userFolders.js";
 import {
   assertWorkdirOutsideBoard,
   runFolderOverlap,
@@ -17,6 +17,7 @@ export async function launchFolderFor(
   entry: AgentEntry,
   boardFolderPath: string,
   request: Partial<LaunchAgentRequest>,
+  dataFolder: string,
 ): Promise<string> {
   let folder = await resolveLaunchWorkingDirectory(
     entry.launchCwd,
@@ -32,8 +33,9 @@ export async function launchFolderFor(
     isTaskFreeLaunch(request) &&
     (await runFolderOverlap(folder, boardFolderPath))
   ) {
-    // Without a task, an empty folder will do.
-    folder = await mkdtemp(path.join(tmpdir(), "ostrand-test-open-"));
+    // Without a task, an empty folder will do. In the system's folder for temporary files, another
+    // agent could add instructions to it.
+    folder = await mkdtemp(path.join(makeOwnFolder(dataFolder, "tryouts"), "try-"));
   }
   await assertWorkdirOutsideBoard(entry.kind, folder, boardFolderPath);
   return folder;

@@ -55,6 +55,13 @@ export function makeDataFolder(dataFolder: string, name: string): string {
   return folder;
 }
 
+/** The same, for files that no other account may change. */
+export function makeOwnFolder(dataFolder: string, name: string): string {
+  const folder = makeDataFolder(dataFolder, name);
+  if (!isOwnFolder(folder)) throw new Error(`Another account can write to ${folder}.`);
+  return folder;
+}
+
 /**
  * Whether this account alone can change what lies in the folder. On Windows, the user's folders are
  * closed to others.

@@ -8,7 +8,7 @@ import type { RunRecord } from "../../common/runs/runs.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
 import { processStartMark, readProcessTable, type TableEntry } from "../platform/processTable.js";
 import { readRegularFile } from "../platform/regularFiles.js";
-import { isOwnFolder, makeDataFolder, userFolder } from "../platform/userFolders.js";
+import { isOwnFolder, makeOwnFolder, userFolder } from "../platform/userFolders.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { parseStoredRun } from "./runHistory.js";
 import { findRecordedRun } from "./runProcesses.js";
@@ -87,9 +87,7 @@ export async function runTempDirs(base?: string): Promise<string[]> {
 /** Records the run before its process exists, so that a crash right after the start can't hide it. */
 export async function createRunTempDir(run: RunRecord, base = dataFolder()): Promise<string> {
   const segment = safeSegment(run.runId);
-  const root = makeDataFolder(base, ROOT_NAME);
-  if (!isOwnFolder(root)) throw new Error(`Another account can write to ${root}.`);
-  const folder = path.join(root, segment);
+  const folder = path.join(makeOwnFolder(base, ROOT_NAME), segment);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeMarker(folder, {
     v: 1,

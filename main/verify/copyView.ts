@@ -1,8 +1,9 @@
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import path from "node:path";
-import { sweepAbandonedFiles } from "../platform/abandonedFiles.js";
+import { PRODUCT_NAME } from "../../common/product.js";
+import { sweepAbandonedFolders } from "../platform/abandonedFiles.js";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
+import { makeOwnFolder, userFolder } from "../platform/userFolders.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
 import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
@@ -59,25 +60,28 @@ export interface CopyView extends CommitView {
 }
 
 /** A process that was killed leaves these. The number is its process id. */
-const VIEW_FOLDER = /^ostrand-view-(\d+)-/;
+const VIEW_FOLDER = /^(\d+)-/;
 let isSwept = false;
 
 /**
  * Gives git a separate, temporary git folder, which contains only the commit and access to the
  * objects of the operator's repository. Whatever an agent wrote to the shared repository has no
- * effect there, such as ignore lists, attributes, settings or flags in the index.
+ * effect there, such as ignore lists, attributes, settings or flags in the index. It lies in the
+ * application's own folder, because agents and other accounts can write to the system's folder for
+ * temporary files, and git would start a hook that they add.
  */
 export async function withCommitView<T>(
   copy: CopyAtCommit,
   work: (view: CommitView) => Promise<T>,
 ): Promise<T> {
-  if (!isSwept) void sweepAbandonedFiles(tmpdir(), VIEW_FOLDER);
+  const views = makeOwnFolder(userFolder("data", PRODUCT_NAME), "views");
+  if (!isSwept) void sweepAbandonedFolders(views, VIEW_FOLDER);
   isSwept = true;
-  const own = await mkdtemp(path.join(tmpdir(), `ostrand-view-${process.pid}-`));
+  const own = await mkdtemp(path.join(views, `${process.pid}-`));
   try {
     return await work(await openView(own, copy));
   } finally {
-    // A virus scanner may hold a file for a moment. What remains then lies in the temporary folder.
+    // A virus scanner may hold a file for a moment. What remains then is deleted later.
     await rm(own, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
   }
 }
@@ -150,7 +154,7 @@ async function layOutGitFolder(
   checkout: FileSettings,
   common: string,
 ): Promise<void> {
-  for (const folder of ["refs", "objects/info", "info", "empty"]) {
+  for (const folder of ["refs", "objects/info", "info", "empty", "no-hooks"]) {
     await mkdir(path.join(own, folder), { recursive: true });
   }
   const [ownAttributes, repositoryAttributes] = checkout.attributes;
@@ -189,6 +193,7 @@ function settingsText(
       // Keeps names in other scripts readable in a patch.
       quotePath: "false",
       excludesFile: path.join(own, "none"),
+      hooksPath: path.join(own, "no-hooks"),
       attributesFile: path.join(own, "attributes"),
       ...(sparse !== null && { sparseCheckout: "true" }),
     }),
@@ -196,7 +201,7 @@ function settingsText(
     ...Object.entries(filters).flatMap(([name, settings]) =>
       section(`filter ${JSON.stringify(name)}`, settings),
     ),
-    // Otherwise the filter for large files would copy each of them into the temporary folder.
+    // Otherwise the filter for large files would copy each of them into this folder.
     ...section("lfs", { storage: path.join(common, "lfs") }),
     "",
   ].join("\n");
