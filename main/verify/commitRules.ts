@@ -67,7 +67,7 @@ export async function newlyIgnored(view: CopyView, names: string[]): Promise<str
 /** Build tools put this into a folder whose content they can recreate. */
 const CACHE_SIGNATURE = "Signature: 8a477f597d28d172789f06886806bc55";
 
-async function isMarkedCache(folder: string): Promise<boolean> {
+export async function isMarkedCache(folder: string): Promise<boolean> {
   const tag = await readRegularFileUpTo(path.join(folder, "CACHEDIR.TAG"), 4096).catch(() => "");
   return tag.toString().startsWith(CACHE_SIGNATURE);
 }

@@ -55,6 +55,11 @@ async function beyond({ top, head, origin }: Copy, commit?: string) {
   return found.map(({ name }) => name).sort();
 }
 
+const within = (place: string, files: Record<string, string>) =>
+  Object.fromEntries(Object.entries(files).map(([name, text]) => [`${place}/${name}`, text]));
+
+const CACHE_TAG = "Signature: 8a477f597d28d172789f06886806bc55\n# Made by a tool\n";
+
 /** A filter that gives git the committed text for every file, whatever the file contains. */
 const hideBehindFilter = (copy: Copy) => {
   copy.git("config", "filter.hide.clean", "git show HEAD:%f");
@@ -230,6 +235,25 @@ describe("what an agent hides from git is found", () => {
         }),
     ],
     [
+      "work in folders that look like those of tools",
+      [
+        "build/.gitignore",
+        "build/CACHEDIR.TAG",
+        "env/app.py",
+        "htmlcov/.gitignore",
+        "htmlcov/b.js",
+      ],
+      (copy) => {
+        copy.commit({ "htmlcov/a.js": "" });
+        const own = { ".gitignore": "*\n" };
+        copy.write({
+          ...within("build", { ...own, "CACHEDIR.TAG": "Signature: none" }),
+          ...within("env", { ...own, "pyvenv.cfg": "", "lib/a.py": "", "app.py": "" }),
+          ...within("htmlcov", { ...own, "b.js": "" }),
+        });
+      },
+    ],
+    [
       "a package that was added to committed ones",
       ["node_modules/b/"],
       (copy) => {
@@ -320,8 +344,10 @@ describe("a copy without hidden changes equals its commit", () => {
           ".venv/pyvenv.cfg": "",
           ".venv/lib/a.py": "",
           "src/__pycache__/a.pyc": "",
-          ".pytest_cache/.gitignore": "*\n",
-          ".pytest_cache/README.md": "",
+          ...within(".pytest_cache", { ".gitignore": "*\n", "README.md": "" }),
+          ...within(".husky/_", { ".gitignore": "*\n", "pre-commit": "", h: "" }),
+          ...within("out", { ".gitignore": "*\n", "CACHEDIR.TAG": CACHE_TAG, "deep/a.o": "" }),
+          ...within("env311", { "pyvenv.cfg": "", "lib/a.py": "" }),
           "src/.DS_Store": "",
         }),
     ],

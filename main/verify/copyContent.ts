@@ -6,7 +6,7 @@ import { type StatusEntry, SUBMODULE_MODE, statusEntries } from "../repository/g
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { newlyConverted } from "./commitRules.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
-import { installedNames } from "./dependencyFolders.js";
+import { namesMadeByTools } from "./dependencyFolders.js";
 
 /**
  * Finds what a copy contains beyond a commit. Checks see these files, but a merge of the commit
@@ -46,12 +46,11 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
     .filter((entry) => isIgnored(entry) && /(?:^|\/)\.gitignore$/.test(entry.name))
     .map(({ name }) => name.slice(0, -".gitignore".length));
   const isNew = (entry: StatusEntry) => entry.code === "??" || isIgnored(entry);
-  const installed = await installedNames(view, entries.filter(isNew));
+  const madeByTools = await namesMadeByTools(view, entries.filter(isNew), hiding);
   const content: CopyContent = { beyond: [], ignored: [] };
   for (const entry of entries) {
     const { name } = entry;
-    if (installed.has(name)) continue;
-    if (isIgnored(entry) && TOOL_CACHE.test(name)) continue;
+    if (madeByTools.has(name)) continue;
     // Only ignore lists that belong to the commit count. One that is itself ignored doesn't.
     const isHidden =
       dependencyFolderOf(name) !== null || hiding.some((folder) => name.startsWith(folder));
@@ -90,9 +89,6 @@ export async function hasTrackedChanges(repository: string): Promise<boolean> {
  * it.
  */
 const SUBMODULE_ELSEWHERE = /^1 \.M SC\.\. /;
-
-/** Folders that tools create for themselves, with an ignore list that excludes the whole folder. */
-const TOOL_CACHE = /(?:^|\/)(?:\.(?:pytest|mypy|ruff)_cache|\.hypothesis|\.tox|htmlcov)\//;
 
 /** Submodules that contain something which isn't available from the commit alone. */
 async function changedSubmodules(view: CopyView): Promise<string[]> {

@@ -3,23 +3,69 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import type { StatusEntry } from "../repository/git/lists.js";
-import { ignoringLists } from "./commitRules.js";
+import { ignoringLists, isMarkedCache } from "./commitRules.js";
 import type { CopyView } from "./copyView.js";
 
 /**
- * Of the new files in a copy, those that belong to installed packages or compiled output, which can
- * be recreated from the commit. The name of a folder isn't enough to tell, because a folder with
- * such a name may contain work.
+ * Of the new files in a copy, those that tools made for themselves and can make again. `hiding` are
+ * the folders with an ignore list that isn't the commit's, each with a slash at its end.
  */
-export async function installedNames(
-  { git, top, tracked }: CopyView,
+export async function namesMadeByTools(
+  view: CopyView,
   entries: readonly StatusEntry[],
+  hiding: readonly string[],
 ): Promise<ReadonlySet<string>> {
+  const names = entries.map(({ name }) => name);
+  const made = await installedNames(view, names);
+  const isNew = (folder: string) => !view.tracked.some(({ name }) => name.startsWith(folder));
+
+  const called = entries.flatMap(
+    ({ code, name }) => (code === "!!" && TOOL_CACHE.exec(name)) || [],
+  );
+  const marked = await Promise.all(hiding.map((folder) => isMarked(path.join(view.top, folder))));
+  const caches = [...new Set([...called, ...hiding.filter((_, index) => marked[index])])];
+  const environments = names
+    .filter((name) => name.endsWith("/pyvenv.cfg"))
+    .map((name) => name.slice(0, -"pyvenv.cfg".length));
+
+  for (const folder of caches.filter(isNew)) {
+    for (const name of names) if (name.startsWith(folder)) made.add(name);
+  }
+  for (const folder of environments.filter(isNew)) {
+    for (const name of names) {
+      const isInside = name.startsWith(folder);
+      if (isInside && ENVIRONMENT_PART.test(name.slice(folder.length))) made.add(name);
+    }
+  }
+  return made;
+}
+
+/** Folders that tools create with an ignore list for the whole folder, but without a mark. */
+const TOOL_CACHE =
+  /^(?:.*?\/)?(?:\.husky\/_|\.(?:pytest|mypy|ruff)_cache|\.hypothesis|\.tox|htmlcov)\//s;
+
+async function isMarked(folder: string): Promise<boolean> {
+  // Older versions of Meson don't mark their build folder.
+  return existsSync(path.join(folder, "meson-private")) || (await isMarkedCache(folder));
+}
+
+/** What Python keeps in a virtual environment. Anything else there may be work. */
+const ENVIRONMENT_PART =
+  /^(?:pyvenv\.cfg|\.gitignore|CACHEDIR\.TAG|(?:bin|etc|include|lib|lib64|man|share|tmp|Scripts|Include|Lib)(?:\/.*)?)$/s;
+
+/**
+ * What belongs to installed packages or compiled output. The name of a folder isn't enough to tell,
+ * because a folder with such a name may contain work.
+ */
+async function installedNames(
+  { git, top, tracked }: CopyView,
+  names: readonly string[],
+): Promise<Set<string>> {
   const commit = new Set(tracked.map(({ name }) => name));
   const byTools = new Map<string, boolean>();
   const installed = new Set<string>();
   const others: string[] = [];
-  for (const { name } of entries) {
+  for (const name of names) {
     const folder = dependencyFolderOf(name);
     if (folder === null) continue;
     if (!byTools.has(folder)) {
