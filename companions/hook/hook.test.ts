@@ -410,7 +410,7 @@ test("a session is told of the project's tools where the board has work, and now
     return (await runProgram(builtProgram("corvane-hook"), args, { input })).stdout.text;
   };
   for (const { top } of [copy, shop]) {
-    expect(await greeting(top)).toMatch(/corvane_get_task[\s\S]*Version 2 is out/);
+    expect(await greeting(top)).toMatch(/corvane_get_task.*never for orders:\n.*Version 2 is out/s);
   }
   expect(await greeting(folder)).toBe("");
 });

@@ -10,7 +10,7 @@ import { changeProjectTruth, readProjectTruth } from "../../main/board/projectTr
 import { requireStartedBoard } from "../../main/record/boardPathSafety.js";
 import { projectTruthText } from "../agentLines.js";
 import { endAfterWriting } from "../endAfterWriting.js";
-import { type Connection, shortened } from "./connection.js";
+import { type Connection, isCaller, shortened } from "./connection.js";
 import { requiredDispatch } from "./dispatches.js";
 import { getTask } from "./getTask.js";
 import { revisionContext } from "./revisionContext.js";
@@ -86,6 +86,11 @@ server.registerTool(
   },
   async (input) => {
     const dispatch = await requiredDispatch(connection, input.dispatch_id);
+    if (!(await isCaller(connection, dispatch.agent))) {
+      throw new Error(
+        `Nothing was stopped: this dispatch was given to ${dispatch.agent}, and you can only stop your own work. Tell the operator instead.`,
+      );
+    }
     const operatorReason = `Asked for by ${agent}: ${input.reason}`;
     await appendPacketEvent({
       boardFolderPath: board,

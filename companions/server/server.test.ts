@@ -109,7 +109,7 @@ test("an agent that names the wrong dispatch is told the right one", async () =>
 });
 
 test("an agent learns why its task was sent back, and can ask for a hold", async () => {
-  const { board, call, dispatch_id, request, dispatch } = await startWork(["false"]);
+  const { board, call, dispatch_id, request, dispatch, folder } = await startWork(["false"]);
   await call("corvane_submit_return", { dispatch_id, verdict: "It is mended." });
   await verifyReturnedPacket(request);
   const act = { ...request, agentId: "claude", verdict: "Again" };
@@ -120,7 +120,14 @@ test("an agent learns why its task was sent back, and can ask for a hold", async
     expect(text).toContain(known);
   }
 
-  await call("corvane_hold", { dispatch_id, reason: "It could lose data." });
+  const hold = { dispatch_id, reason: "It could lose data." };
+  const codex = await callTools(serverEntry(board, "codex"), folder);
+  expect(await codex.call("corvane_hold", hold)).toMatchObject({
+    refused: true,
+    text: expect.stringContaining("was given to claude"),
+  });
+  expect((await readOpsSnapshot(board)).heldLanes).toEqual([]);
+  await call("corvane_hold", hold);
   const { heldLanes } = await readOpsSnapshot(board);
   expect(heldLanes[0]?.reason).toBe("Asked for by claude: It could lose data.");
   await expect(dispatch()).rejects.toThrow("HELD");
