@@ -27,8 +27,53 @@ test.each([
     [Buffer.from("Gr\xf6\xdfe\n", "latin1"), utf16("ö\r\n")],
     "Größe\nö\r\n",
   ],
+  [
+    "a line behind one without an end",
+    [utf8("Größen"), utf16("state=RETURNED\r\n")],
+    "Größenstate=RETURNED\r\n",
+  ],
+  [
+    "an addition to a file that PowerShell began, and left without an end",
+    [utf16("\ufeff# Title\r\nend"), utf8("\n## Größe\n")],
+    "\ufeff# Title\r\nend\n## Größe\n",
+  ],
   ["a stray zero", [utf8("a\0bc\n")], "a\0bc\n"],
   ["what a power cut left", [utf8("done\n"), Buffer.alloc(6)], "done\n\0\0\0\0\0\0"],
 ])("%s is read as it was meant", (_, parts, text) => {
   expect(foreignTextOf(Buffer.concat(parts))).toBe(text);
+});
+
+const MARK = "\ufeff# Title\r\n";
+/** One line in each encoding. The list is what `git diff --name-status -z` prints. */
+const LINES: readonly [text: string, bytes: Buffer][] = [
+  ["Größe geprüft.\n", utf8("Größe geprüft.\n")],
+  ["verdict=Done — “größer” 上\r\n", utf16("verdict=Done — “größer” 上\r\n")],
+  ["ö\n", Buffer.from("\xf6\n", "latin1")],
+  ["M\0src/a.ts\0A\0b.ts\0\n", utf8("M\0src/a.ts\0A\0b.ts\0\n")],
+  ["\r\n", utf16("\r\n")],
+  ["TAVRIN_SIGNAL:\n", utf8("TAVRIN_SIGNAL:\n")],
+];
+
+function ordersOf<Item>(items: readonly Item[]): Item[][] {
+  if (items.length === 0) return [[]];
+  return items.flatMap((item) =>
+    ordersOf(items.filter((other) => other !== item)).map((rest) => [item, ...rest]),
+  );
+}
+
+test.each(["", MARK])("lines of all encodings keep their words in any order, after %j", (mark) => {
+  for (const lines of ordersOf(LINES)) {
+    const text = mark + lines.map(([line]) => line).join("");
+    const read = foreignTextOf(Buffer.concat([utf16(mark), ...lines.map(([, bytes]) => bytes)]));
+    expect(read).toBe(text);
+    // What was stored is read in the same way.
+    expect(foreignTextOf(Buffer.from(read))).toBe(text);
+  }
+});
+
+test("a huge file of zeros and newlines doesn't stop the console", () => {
+  const bytes = Buffer.from("a\0\nN".repeat(1_000_000), "latin1");
+  const begun = performance.now();
+  expect(foreignTextOf(bytes)).toHaveLength(4_000_000);
+  expect(performance.now() - begun).toBeLessThan(5000);
 });

@@ -13,46 +13,136 @@ export async function readForeignText(file: string): Promise<string> {
   return foreignTextOf(await readRegularFileUpTo(file, FOREIGN_TEXT_MAX_BYTES));
 }
 
-/**
- * Decodes a file that people and other programs also write, each part in the encoding of its
- * writer: UTF-8, UTF-16 from Windows PowerShell, or else Windows-1252. Otherwise its letters would
- * be lost with the next change.
- */
-export function foreignTextOf(bytes: Buffer): string {
-  if (!bytes.includes(0)) return textOfLines(bytes);
-  const parts: string[] = [];
-  const units = bytes.toString("latin1");
-  for (let done = 0; done < bytes.length; ) {
-    const start = placeOf(UTF16_START, units, done) ?? bytes.length;
-    const end = endOfUtf16(units, start);
-    parts.push(textOfLines(bytes.subarray(done, start)), bytes.toString("utf16le", start, end));
-    done = end;
-  }
-  return parts.join("");
-}
-
 /** The same without the byte-order mark, for readers that don't pass over it, such as those of JSON. */
 export function foreignTextWithoutMark(bytes: Buffer): string {
   return foreignTextOf(bytes).replace(/^\ufeff/, "");
 }
 
-/** A byte-order mark at the beginning, or two characters of two bytes each. */
-const UTF16_START = /^\xff\xfe|[^\0]\0[^\0]\0/g;
-/** A line's end in UTF-16, after which another program has added plain text. */
-const UTF16_END = /\n\0(?=[\t\r\n -~]{16})/g;
-
-function endOfUtf16(units: string, start: number): number {
-  let line = placeOf(UTF16_END, units, start);
-  // Within a character, the two bytes mean something else.
-  while (line !== undefined && (line - start) % 2 !== 0) {
-    line = placeOf(UTF16_END, units, line + 1);
+/**
+ * Decodes a file that people and other programs also write, each line in the encoding of its
+ * writer: UTF-8, UTF-16 from Windows PowerShell, or else Windows-1252. Otherwise its letters would
+ * be lost with the next change.
+ *
+ * A line counts as UTF-16 only if nothing else fits, since zero bytes have other reasons too: `git
+ * diff -z` writes them, and so does a power cut. They stay in the text.
+ */
+export function foreignTextOf(bytes: Buffer): string {
+  const isMarked = bytes[0] === 0xff && bytes[1] === 0xfe;
+  if (!isMarked && !bytes.includes(0)) return textOfLines(bytes);
+  const units = bytes.toString("latin1");
+  const parts: string[] = [];
+  let done = 0;
+  for (let at = 0; at < bytes.length; ) {
+    const line = lineFrom(units, at);
+    const isExpected = isMarked || (at > 0 && at === done);
+    const [start, end] =
+      wholeUtf16Line(line, isExpected) ??
+      (isMarked ? openUtf16Line(line) : undefined) ??
+      addedUtf16Line(line) ??
+      NOWHERE;
+    if (start < end) {
+      parts.push(textOfLines(bytes.subarray(done, start)), bytes.toString("utf16le", start, end));
+      done = end;
+    }
+    at = start < end ? end : line.end;
   }
-  return line === undefined ? units.length : line + 2;
+  parts.push(textOfLines(bytes.subarray(done)));
+  return parts.join("");
 }
 
-function placeOf(pattern: RegExp, text: string, from: number): number | undefined {
-  pattern.lastIndex = from;
-  return pattern.exec(text)?.index;
+/** A line as its bytes have it. In UTF-16, it may go on behind this end. */
+interface Line {
+  /** The whole file, one letter for each byte. */
+  units: string;
+  start: number;
+  end: number;
+  /** Without the newline. */
+  text: string;
+  /** A zero follows the newline, as in UTF-16. */
+  endsInZero: boolean;
+}
+
+function lineFrom(units: string, start: number): Line {
+  const newline = units.indexOf("\n", start);
+  const end = newline < 0 ? units.length : newline + 1;
+  const text = units.slice(start, newline < 0 ? end : newline);
+  return { units, start, end, text, endsInZero: newline >= 0 && units[end] === "\0" };
+}
+
+type Stretch = readonly [start: number, end: number];
+const NOWHERE: Stretch = [0, 0];
+
+/** A line that is in UTF-16 from its start. `isExpected`: so is the one before, or the file. */
+function wholeUtf16Line(line: Line, isExpected: boolean): Stretch | undefined {
+  const { units, start } = line;
+  if (!isExpected && !line.endsInZero && !CONTROLS.test(line.text)) return undefined;
+  const end = endOfUtf16Line(units, start);
+  if (end === undefined) return undefined;
+  const words = units.slice(start, end - 2);
+  if (words === "") return isExpected ? [start, end] : undefined;
+  // Somebody's last line may have no end, so that the next program's line begins behind it.
+  const before = isExpected ? "" : words.slice(0, Math.max(words.indexOf("\0") - 1, 0));
+  if (PLAIN_WORDS.test(words) || (before.length > 2 && isPlain(before))) return undefined;
+  const isUtf16 =
+    words.endsWith("\r\0") ||
+    isMostlyLatin(words) ||
+    (isExpected && !isPlain(words.replaceAll("\0", "")));
+  return isUtf16 ? [start, end] : undefined;
+}
+
+function endOfUtf16Line(units: string, start: number): number | undefined {
+  let newline = units.indexOf("\n", start);
+  // The byte of a newline is also the first half of some letters, such as 上.
+  for (let letters = 0; newline >= 0 && letters < 100; letters += 1) {
+    if ((newline - start) % 2 !== 0) return undefined;
+    if (units[newline + 1] === "\0") return newline + 2;
+    newline = units.indexOf("\n", newline + 1);
+  }
+  return undefined;
+}
+
+/** In a file that is marked as UTF-16: a line without an end, such as the last one. */
+function openUtf16Line({ units, start, text }: Line): Stretch | undefined {
+  if (latinLetters(text) * 2 === text.length) return [start, start + text.length];
+  if (PLAIN_WORDS.test(text)) return undefined;
+  if (!isMostlyLatin(text) && !CONTROLS.test(text.replaceAll("\0", ""))) return undefined;
+  let end = units.indexOf("\n\0", start);
+  while (end >= 0 && (end - start) % 2 !== 0) end = units.indexOf("\n\0", end + 1);
+  return [start, end < 0 ? units.length - ((units.length - start) % 2) : end + 2];
+}
+
+/** A line in UTF-16 behind one without an end. */
+function addedUtf16Line({ units, end, endsInZero, ...line }: Line): Stretch | undefined {
+  if (!endsInZero) return undefined;
+  const newline = end - 1;
+  let start = newline;
+  while (start - 2 >= line.start && units[start - 1] === "\0" && units[start - 2] !== "\0") {
+    start -= 2;
+  }
+  // The first of these zeros ends a list such as that of `git diff -z`.
+  if (units.slice(line.start, start).includes("\0")) start += 2;
+  return start < newline ? [start, end + 1] : undefined;
+}
+
+/** Longer than anything that letters of two bytes look like by chance. */
+const PLAIN_WORDS = /[\t\r\n -~]{8}/;
+const CONTROLS = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f]/;
+
+function isPlain(units: string): boolean {
+  return !CONTROLS.test(units) && isUtf8(Buffer.from(units, "latin1"));
+}
+
+function isMostlyLatin(units: string): boolean {
+  return units.length % 2 === 0 && latinLetters(units) * 4 > units.length;
+}
+
+/** How many letters of two bytes have a zero as the second one. */
+function latinLetters(units: string): number {
+  let count = 0;
+  for (let at = 0; at < units.length; at += 2) {
+    if (units[at] !== "\0" && units[at + 1] === "\0") count += 1;
+  }
+  return count;
 }
 
 /** Each line is decoded separately, because different programs may have written them. */

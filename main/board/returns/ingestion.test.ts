@@ -80,6 +80,30 @@ describe("a return in the task's packet", () => {
     expect((await read()).report.signalsAppended).toBe(0);
   });
 
+  it("is read behind lines of all encodings, which ten changes of State leave as they are", async () => {
+    const lines = [
+      Buffer.from("M\0src/a.ts\0A\0src/b.ts\0\n"),
+      utf16("Größe — geprüft.\n"),
+      Buffer.from("Gr\xf6\xdfe\n", "latin1"),
+      Buffer.from("Größe geprüft.\n"),
+    ];
+    for (let change = 0; change < 10; change += 1) {
+      appendFileSync(packet, lines[change % lines.length] ?? "");
+      await changePacketFile(packet, (text) =>
+        text.replace(/^State: .*/m, change % 2 === 0 ? "State: READY" : "State: IN_PROGRESS"),
+      );
+    }
+    const list = "M\0src/a.ts\0A\0src/b.ts\0\n";
+    const round = `${list}Größe — geprüft.\r\nGröße\nGröße geprüft.\n`;
+    const rest = `${list}Größe — geprüft.\r\n`;
+    expect(await readFile(packet, "utf8")).toBe(
+      `# TASK-0007 - Mend\nState: IN_PROGRESS\n${round}${round}${rest}`,
+    );
+    appendFileSync(packet, returned());
+    expect((await read()).report.signalsAppended).toBe(1);
+    expect(await stateOf()).toBe("RETURNED");
+  });
+
   it.each(["# TASK-0007 - Mend", "# TASK-0007: Mend", "# Mend", "\ufeff# TASK-0007 - Mend"])(
     "counts only for its own task, headed %j",
     async (heading) => {
