@@ -58,7 +58,7 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
     filesChanged: reported && listed(reported),
   });
   const recordId = recordIdOf(board, packetPath, block);
-  await changePacketFile(packetPath, (text) => {
+  await changePacketFile(board, packetPath, (text) => {
     assertPacketTaskId(packetPath, taskId, text);
     return appendToPacket(text, block);
   });

@@ -20,6 +20,7 @@ import { createWholeFile, namesIn, readBytes } from "../platform/wholeFiles.js";
 import {
   assertBoardPathSafe,
   makeBoardFolder,
+  placeOnBoard,
   requireStartedBoard,
 } from "../record/boardPathSafety.js";
 import { replayMission } from "./missionReplay.js";
@@ -66,7 +67,7 @@ export async function prepareMissionAppend(
     throw new Error("appendMissionEvent: init must be the mission_init of the same mission");
   }
   await makeBoardFolder(boardFolderPath, path.dirname(log));
-  return log;
+  return placeOnBoard(boardFolderPath, log);
 }
 
 function isInitOf(init: MissionLine, { missionId }: JsonObject): boolean {

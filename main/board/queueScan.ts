@@ -1,5 +1,5 @@
 import type { BigIntStats } from "node:fs";
-import { readdir, stat } from "node:fs/promises";
+import { lstat, readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import {
   QUEUE_TRUNCATED,
@@ -12,6 +12,7 @@ import { fileVersion, isSettled } from "../platform/fileVersion.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 import { sha256 } from "../platform/sha256.js";
+import { placeOnBoard } from "../record/boardPathSafety.js";
 
 const MAX_FILE_BYTES = 1_000_000;
 const MAX_PACKETS = 2000;
@@ -48,7 +49,7 @@ export async function scanQueueFolder(
   } = options;
   const queuePath = path.join(folderPath, "queue");
   const list = () =>
-    listEntries(queuePath).catch((error: unknown) => {
+    listEntries(placeOnBoard(folderPath, queuePath)).catch((error: unknown) => {
       throw new Error(`scanFolder: cannot read queue directory: ${errorMessageOf(error)}`);
     });
   const entries = await list();
@@ -58,7 +59,7 @@ export async function scanQueueFolder(
     .map((filename) => ({ filename, message: NAME_OF_TWO_LINES }));
 
   const found = await mapWithConcurrency(names, FILES_AT_ONCE, (filename) =>
-    findPacket(queuePath, filename, maxFileBytes),
+    findPacket(folderPath, path.join(queuePath, filename), maxFileBytes),
   );
   const newestFirst = found
     .filter((file) => file !== undefined && "status" in file)
@@ -111,13 +112,16 @@ interface FoundPacket extends Omit<ScannedPacket, "content" | "sha256"> {
 
 /** Undefined when the entry isn't a file. */
 async function findPacket(
-  queuePath: string,
-  filename: string,
+  folderPath: string,
+  file: string,
   maxFileBytes: number,
 ): Promise<FoundPacket | ScanError | undefined> {
-  const file = path.join(queuePath, filename);
+  const filename = path.basename(file);
   try {
-    const status = await stat(file, { bigint: true });
+    let status = await lstat(file, { bigint: true });
+    if (status.isSymbolicLink()) {
+      status = await stat(placeOnBoard(folderPath, file), { bigint: true });
+    }
     if (!status.isFile()) return undefined;
     const size = Number(status.size);
     if (size > maxFileBytes) {

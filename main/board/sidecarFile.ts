@@ -113,8 +113,8 @@ export async function saveSidecar(
     await requireStartedBoard(boardFolderPath);
     const file = sidecarPath(boardFolderPath, sidecar);
     await saves.run(file, async () => {
-      const document = await documentFor(boardFolderPath);
       await makeBoardFolder(boardFolderPath, path.dirname(file));
+      const document = await documentFor(boardFolderPath);
       await writeFileAtomic(file, prettyJson(document));
     });
     return { ok: true };

@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { GUARD_SETTINGS_FILE, type GuardChoice } from "../../common/guard/guardRuleControls.js";
 import type {
@@ -18,6 +17,7 @@ import { readBytes, replaceUnlessChanged } from "../platform/wholeFiles.js";
 import { appendBoardEventLine, recordedGuardSettingsRules } from "../record/appendEvent.js";
 import {
   assertBoardPathSafe,
+  makeBoardFolder,
   requireBoardRoot,
   requireStartedBoard,
 } from "../record/boardPathSafety.js";
@@ -104,7 +104,7 @@ async function save(
   if (!applied.ok) return refused(applied.reason);
 
   try {
-    await mkdir(path.dirname(file), { recursive: true });
+    await makeBoardFolder(board, path.dirname(file));
     if (!(await replaceUnlessChanged(file, bytes, applied.text))) return refused("changed");
   } catch (error) {
     const code = errorCodeOf(error) || errorMessageOf(error);

@@ -5,7 +5,12 @@ import { RefusalError } from "../../common/lib/refusals.js";
 import { errorCodeOf, isHeldHandleCode, whyUnwritable } from "../platform/heldFiles.js";
 import { realPathOfExistingPart } from "../platform/paths.js";
 import { createWholeFile, pathPresent } from "../platform/wholeFiles.js";
-import { assertBoardPathSafe, makeBoardFolder, requireStartedBoard } from "./boardPathSafety.js";
+import {
+  assertBoardPathSafe,
+  makeBoardFolder,
+  placeOnBoard,
+  requireStartedBoard,
+} from "./boardPathSafety.js";
 import { eventChainBoardRoot } from "./boardPlaces.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLockReleaseBlockedError, EventLockWedgedError } from "./errors.js";
@@ -52,7 +57,7 @@ export async function withEventLogLock<Result>(
 ): Promise<Result> {
   const { purpose = "event-write", effects = realEffects } = options;
   assertBoardPathSafe(path.dirname(path.dirname(eventPath)));
-  const key = canonicalLockPath(eventPath);
+  const key = placeOfLog(eventPath);
   return writers.run(key, async () => {
     const held = await acquireCrossProcessEventLock(key, purpose, effects);
     let landed = false;
@@ -78,7 +83,7 @@ export async function withFreeEventLog<Result>(
   action: () => Promise<Result>,
   effects: BoardEffects = realEffects,
 ): Promise<{ result: Result } | { obstacle: LockObstacle }> {
-  const key = canonicalLockPath(eventPath);
+  const key = placeOfLog(eventPath);
   if (writers.isBusy(key)) return { obstacle: { kind: "own_writer" } };
   return writers.run(key, async () => {
     const attempt = await tryCrossProcessEventLock(key, effects);
@@ -97,6 +102,11 @@ export async function withFreeEventLog<Result>(
  */
 export function whenRecordsReleased(): Promise<void> {
   return writers.whenIdle();
+}
+
+/** The log's real path, beside which its lock lies. Refuses a log that lies outside of the board. */
+export function placeOfLog(eventPath: string): string {
+  return placeOnBoard(eventChainBoardRoot(eventPath), eventPath);
 }
 
 /**

@@ -8,6 +8,7 @@ import {
   detectSyncRootedBoard,
   isStartedBoard,
   openBoardFolder,
+  placeOnBoard,
 } from "./boardPathSafety.js";
 import { BoardFolderMissingError, SyncRootedBoardError } from "./errors.js";
 import { makeBoard } from "./testing/boards.js";
@@ -124,4 +125,30 @@ it.each([
 ])("refuses %j as a board", async (board, reason) => {
   const append = appendBoardEventLine(board, { id: "e", type: "verify", at: "2026-03-02" });
   await expect(append).rejects.toThrow(reason);
+});
+
+it("finds the place of a file on its board, and refuses links that lead out", async () => {
+  const board = await makeBoard();
+  const outside = await makeFolder();
+  await writeFile(join(outside, "notes"), "");
+  const at = (...names: string[]) => join(board, ...names);
+  await symlink(join(outside, "notes"), at("queue/TASK-0001-a.md"));
+  await symlink(join(outside, "gone"), at("queue/TASK-0002-b.md"));
+  await symlink(at("queue"), at("tasks"));
+  await symlink(outside, at("missions"));
+  await symlink(board, join(outside, "linked"));
+
+  expect(placeOnBoard(board, at("tasks/new/file"))).toBe(at("queue/new/file"));
+  expect(placeOnBoard(join(outside, "linked"), at("docs"))).toBe(at("docs"));
+  expect(placeOnBoard(board, join(outside, "linked/docs/a"))).toBe(at("docs/a"));
+  for (const [file, link, target] of [
+    ["queue/TASK-0001-a.md", "queue/TASK-0001-a.md", `out of the board, to ${outside}/notes`],
+    ["tasks/TASK-0002-b.md", "tasks/TASK-0002-b.md", "to nothing"],
+    ["missions/m/2.jsonl", "missions", `out of the board, to ${outside}/m/2.jsonl`],
+  ] as const) {
+    expect(() => placeOnBoard(board, at(file))).toThrow(
+      `${at(link)} is a link that leads ${target}`,
+    );
+  }
+  expect(() => placeOnBoard(board, at("../b"))).toThrow("isn't on the board");
 });

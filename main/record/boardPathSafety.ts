@@ -1,13 +1,19 @@
-import { realpathSync } from "node:fs";
+import { lstatSync, realpathSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
-import { isPathInside, pathSyntaxOf, realPathOfExistingPart } from "../platform/paths.js";
+import {
+  isPathInside,
+  pathSyntaxOf,
+  realOrResolved,
+  realPathOfExistingPart,
+} from "../platform/paths.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import {
   BoardFolderMissingError,
   BoardFolderNotABoardError,
+  BoardLinkError,
   SyncRootedBoardError,
   type SyncRootMatch,
 } from "./errors.js";
@@ -180,6 +186,52 @@ export async function requireStartedBoard(
 }
 
 /**
+ * The real place of a file or folder on the board, or a refusal if a link leads out of the board.
+ * Archives and clones keep links, so whoever sent a board could otherwise have any file changed.
+ * Ask here before writing to a file of the board or deleting one:
+ *
+ *     await appendFile(placeOnBoard(board, path.join(board, "missions", name)), line);
+ *
+ * `makeBoardFolder` asks for its folder, which is enough for files that are replaced as a whole.
+ */
+export function placeOnBoard(boardFolderPath: string, target: string): string {
+  const board = realOrResolved(boardFolderPath);
+  const place = realPlaceOf(path.resolve(target));
+  if (place !== undefined && isPathInside(place, board)) return place;
+  const link = linkOutOf(board, path.resolve(target));
+  if (link !== undefined) throw new BoardLinkError(link, place);
+  throw new Error(`${target} isn't on the board ${boardFolderPath}. Nothing was changed.`);
+}
+
+/** Undefined behind a link to nothing. Writing there would create what the link names. */
+function realPlaceOf(target: string): string | undefined {
+  try {
+    return realpathSync.native(target);
+  } catch {
+    const folder = path.dirname(target);
+    if (folder === target) return target;
+    const place = isLink(target) ? undefined : realPlaceOf(folder);
+    return place && path.join(place, path.basename(target));
+  }
+}
+
+function isLink(target: string): boolean {
+  try {
+    return lstatSync(target).isSymbolicLink();
+  } catch {
+    return false;
+  }
+}
+
+/** Undefined if the path doesn't begin on the board at all. */
+function linkOutOf(board: string, target: string): string | undefined {
+  const folder = path.dirname(target);
+  if (folder === target) return undefined;
+  const place = realPlaceOf(folder);
+  return place !== undefined && isPathInside(place, board) ? target : linkOutOf(board, folder);
+}
+
+/**
  * Creates a folder of a started board, unless it is there. Never creates the board's own folder, nor
  * anything in its place when its disk has gone.
  */
@@ -188,6 +240,7 @@ export async function makeBoardFolder(
   folder: string,
   effects = realEffects,
 ): Promise<void> {
+  placeOnBoard(boardFolderPath, folder);
   if (await isFolder(folder, effects)) return;
   const [top = "", ...below] = path.relative(boardFolderPath, folder).split(path.sep);
   let made = path.join(boardFolderPath, top);

@@ -7,7 +7,7 @@ import { errorCodeOf } from "../platform/heldFiles.js";
 import { compactTimestamp } from "../platform/times.js";
 import { pathPresent, removeQuietly } from "../platform/wholeFiles.js";
 import { appendBoardEventLine } from "./appendEvent.js";
-import { canonicalLockPath, lockPathOf } from "./appendLock.js";
+import { canonicalLockPath, lockPathOf, placeOfLog } from "./appendLock.js";
 import { takeClearMutex } from "./clearMutex.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { eventPathOf } from "./headRecords.js";
@@ -104,7 +104,7 @@ async function clearStaleEventLockOnce(
   { confirmed, confirmUnreadable, effects = realEffects }: ClearOptions,
 ): Promise<ClearLockResult> {
   const isConfirmed = confirmed === true || confirmUnreadable === true;
-  const eventPath = canonicalLockPath(eventPathOf(boardFolderPath));
+  const eventPath = placeOfLog(eventPathOf(boardFolderPath));
   const lockPath = lockPathOf(eventPath);
   if (!(await pathPresent(lockPath, effects))) return { ok: true };
 

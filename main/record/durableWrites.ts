@@ -1,6 +1,8 @@
 import { constants } from "node:fs";
 import { JOIN_PREFIX, SAVED_PREFIX } from "../../common/board/boardTexts.js";
 import { writeAllToHandle } from "../platform/wholeFiles.js";
+import { placeOnBoard } from "./boardPathSafety.js";
+import { eventChainBoardRoot } from "./boardPlaces.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLogCrashLeftoversError, RECORD_AWAY_TEXT } from "./errors.js";
 
@@ -18,7 +20,8 @@ export async function appendDurableLine(
   effects = realEffects,
 ): Promise<void> {
   const bytes = Buffer.from(line.endsWith("\n") ? line : `${line}\n`);
-  const handle = await effects.files.open(eventPath, sizeAsRead > 0 ? APPEND_TO_EXISTING : "a");
+  const log = placeOnBoard(eventChainBoardRoot(eventPath), eventPath);
+  const handle = await effects.files.open(log, sizeAsRead > 0 ? APPEND_TO_EXISTING : "a");
   try {
     const { size } = await handle.stat();
     if (size > 0 && (await byteAt(eventPath, size - 1, effects)) !== LINE_FEED) {

@@ -46,6 +46,22 @@ export class BoardFolderNotABoardError extends Error {
   }
 }
 
+/** Has no `code`, so that nobody takes it for an error of the disk. */
+export class BoardLinkError extends Error {
+  override readonly name = "BoardLinkError";
+
+  constructor(
+    readonly link: string,
+    /** Undefined for a link to nothing. */
+    target: string | undefined,
+  ) {
+    const where = target === undefined ? "to nothing" : `out of the board, to ${target}`;
+    super(
+      `${link} is a link that leads ${where}, so nothing was changed there. Delete the link, or put what it stands for in its place. Then try again.`,
+    );
+  }
+}
+
 /** A crash left the log unfinished, and the operator can repair it. */
 export class EventLogCrashLeftoversError extends Error {
   override readonly name = "EventLogCrashLeftoversError";

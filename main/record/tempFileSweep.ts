@@ -1,5 +1,6 @@
 import path from "node:path";
 import { sweepAbandonedFiles } from "../platform/abandonedFiles.js";
+import { placeOnBoard } from "./boardPathSafety.js";
 import { eventChainBoardRoot } from "./boardPlaces.js";
 import { realEffects } from "./effects.js";
 
@@ -24,7 +25,7 @@ export async function sweepStaleTempFiles(
     [path.join(board, "queue"), PACKET_TEMP_FILE],
   ]);
   for (const [folder, pattern] of patterns) {
-    deleted += await sweepAbandonedFiles(folder, pattern, effects);
+    deleted += await sweepAbandonedFiles(placeOnBoard(board, folder), pattern, effects);
   }
   return deleted;
 }

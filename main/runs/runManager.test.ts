@@ -9,7 +9,6 @@ import { holdRecord } from "../board/lanes/controlRecords.js";
 import { laneTarget } from "../board/lanes/fields.js";
 import { startProgram } from "../platform/processes.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
-import { makeBoard } from "../record/testing/boards.js";
 import { brakeReservationCounts } from "./brakeReservations.js";
 import { activeSlotCount, queuedCount } from "./resourceGovernor.js";
 import {
@@ -129,8 +128,7 @@ test("of two starts in the same instant one runs, and the lane is free again aft
   const input = await dispatch();
   const linked = path.join(machine, "linked");
   await symlink(board, linked);
-  const another = await makeBoard();
-  const starts = [board, linked, another].map((boardFolderPath) =>
+  const starts = [board, linked, linked].map((boardFolderPath) =>
     startRun({ ...input, boardFolderPath }),
   );
   const results = await Promise.allSettled(starts);

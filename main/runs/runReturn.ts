@@ -74,7 +74,7 @@ export async function ingestRunReturn(
     withStateOf(`${text}\n\n## TAVRIN_SIGNAL\n\n\`\`\`text\n${block}\n\`\`\`\n`, block);
   let lane: RunReturnLane | null = null;
   let carried: string | undefined;
-  await changePacketFile(packetPath, (text) => {
+  await changePacketFile(run.boardFolderPath, packetPath, (text) => {
     // The last block alone isn't enough, since it may be another agent's return.
     const own = lastReturnOf(signalBlocks(text));
     const written = own ?? besides;
@@ -85,7 +85,7 @@ export async function ingestRunReturn(
   });
   if (carried !== undefined && besides === undefined) {
     const block = carried;
-    void keepInPacket(packetPath, (text) =>
+    void keepInPacket(run.boardFolderPath, packetPath, (text) =>
       lastReturnOf(signalBlocks(text)) === undefined ? withReturn(text, block) : undefined,
     );
   }
@@ -105,12 +105,13 @@ const LOOK_EVERY_MS = 100;
 
 /** Restores the return if another program overwrites it with an earlier version of the packet. */
 async function keepInPacket(
+  boardFolderPath: string,
   packetPath: string,
   putBack: (text: string) => string | undefined,
 ): Promise<void> {
   for (let look = 0; look < LOOKS; look++) {
     await pause(LOOK_EVERY_MS, { ref: false });
-    await changePacketFile(packetPath, putBack).catch(() => {});
+    await changePacketFile(boardFolderPath, packetPath, putBack).catch(() => {});
   }
 }
 

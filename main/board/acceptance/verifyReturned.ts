@@ -127,7 +127,7 @@ async function verifyCopy(
       if (now.kind === "match" && dispatchIdentity(now) !== dispatchIdentity(lookup)) {
         throw new VerifyDispatchMovedError();
       }
-      const { hash } = await changePacketFile(filePath, (text) =>
+      const { hash } = await changePacketFile(boardFolderPath, filePath, (text) =>
         appendToPacket(text, verifyBlock(taskId, text, answer)),
       );
       const { warning } = await appendEventLine(eventPath, record, { assumeLocked: true });

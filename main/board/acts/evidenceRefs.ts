@@ -24,7 +24,7 @@ export async function appendEvidenceRef(input: unknown): Promise<EvidenceRefResu
   const reference = cleanEvidenceRef(requireString(request.evidenceRef, "evidenceRef"));
   if (reference === "") throw new Error("evidenceRef must be a non-empty string");
   assertBoardPaths(APPEND, target);
-  const { filePath, taskId } = await withPacketFile(APPEND, target);
+  const { boardFolderPath, filePath, taskId } = await withPacketFile(APPEND, target);
 
   const note = lineOf(request.note);
   const section = [
@@ -35,7 +35,7 @@ export async function appendEvidenceRef(input: unknown): Promise<EvidenceRefResu
     `  - added_at: ${new Date().toISOString()}`,
     ...(note ? [`  - note: ${note}`] : []),
   ].join("\n");
-  const { hash } = await changePacketFile(filePath, (text) => {
+  const { hash } = await changePacketFile(boardFolderPath, filePath, (text) => {
     assertPacketTaskId(filePath, taskId, text);
     assertExpectedHash(text, request.expectedHash);
     return appendToPacket(text, section);

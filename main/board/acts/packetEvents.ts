@@ -149,13 +149,14 @@ async function takeAct(
   const { hash, unfinished, warning }: PacketChange = recorded
     ? await changeRecordedPacket(
         {
+          boardFolderPath: target.boardFolderPath,
           packetPath: filePath,
           textBefore: packet,
           stands: name === "accept" ? ACCEPT_STANDS : ACT_STANDS,
         },
         withAct,
       )
-    : await changePacketFile(filePath, (text) => {
+    : await changePacketFile(target.boardFolderPath, filePath, (text) => {
         assertExpectedHash(text, request.expectedHash);
         assertAllowed(text);
         return withAct(text);

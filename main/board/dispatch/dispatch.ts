@@ -168,6 +168,7 @@ async function dispatchLocked(
   });
   const packetNow = await changeRecordedPacket(
     {
+      boardFolderPath,
       packetPath: filePath,
       textBefore: packet,
       stands: "The start is on the board's record and doesn't need to be made again.",

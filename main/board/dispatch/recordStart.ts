@@ -4,7 +4,11 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { createWholeFile, writeFileAtomic } from "../../platform/wholeFiles.js";
 import { appendEventLine } from "../../record/appendEvent.js";
-import { makeBoardFolder, requireStartedBoard } from "../../record/boardPathSafety.js";
+import {
+  makeBoardFolder,
+  placeOnBoard,
+  requireStartedBoard,
+} from "../../record/boardPathSafety.js";
 import type { BoardEffects } from "../../record/effects.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import type { DispatchRecord } from "../lanes/dispatchRecord.js";
@@ -33,6 +37,7 @@ export async function recordStart(
   await requireStartedBoard(boardFolderPath, effects);
   for (const file of [instructionPath, handoffPath, eventPath]) {
     await makeBoardFolder(boardFolderPath, path.dirname(file), effects);
+    placeOnBoard(boardFolderPath, file);
   }
   const earlierHandoff = await effects.files.readFile(handoffPath).catch((error: unknown) => {
     if (isMissing(error)) return undefined;

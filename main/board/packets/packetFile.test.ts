@@ -45,7 +45,7 @@ afterEach(() => rm(board, { recursive: true }));
 
 it("keeps what another program saves while a change is being written", async () => {
   let saved = false;
-  const { written } = await changePacketFile(packet, (current) => {
+  const { written } = await changePacketFile(board, packet, (current) => {
     if (!saved) appendFileSync(packet, "A note.\n");
     saved = true;
     return appendToPacket(current, "The change.");
@@ -62,7 +62,7 @@ it("keeps what another program appends to the very file that is being replaced",
     running = false;
   });
   while (running) {
-    const change = changePacketFile(packet, (current) => appendToPacket(current, "Mine."));
+    const change = changePacketFile(board, packet, (current) => appendToPacket(current, "Mine."));
     await change.catch((error: Error) => expect(error.message).toBe(PACKET_CHANGED));
   }
   await ended;
@@ -92,14 +92,14 @@ it.each([
       setTimeout(() => writeSync(file, saved, 0), 60);
     };
     syncBuiltinESMExports();
-    await changePacketFile(packet, (current) => appendToPacket(current, "Mine."));
+    await changePacketFile(board, packet, (current) => appendToPacket(current, "Mine."));
     expect(readFileSync(packet, "utf8")).toBe(kept);
     closeSync(file);
   },
 );
 
 it("gives up on a packet that others keep changing, and doesn't change it", async () => {
-  const change = changePacketFile(packet, (current) => {
+  const change = changePacketFile(board, packet, (current) => {
     appendFileSync(packet, "theirs\n");
     return `${current}mine\n`;
   });
@@ -114,7 +114,7 @@ it("waits for a packet that others keep saving, and for one that is empty at the
     writeFileSync(packet, ++saves % 2 ? "" : `${text}Saved ${saves} times.\n`);
     if (saves === 100) clearInterval(saving);
   }, 5);
-  const { text: changed } = await changePacketFile(packet, (current) => `${current}mine\n`);
+  const { text: changed } = await changePacketFile(board, packet, (current) => `${current}mine\n`);
   clearInterval(saving);
   expect(changed).toMatch(/^# TASK.*\nText\n(Saved \d+ times\.\n)?mine\n$/s);
 });
@@ -125,13 +125,13 @@ it("keeps the letters of a packet in Windows-1252, and of what was added to it i
     "latin1",
   );
   writeFileSync(packet, Buffer.concat([Buffer.from(text), old, Buffer.from("– Zoë\n")]));
-  await changePacketFile(packet, (current) => `${current}mine\n`);
+  await changePacketFile(board, packet, (current) => `${current}mine\n`);
   expect(readFileSync(packet, "utf8")).toBe(`${text}\n“Grüße”: 5 €\n– Zoë\nmine\n`);
 });
 
 it("refuses a huge packet before it uses up all memory", async () => {
   truncateSync(packet, 2 ** 33);
-  const change = changePacketFile(packet, (current) => `${current}mine\n`);
+  const change = changePacketFile(board, packet, (current) => `${current}mine\n`);
   await expect(change).rejects.toThrow("is larger than 16 MB");
 });
 
@@ -142,7 +142,7 @@ it("makes changes of one packet one after another, through links too", async () 
   const words = Array.from({ length: 20 }, (_, index) => `${index}`);
   await Promise.all(
     words.map((word, index) =>
-      changePacketFile(index % 2 ? packet : link, (current) => `${current}${word}\n`),
+      changePacketFile(board, index % 2 ? packet : link, (current) => `${current}${word}\n`),
     ),
   );
   const lines = readFileSync(packet, "utf8").slice(text.length).trimEnd().split("\n");
@@ -181,7 +181,7 @@ it("leaves the old or the new text, whole, when its process is killed", async ()
     import { changePacketFile } from ${JSON.stringify(module)};
     process.stdout.write("started");
     for (let letter = "a"; ; letter = letter === "a" ? "b" : "a") {
-      await changePacketFile(${JSON.stringify(packet)}, () => letter.repeat(500_000));
+      await changePacketFile(${JSON.stringify(board)}, ${JSON.stringify(packet)}, () => letter.repeat(500_000));
     }`;
   const writer = spawn(process.execPath, ["--import", "tsx", "--input-type=module", "-e", script]);
   await once(writer.stdout, "data");

@@ -1,4 +1,4 @@
-import { type FileHandle, realpath, stat } from "node:fs/promises";
+import { type FileHandle, stat } from "node:fs/promises";
 import path from "node:path";
 import {
   currentStateFromMarkdown,
@@ -19,6 +19,7 @@ import { isPathInside } from "../../platform/paths.js";
 import { openRegularFile, readOpenFileUpTo } from "../../platform/regularFiles.js";
 import { sha256 } from "../../platform/sha256.js";
 import { replaceUnlessChanged } from "../../platform/wholeFiles.js";
+import { placeOnBoard } from "../../record/boardPathSafety.js";
 import { packetFileOf, type RecordedPacket } from "./packetPlace.js";
 
 /** Somebody else keeps changing the packet. */
@@ -49,11 +50,12 @@ const REPLACES_OPEN_FILES = process.platform !== "win32";
  * This lock is always taken last: `change` must not take another one or change another packet.
  */
 export async function changePacketFile(
+  boardFolderPath: string,
   packetPath: string,
   change: (text: string) => string | undefined,
 ): Promise<PacketWrite> {
-  // If the packet is a link, replace the file that it points to.
-  const target = await realpath(packetPath);
+  // If the packet is a link within the board, replace the file that it points to.
+  const target = placeOnBoard(boardFolderPath, packetPath);
   return changes.run(target, async () => {
     const options = { mode: (await stat(target)).mode & 0o7777 };
     let deadline = performance.now() + PATIENCE_MS;
@@ -143,7 +145,7 @@ export async function advancePacketStateForArrival(
     const { taskId } = packet;
     const packetPath = await packetFileOf(boardFolderPath, packet);
     let written: PacketState | undefined;
-    await changePacketFile(packetPath, (text) => {
+    await changePacketFile(boardFolderPath, packetPath, (text) => {
       written = arrivalStateOf(packetPath, text, claimedState, taskId, options);
       return written && replaceOrInsertState(text, written);
     });

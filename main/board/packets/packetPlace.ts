@@ -10,6 +10,7 @@ import { readForeignText } from "../../platform/foreignText.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { normalizedPath } from "../../platform/paths.js";
 import { namesIn } from "../../platform/wholeFiles.js";
+import { placeOnBoard } from "../../record/boardPathSafety.js";
 
 /**
  * People and agents rename the files of tasks, but the record keeps the name that a packet had at
@@ -22,13 +23,14 @@ export interface RecordedPacket {
 }
 
 /**
- * The packet's file as it is called now. An agent that was told the earlier name may have made a
+ * The packet's file as it is called now, or a refusal if it isn't on the board. An agent that was told the earlier name may have made a
  * file under it again, to append its return; such a file has no heading.
  */
 export async function packetFileOf(
   boardFolderPath: string,
   { taskId, packetPath }: RecordedPacket,
 ): Promise<string> {
+  placeOnBoard(boardFolderPath, packetPath);
   const recorded = await readForeignText(packetPath).catch((error: unknown) => {
     if (isMissing(error)) return undefined;
     throw error;
@@ -44,7 +46,10 @@ export async function packetFileOf(
     if (packetTaskId(text, name) === taskId) fitting.push(file);
   }
   const [found, another] = fitting;
-  if (found && !another) return found;
+  if (found && !another) {
+    placeOnBoard(boardFolderPath, found);
+    return found;
+  }
   if (recorded !== undefined) return packetPath;
   const named = path.basename(packetPath);
   throw new Error(

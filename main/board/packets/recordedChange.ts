@@ -9,6 +9,7 @@ import { changePacketFile } from "./packetFile.js";
 export type PacketChange = Pick<DispatchResult, "hash" | "unfinished" | "warning">;
 
 interface RecordedAct {
+  boardFolderPath: string;
   packetPath: string;
   /** The packet's text before the action. */
   textBefore: string;
@@ -21,11 +22,11 @@ interface RecordedAct {
  * it would then be done twice. Text that others wrote to the packet meanwhile is kept.
  */
 export async function changeRecordedPacket(
-  { packetPath, textBefore, stands }: RecordedAct,
+  { boardFolderPath, packetPath, textBefore, stands }: RecordedAct,
   change: (text: string) => string | undefined,
 ): Promise<PacketChange> {
   try {
-    const { hash } = await changePacketFile(packetPath, change);
+    const { hash } = await changePacketFile(boardFolderPath, packetPath, change);
     return { hash };
   } catch (error) {
     const code = errorCodeOf(error) || "EBUSY";

@@ -62,7 +62,9 @@ describe("a return in the task's packet", () => {
   it("is recorded again when the agent returns again in the same words", async () => {
     appendFileSync(packet, returned().replaceAll("\n", "\r\n"));
     await read();
-    await changePacketFile(packet, (text) => text.replace("State: RETURNED", "State: IN_PROGRESS"));
+    await changePacketFile(board, packet, (text) =>
+      text.replace("State: RETURNED", "State: IN_PROGRESS"),
+    );
     appendFileSync(packet, returned());
     expect((await read()).report.signalsAppended).toBe(1);
     expect(await stateOf()).toBe("RETURNED");
@@ -89,7 +91,7 @@ describe("a return in the task's packet", () => {
     ];
     for (let change = 0; change < 10; change += 1) {
       appendFileSync(packet, lines[change % lines.length] ?? "");
-      await changePacketFile(packet, (text) =>
+      await changePacketFile(board, packet, (text) =>
         text.replace(/^State: .*/m, change % 2 === 0 ? "State: READY" : "State: IN_PROGRESS"),
       );
     }
@@ -127,9 +129,9 @@ describe("a return in the task's packet", () => {
   });
 
   it("is distinguished from the console's own blocks, which change no State", async () => {
-    await changePacketFile(packet, () => "# TASK-0007 - Mend\nState: READY\n");
+    await changePacketFile(board, packet, () => "# TASK-0007 - Mend\nState: READY\n");
     const own = signalBlock({ taskId: "TASK-0007", state: "READY", action: "verify" });
-    await changePacketFile(packet, (text) => appendToPacket(text, own));
+    await changePacketFile(board, packet, (text) => appendToPacket(text, own));
     expect((await read()).report.signalsAppended).toBe(1);
     expect(await stateOf()).toBe("READY");
   });
