@@ -169,6 +169,7 @@ import type { GovernorDescription } from "./runs/capacity.js";
 import type { ReclaimOutcome, ReclaimRequest, ReclaimSurvey } from "./runs/leftovers.js";
 import type {
   ApproveRunCommandRequest,
+  RunCheckRequest,
   RunCommandDescription,
   RunCommandRequest,
   RunEventPayload,
@@ -330,6 +331,8 @@ export const REQUESTS = {
 
   // Runs, budget and leftovers
   listAgentRuns: ["run:list", call<(boardFolderPath?: string) => RunEventPayload[]>],
+  /** Writes nothing. Fails with a sentence if the run couldn't begin now, whatever its task is. */
+  checkAgentRun: ["run:check", call<(input: RunCheckRequest) => void>],
   startAgentRun: ["run:start", call<(input: RunStartInput) => RunEventPayload>],
   /**
    * Cancels a waiting run, or ends every process of a started one and answers when they are gone.

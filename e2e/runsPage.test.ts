@@ -268,8 +268,10 @@ test("stops a batch at the first agent that can't start", async () => {
     .waitFor();
   await notes
     .nth(1)
-    .getByText(/^kimi was not found on PATH/)
+    .getByText(/^Ostrand can't run Kimi: kimi was not found on PATH/)
     .waitFor();
+  expect(await record()).not.toContain('"agentId":"kimi"');
+  expect(existsSync(`${repository.top}-worktrees/kimi-TASK-0002`)).toBe(false);
   await notes.nth(2).getByText("Not requested.").waitFor();
   await press(page, "Stop");
   await panelOf(page, "TASK-0001").getByText("Stopped", { exact: true }).waitFor();
@@ -295,7 +297,7 @@ test("shows on all pages that the usage limit was reached, and starts nothing mo
   await press(page, "Start an agent");
   await prepare(page, "TASK-0001", /^Codex/);
   await press(page, "2. Run agent");
-  await page.getByText(/^Run start was not confirmed: .*5000 tokens.*4000/).waitFor();
+  await page.getByText(/^Ostrand didn't start Codex on TASK-0001: .*5000 tokens.*4000/).waitFor();
   await press(page, "Stop");
   await panelOf(page, "TASK-0002").getByText("Stopped", { exact: true }).waitFor();
   await app.ask("setBudgetCeiling", 0);

@@ -151,6 +151,11 @@ export interface RunCommandRequest {
   agentId: string;
 }
 
+export interface RunCheckRequest extends RunCommandRequest {
+  /** Absent if the task will be created for this run. */
+  taskId?: string | undefined;
+}
+
 export interface ApproveRunCommandRequest extends RunCommandRequest {
   /** Identifies the command that the operator was shown. */
   fingerprint: string;

@@ -17,7 +17,7 @@ it("finds the agent programs of a machine without running them", async () => {
 
   const codex = await makeStandIn(bin, "codex");
   await mkdir(path.join(home, ".local", "bin"), { recursive: true });
-  await writeFile(path.join(home, ".local", "bin", "claude"), "");
+  await writeFile(path.join(home, ".local", "bin", "claude"), "", { mode: 0o755 });
   await writeFile(path.join(home, ".local", "bin", "kimi"), "");
   expect(detectInstalledAgents()).toEqual(["claude", "codex"]);
 

@@ -1,11 +1,20 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { type ProgramCommand, processOfCommand } from "../platform/commandLaunch.js";
+import {
+  findCommandProgram,
+  type ProgramCommand,
+  processOfCommand,
+} from "../platform/commandLaunch.js";
 
 /** How to start an agent's program. */
 export function processOfAgent({ program, args }: ProgramCommand) {
   return processOfCommand({ program: program === "claude" ? resolveClaudeCmd() : program, args });
+}
+
+/** The full path of an agent's program. Null if it isn't installed. */
+export function findAgentProgram(program: string): string | null {
+  return findCommandProgram(program === "claude" ? resolveClaudeCmd() : program);
 }
 
 /** The program's own installer uses a folder that often isn't on the search path. */

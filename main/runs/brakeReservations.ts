@@ -61,6 +61,11 @@ export async function reserveAtBrake(start: StartName): Promise<BrakeReservation
   }
 }
 
+/** Refuses a start for which nothing has been written yet, and reserves nothing. */
+export function assertBelowBrake(start: StartName): Promise<void> {
+  return refuseAtBrake(start, budgetCeilingFromEnv());
+}
+
 /** Shortly before the spawn: measures again if anything may have changed since the first check. */
 export async function checkBrakeAgain(
   reservation: BrakeReservation,

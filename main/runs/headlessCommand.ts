@@ -48,6 +48,14 @@ export function headlessKindOf(
   return program && isManagedRunAgent(program) ? program : null;
 }
 
+/** The program that a run starts. Null when the agent can't run without a window. */
+export function programOfRun(
+  agent: string,
+  entry: Pick<AgentEntry, "kind" | "headlessExec"> | null,
+): string | null {
+  return normalizeHeadlessExecDecl(entry?.headlessExec)?.cmd ?? headlessKindOf(agent, entry);
+}
+
 /**
  * The command for a run. It doesn't depend on what is installed. Null when the agent can't run
  * without a window. Throws when the working folder would give the agent access to the board.

@@ -158,6 +158,11 @@ test("asks the operator last, and only about a start that can succeed", async ()
     [["handOver", "run"], { probeAgentAuth: needsLogin }, refused("needs a login first")],
     [["run"], { describeRunCommand: unapproved }, refused("needs your approval", "approveCommand")],
     [
+      ["handOver", "run"],
+      { checkAgentRun: () => Promise.reject(new Error("codex was not found on PATH.")) },
+      refused("codex was not found on PATH."),
+    ],
+    [
       ["run"],
       { readOpsSnapshot: () => Promise.reject(new Error("No board.")) },
       refused("No board."),

@@ -4,6 +4,7 @@ import type { DispatchRevision } from "../../common/board/dispatch.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { endSentence } from "../../common/lib/endSentence.js";
+import type { RunCheckRequest } from "../../common/runs/runs.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { checkRunSignIn, laneSignInGate } from "../agents/agentSignIn.js";
 import { eventChainDispatchRefusal } from "../board/eventChainProblem.js";
@@ -44,7 +45,7 @@ import type { StartRefusal } from "./startRefusal.js";
 export type StartStep = "handOver" | "run";
 
 export type StartBridge = PlaceBridge &
-  Pick<TavrinBridge, "readOpsSnapshot" | "probeAgentAuth" | "describeRunCommand">;
+  Pick<TavrinBridge, "readOpsSnapshot" | "probeAgentAuth" | "describeRunCommand" | "checkAgentRun">;
 
 export interface StartQuestion<Step extends StartStep> {
   /** All steps that follow from one press of the operator. */
@@ -227,9 +228,8 @@ async function factsOfStart(
   const probes = await bridge.probeAgentAuth(folder).catch(() => null);
   const signIn = (handsOver ? laneSignInGate : checkRunSignIn)(lane.agentId, probes);
   if (!signIn.allow) return refusal(signIn.refusal);
-  const unapproved =
-    runs && canRun && (await commandRefusal(bridge, boardFolderPath, lane.agentId));
-  return unapproved || { ...facts, signInWarning: signIn.warning };
+  const hindered = runs && canRun && (await runRefusal(bridge, { boardFolderPath, ...lane }));
+  return hindered || { ...facts, signInWarning: signIn.warning };
 }
 
 /** What each step is called among the acts on a task. */
@@ -256,6 +256,16 @@ function holdRefusal(ops: OpsSnapshot, taskId: string, agentId: string): string 
 
 const cantRunText = (agent: string) =>
   `Ostrand can't run ${agent}, which works in its own program. Give it the instructions there.`;
+
+/** What speaks against the run itself, apart from its task, its place and the agent's sign-in. */
+async function runRefusal(bridge: StartBridge, run: RunCheckRequest): Promise<StartRefusal | null> {
+  const unapproved = await commandRefusal(bridge, run.boardFolderPath, run.agentId);
+  if (unapproved) return unapproved;
+  return await bridge.checkAgentRun(run).then(
+    () => null,
+    (error) => refusal(sentenceText(error)),
+  );
+}
 
 /** Rejected or late answers don't matter here, because the main process checks the command again. */
 async function commandRefusal(

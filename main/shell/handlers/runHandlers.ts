@@ -1,5 +1,5 @@
 import path from "node:path";
-import { isJsonObject, textOrEmpty } from "../../../common/lib/json.js";
+import { isJsonObject, membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import type { ForeignKillApproval } from "../../../common/runs/leftovers.js";
 import type { RunStartInput } from "../../../common/runs/runs.js";
 import { launchConfiguredAgent } from "../../agents/agentLaunch.js";
@@ -14,6 +14,7 @@ import {
 import { assertSpawnWithinBudget, measureBoardBurn } from "../../runs/budgetGuard.js";
 import { describeGovernor } from "../../runs/resourceGovernor.js";
 import { assertAgentSignedInForRun } from "../../runs/runAuthGate.js";
+import { assertRunCanBegin } from "../../runs/runCheck.js";
 import { approveRunCommand, describeRunCommand } from "../../runs/runCommandConsent.js";
 import {
   listRunsForBoard,
@@ -42,6 +43,12 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
   };
 
   return {
+    "run:check": (_request, payload) =>
+      assertRunCanBegin({
+        boardFolderPath: field(payload, "boardFolderPath"),
+        agentId: field(payload, "agentId"),
+        taskId: textOrAbsent(membersOf(payload).taskId),
+      }),
     async "run:start"(_request, payload) {
       const input = publicRunInput(payload);
       await admitRun(input);

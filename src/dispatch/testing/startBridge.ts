@@ -48,6 +48,7 @@ export function startBridge(changes: Partial<StartBridge> = {}) {
       fingerprint: null,
       command: null,
     }),
+    checkAgentRun: async () => {},
     dispatchPacket: vi.fn(
       async ({ agentId = "", ...request }: DispatchRequest): Promise<DispatchResult> => ({
         filePath: request.filePath,
