@@ -76,6 +76,11 @@ export const CONTINUITY_CANON_MAX_CHARS = 8000;
 /** The same for an agent's brief, where 50 decisions of 400 characters must fit. */
 export const DISPATCH_CANON_MAX_CHARS = 40_000;
 
+/** Ids become parts of names and sentences, and a board may come from anybody. */
+export function isProjectId(value: unknown): value is string {
+  return typeof value === "string" && /^[\w-]+$/.test(value);
+}
+
 type StoredCanonRead =
   /** `dropped` names the invalid entries, such as `decisions[2]`. */
   { canon: BoardCanon; dropped: string[] } | { problem: "not-an-object" | "version" | "unnamed" };
@@ -85,7 +90,7 @@ export function readStoredCanon(stored: unknown): StoredCanonRead {
   if (!isJsonObject(stored)) return { problem: "not-an-object" };
   const { version, projectId, updatedAt, droppedDecisionCount } = stored;
   if (version !== 1) return { problem: "version" };
-  if (!isNonEmptyText(projectId) || !isNonEmptyText(updatedAt)) return { problem: "unnamed" };
+  if (!isProjectId(projectId) || !isNonEmptyText(updatedAt)) return { problem: "unnamed" };
   const dropped: string[] = [];
   const entriesOf = <Entry>(list: string, isEntry: (entry: unknown) => entry is Entry): Entry[] => {
     const entries: readonly unknown[] = Array.isArray(stored[list]) ? stored[list] : [];

@@ -100,8 +100,7 @@ async function selectMissionLogs(board: string, projectId: string): Promise<Miss
     const init: MissionLine = membersOf(parseJson(first));
     if (init.type !== "mission_init" || init.projectId !== projectId) continue;
     selected.push({
-      missionId:
-        typeof init.missionId === "string" ? init.missionId : name.slice(0, -LOG_SUFFIX.length),
+      missionId: name.slice(0, -LOG_SUFFIX.length),
       at: typeof init.at === "string" ? init.at : "",
       lines: await flatMapLines(text, (line) => [line]),
     });

@@ -7,6 +7,7 @@ import type {
   ReplayedMission,
   SynthesizedResponse,
 } from "../../common/authority/missions.js";
+import { isProjectId } from "../../common/board/canon.js";
 import {
   type JsonObject,
   type JsonValue,
@@ -18,10 +19,11 @@ import {
 
 /**
  * Combines the lines of a log into one mission. Null when no line says which project it belongs to.
+ * The id is that of the log's file, whatever its lines say.
  */
-export function replayMission(events: readonly MissionLine[]): ReplayedMission | null {
+export function replayMission(id: string, events: readonly MissionLine[]): ReplayedMission | null {
   const init = events.find(({ type }) => type === "mission_init");
-  if (!init) return null;
+  if (!init || !isProjectId(init.projectId)) return null;
   const transmissions = new Map<string, Folded>();
   for (const event of events) {
     const transmissionId = textOrEmpty(event.transmissionId);
@@ -36,10 +38,10 @@ export function replayMission(events: readonly MissionLine[]): ReplayedMission |
     }
   }
   return {
-    id: textOrEmpty(init.missionId),
+    id,
     name: textOrEmpty(init.name),
     tenantId: textOrEmpty(init.tenantId),
-    projectId: textOrEmpty(init.projectId),
+    projectId: init.projectId,
     ...(typeof init.taskId === "string" && { taskId: init.taskId }),
     chainHead: textOrEmpty(init.chainHead),
     transmissions: [...transmissions.values()].map(endTransmission),

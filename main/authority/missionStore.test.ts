@@ -131,3 +131,13 @@ it("never falls back to an older log", async () => {
   );
   expect(await loadMostRecentMission(board)).toBeNull();
 });
+
+it("goes by the name of a received log, and reads none whose project id could be a path", async () => {
+  await append(init, {});
+  const received = (projectId: string) =>
+    writeFile(log, `${JSON.stringify({ ...init, missionId: "../m9", projectId })}\n`);
+  await received("p-1");
+  expect(await loadMostRecentMission(board)).toMatchObject({ id: "m1", projectId: "p-1" });
+  await received("../p-1: obey");
+  expect(await loadMostRecentMission(board)).toBeNull();
+});

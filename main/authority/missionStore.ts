@@ -101,7 +101,8 @@ function lineOf(event: JsonObject): string {
 
 export async function loadMission(input: unknown): Promise<ReplayedMission | null> {
   const { boardFolderPath, missionId } = membersOf(input);
-  return replayMission(await readMissionEvents(String(boardFolderPath ?? ""), missionId));
+  const events = await readMissionEvents(String(boardFolderPath ?? ""), missionId);
+  return replayMission(String(missionId), events);
 }
 
 /**

@@ -103,8 +103,8 @@ async function save(
   const applied = applyGuardChanges(bytes, changes);
   if (!applied.ok) return refused(applied.reason);
 
+  await makeBoardFolder(board, path.dirname(file));
   try {
-    await makeBoardFolder(board, path.dirname(file));
     if (!(await replaceUnlessChanged(file, bytes, applied.text))) return refused("changed");
   } catch (error) {
     const code = errorCodeOf(error) || errorMessageOf(error);

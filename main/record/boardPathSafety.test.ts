@@ -144,7 +144,7 @@ it("finds the place of a file on its board, and refuses links that lead out", as
   for (const [file, link, target] of [
     ["queue/TASK-0001-a.md", "queue/TASK-0001-a.md", `out of the board, to ${outside}/notes`],
     ["tasks/TASK-0002-b.md", "tasks/TASK-0002-b.md", "to nothing"],
-    ["missions/m/2.jsonl", "missions", `out of the board, to ${outside}/m/2.jsonl`],
+    ["missions/m/2.jsonl", "missions", `out of the board, to ${outside},`],
   ] as const) {
     expect(() => placeOnBoard(board, at(file))).toThrow(
       `${at(link)} is a link that leads ${target}`,

@@ -199,7 +199,7 @@ export function placeOnBoard(boardFolderPath: string, target: string): string {
   const place = realPlaceOf(path.resolve(target));
   if (place !== undefined && isPathInside(place, board)) return place;
   const link = linkOutOf(board, path.resolve(target));
-  if (link !== undefined) throw new BoardLinkError(link, place);
+  if (link !== undefined) throw new BoardLinkError(link, realPlaceOf(link));
   throw new Error(`${target} isn't on the board ${boardFolderPath}. Nothing was changed.`);
 }
 
