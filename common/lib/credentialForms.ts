@@ -23,6 +23,25 @@ export const CREDENTIAL_FORMS = [
   { kind: "sendgrid_api_key", pattern: /\bSG\.[\w-]{16,}\.[\w-]{16,}/ },
   { kind: "vault_token", pattern: /\bhv[bsr]\.[\w-]{24,}/ },
   { kind: "stripe_webhook_secret", pattern: /\bwhsec_[A-Za-z0-9+/]{20,}=*/ },
+  { kind: "google_client_secret", pattern: /GOCSPX-[\w-]{20,}/ },
+  // In an address, it follows `bot`.
+  { kind: "telegram_bot_token", pattern: /(?<!\d)\d{6,12}:AA[\w-]{32,}/ },
+  { kind: "atlassian_token", pattern: /ATATT3[\w=-]{32,}/ },
+  { kind: "databricks_token", pattern: /\bdapi[a-f\d]{32}(?:-\d)?/ },
+  { kind: "grafana_token", pattern: /glsa_\w{32,}|\bglc_eyJ[\w+/]{32,}=*/ },
+  { kind: "notion_token", pattern: /\bntn_[A-Za-z\d]{40,}/ },
+  { kind: "figma_token", pattern: /figd_[\w-]{32,}/ },
+  { kind: "airtable_token", pattern: /\bpat[A-Za-z\d]{14}\.[a-f\d]{32,}/ },
+  { kind: "postman_api_key", pattern: /PMAK-[a-f\d]{24}-[a-f\d]{32,}/ },
+  { kind: "doppler_token", pattern: /\bdp\.[a-z]{2,5}\.(?:[\w-]{1,64}\.)?[A-Za-z\d]{40,}/ },
+  // `tskey-auth` is a name.
+  { kind: "tailscale_key", pattern: /tskey-(?=[\w-]{0,64}\d)[\w-]{16,}/ },
+  { kind: "supabase_key", pattern: /sb_secret_[\w-]{20,}|\bsbp_[a-f\d]{40}/ },
+  { kind: "sentry_token", pattern: /sntry[su]_[\w+/=-]{40,}/ },
+  { kind: "new_relic_key", pattern: /NRAK-[A-Z\d]{27}/ },
+  { kind: "planetscale_token", pattern: /pscale_(?:tkn|pw|oauth)_[\w.-]{32,}/ },
+  { kind: "replicate_token", pattern: /\br8_[A-Za-z\d]{37,}/ },
+  { kind: "fly_token", pattern: /\bfm[12][ar]?_[\w+/-]{40,}={0,2}/ },
   // Whoever knows the address can post there.
   { kind: "slack_webhook", pattern: /\bhooks\.slack\.com\/[a-z]+\/[\w/-]{10,}/ },
   {

@@ -172,7 +172,7 @@ const IN_DOCUMENTS: readonly CredentialPlace[] = [
   // `host:5432:database:user:password` in `.pgpass`, but not an address of IPv6
   {
     pattern:
-      /((?<![^\s"'+])(?![\da-f:]+(?!\S))[\w.*-]{1,253}:(?:\d{4,5}|\*):[\w*-]{1,64}:[\w.*-]{1,64}:)([^\s"']+)/g,
+      /((?<![^\s"'+])(?!(?:[\da-fA-F]{0,4}:){4,8}[\da-fA-F]{0,4}(?:$|[\s"'`,;.)\]}%/\\<]))[\w.*-]{1,253}:(?:\d{4,5}|\*):[\w*-]{1,64}:[\w.*-]{1,64}:)([^\s"']+)/g,
   },
   // `machine host login user password …` in `.netrc`
   {

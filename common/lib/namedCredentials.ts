@@ -62,12 +62,21 @@ const FACTS = (
   "ttl type uri url version"
 ).replaceAll(" ", "|");
 
+/** What a key opens or signs, as in `accountKey`. */
+const LOCKS = (
+  "account activation admin auth cipher consumer cookie decryption deploy encryption hmac jwt " +
+  "license master recovery registration shared signing ssh webhook wifi"
+).replaceAll(" ", "|");
+
 /** The credential's word ends the name: `TOKEN_TTL` is none. The first kind that fits counts. */
 const KINDS = {
   password: /(?:passw(?:or)?d|passphrase|pwd|secret(?:[_-]?key)?|[_-]pass)s?$/i,
   token: /(?:token|(?:api|access|private)[_-]?key|_credential|^_auth)s?$/i,
-  /** Also the key of a table or a list. */
-  key: /(?:[_-]key|[_-]KEY|[a-z\d](?:Key|Pass)|^pass)$/,
+  /** The name says what the key is for. */
+  key: new RegExp(`(?:${LOCKS})[_-]?key$`, "i"),
+  pass: /(?:[a-z\d]Pass|^pass)$/,
+  /** Also the key of a list, a translation or a stored value. */
+  anyKey: /(?:[_-]key|[_-]KEY|[a-z\d]Key)$/,
   /** One of several, as in `PASSWORD_SHOP`. */
   oneOf: new RegExp(`(?:passw(?:or)?d|pwd|secret|token|api_key)_(?!(?:${FACTS})s?$)[a-z]+$`, "i"),
   /** Anything about a credential, such as `secret_id`, and `auth` in the settings of Docker. */
@@ -166,12 +175,15 @@ function isCredential(assignment: Assignment): boolean {
     if (quote || (isVariable && !(isSpaced && isNumber))) return true;
     return value.length >= (/^[A-Za-z]+$/.test(value) ? 8 : 4);
   }
-  // Only passwords can be numbers, or have blanks.
-  if (isNumber || /\s/.test(value)) return false;
+  // Only passwords can be numbers, or have blanks. The name of its kind can precede a token.
+  if (isNumber || /\s/.test(value)) return looksRandom(/^[\w-]+ (\S+)$/.exec(value)?.[1] ?? "");
   if (kind === "other") return looksRandom(value);
   if (kind === "oneOf") return /^(?=.*[a-z])(?=.*\d)[^()[\]]{6,}$/i.test(value);
   // `shop.orders.v2` is a name.
-  if (kind === "key" && !/\d/.test(value.replace(/[.:_-]v\d+$/, ""))) return false;
+  if (kind !== "token" && !/\d/.test(value.replace(/[.:_-]v\d+$/, ""))) return false;
+  // `SHOP_KEY=…` is a setting, but `const STORAGE_KEY = "…"` is code.
+  const isSetting = isVariable && !(isSpaced && quote);
+  if (kind === "anyKey" && !isSetting && isReadable(value)) return false;
   return isVariable || value.length >= 8;
 }
 
@@ -225,4 +237,14 @@ export function looksRandom(word: string): boolean {
   }
   const changes = word.match(/[A-Za-z](?=\d)|\d(?=[A-Za-z])/g) ?? [];
   return changes.length >= 4;
+}
+
+/** `step2`, `V2b`, or between two signs also a number, `TASK` and `v2` */
+const NAME_PART_RE =
+  /[A-Z]?[a-z]{2,32}(?:\d{1,4}[a-z]?)?(?![a-z\d])|(?<![A-Za-z\d])(?:\d+|[A-Z]{1,32}\d{0,4}|[A-Za-z\d]{1,3})(?![A-Za-z\d])/g;
+
+/** Whether a word with digits reads like a name, as `checkout.step2.title` and `row-17-of-20` do. */
+function isReadable(word: string): boolean {
+  const rest = word.replace(NAME_PART_RE, "").replace(/[^A-Za-z\d]/g, "");
+  return rest.length < word.length / 4;
 }

@@ -59,21 +59,44 @@ function foldAsGuard(name: string): string {
     .replaceAll(/[\u0130\u0131]/g, "i");
 }
 
-const ALSO_NEVER_SENT = /^\.env\.|^\.pgpass$|\.asc$|credential|secret/;
+const ALSO_NEVER_SENT = new RegExp(
+  [
+    "credential|secret|kubeconfig|htpasswd|-firebase-adminsdk-",
+    "^\\.env(?:rc|[^a-z]|$)|\\.env$",
+    "\\.tfstate(?:\\.|$)|\\.tfvars(?:\\.json)?$",
+    "\\.(?:asc|kdbx?|ppk|ovpn)$",
+    // A key of SSH can have any name, but `id_cards.pdf` is none.
+    "^id_[^.]+$",
+    "^(?:auth\\.json|key(?:store)?\\.properties|passwords?\\.(?:txt|csv)|.*accesskeys\\.csv)$",
+    "^(?:\\.(?:pgpass|my\\.cnf|dockercfg|s3cfg|terraformrc|vault[-_](?:token|pass))|_netrc)$",
+    // What was typed into a shell or a database
+    "^(?:\\..*|fish_)history$|^consolehost_history\\.txt$",
+  ].join("|"),
+);
+/** Source code in which a program keeps its own passwords. */
+const SETTINGS_IN_CODE = /^(?:wp-config(?!-sample).*\.php|localsettings\.php|local_settings\.py)$/;
+const BACKUP_ENDING = /(?:~|\.(?:bak|backup|old|orig|save|sw[a-p]|\d+))+$/i;
 
 /**
  * Whether a file is never sent to a hosted model. These are all of the above, and names that only
  * may stand for a secret: a model does without a harmless file, but nobody gets a secret back.
  */
 export function isSecretFileName(path: string): boolean {
-  const name = path.split(/[\\/]/).at(-1)?.toLowerCase() ?? "";
-  return isSecretFile(path) || ALSO_NEVER_SENT.test(name);
+  return [path, path.replace(BACKUP_ENDING, "")].some((written) => {
+    const name = nameOf(written);
+    return isSecretFile(written) || ALSO_NEVER_SENT.test(name) || SETTINGS_IN_CODE.test(name);
+  });
 }
 
 const SOURCE_CODE =
-  /\.(?:[cm]?[jt]sx?|vue|svelte|py|rb|go|rs|java|kt|scala|swift|dart|cs|php|c|cc|cpp|h|hpp)$/i;
+  /\.(?:[cm]?[jt]sx?|vue|svelte|py|rb|go|rs|java|kt|scala|swift|dart|cs|php|c|cc|cpp|h|hpp)$/;
 
 /** The same among an agent's changes, where source code such as `secretStore.ts` can be read. */
 export function isSecretInChanges(path: string): boolean {
-  return isSecretFileName(path) && !SOURCE_CODE.test(path);
+  const name = nameOf(path);
+  return isSecretFileName(path) && (!SOURCE_CODE.test(name) || SETTINGS_IN_CODE.test(name));
+}
+
+function nameOf(path: string): string {
+  return path.split(/[\\/]/).at(-1)?.toLowerCase() ?? "";
 }

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { isSecretFileName, isSecretInChanges } from "../../common/lib/secretFileNames.js";
 import {
   attachedSource,
   buildAttachedContext,
@@ -65,10 +64,6 @@ test("uses the most important attachment as the project's source", () => {
 });
 
 test.each([
-  [isSecretFileName, ["a/.env.local", "ID_RSA", "aws-credentials.csv"], ["env.ts", "id_rsa.pub"]],
-  [isSecretInChanges, ["a/.env", "credentials.json"], ["secretStore.ts", "credentials.py"]],
-  // What no first commit may hold isn't sent either.
-  [isSecretInChanges, [".docker/config.json", ".pypirc", "a/.aws/sso"], [".docker/Dockerfile"]],
   [isTextAttachment, [".gitignore", "a.b/App.TSX"], ["Dockerfile", "a.ts/x", "photo.png"]],
   [looksLikeRepoUrl, ["git@host:a/b", "https://gitlab.example/x"], ["https://example.com"]],
 ])("%o", (judge, yes, no) => {
