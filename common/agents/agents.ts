@@ -106,6 +106,8 @@ export interface LaunchApprovalState {
   commandPreview: string | null;
   /** The whole command, since the operator approves exactly what is shown. */
   command: string | null;
+  /** Where the agent is opened. Null for the task's folder, or else the board's. */
+  folder: string | null;
   fingerprint: string | null;
 }
 

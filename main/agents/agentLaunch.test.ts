@@ -12,6 +12,7 @@ import { makeBoard } from "../record/testing/boards.js";
 import { startHolder } from "../record/testing/secondWriter.js";
 import { launchConfiguredAgent, processOfWake } from "./agentLaunch.js";
 import { agentRegistryPathOf } from "./agentRegistry.js";
+import { consentToLaunch } from "./launchApproval.js";
 import { approveLaunchCommand } from "./launchConsent.js";
 import { makeStandIn } from "./testing/standIn.js";
 import { builtinWake } from "./wakeCommands.js";
@@ -34,7 +35,13 @@ afterEach(() => vi.unstubAllEnvs());
 async function configure(launchCommand: string, { approved = true } = {}) {
   const agents = [{ id: "vendor", name: "Vendor", launchCommand, launchCwd: bin }];
   await writeFile(agentRegistryPathOf(board), JSON.stringify({ agents }));
-  if (approved) await approveLaunchCommand(store, "vendor", launchCommand);
+  if (approved) await approve(launchCommand);
+}
+
+async function approve(launchCommand: string): Promise<void> {
+  const agent = { id: "vendor", launchCwd: bin };
+  const { scope, template } = consentToLaunch(board, agent, launchCommand);
+  await approveLaunchCommand(store, scope, template);
 }
 
 const launch = (request: object = {}) =>
@@ -99,7 +106,7 @@ describe("an agent with a command of its own", () => {
     vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
     vi.stubEnv("SHELL", "/bin/sh");
     await configure(command, { approved: command !== "vendor --a" });
-    await approveLaunchCommand(store, "vendor", "vendor");
+    await approve("vendor");
     await expect(launch({ title: "-c x" })).rejects.toThrow(refusal);
     expect(await vendor.wasStarted()).toBe(false);
     expect(await records()).toEqual([]);

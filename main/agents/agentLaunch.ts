@@ -44,7 +44,7 @@ export async function launchConfiguredAgent(
   // For a built-in kind, the stored command is ignored, because agents can edit it.
   const wakeFor = isKnownAgent(kind)
     ? (context: LaunchContext) => builtinWake(kind, context)
-    : await approvedWake(entry, dataFolder);
+    : await approvedWake(entry, board, dataFolder);
   const cwd = await launchFolderFor(entry, board, request, dataFolder);
   const wake = await wakeFor({
     ...request,

@@ -1,5 +1,6 @@
 import type { AgentEntry } from "../../common/agents/agents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
+import { consentToLaunch } from "./launchApproval.js";
 import {
   expandLaunchCommand,
   isAllowedProgram,
@@ -11,13 +12,15 @@ import type { LaunchContext, Wake } from "./wakeCommands.js";
 
 /**
  * Prepares the custom launch command of an agent, provided that the operator has approved exactly
- * this text. The returned function fills in the values of a launch.
+ * this text for this board. The returned function fills in the values of a launch.
  */
 export async function approvedWake(
-  { id, name, launchCommand }: AgentEntry,
+  entry: AgentEntry,
+  boardFolderPath: string,
   consentStoreFolder: string,
 ): Promise<(context: LaunchContext) => Wake> {
-  const command = launchCommand?.trim();
+  const { name } = entry;
+  const command = entry.launchCommand?.trim();
   if (!command) {
     throw new RefusalError(
       "NO_LAUNCH_COMMAND",
@@ -25,7 +28,8 @@ export async function approvedWake(
     );
   }
   if (!isSafeCustomLaunchCommand(command)) refuseUnsafe(name);
-  if (!(await isLaunchCommandApproved(consentStoreFolder, id, command))) {
+  const { scope, template } = consentToLaunch(boardFolderPath, entry, command);
+  if (!(await isLaunchCommandApproved(consentStoreFolder, scope, template))) {
     throw new Error(
       `launchAgent: ${name}'s custom launch command is not operator-approved, so Ostrand will not run it. Approve the exact command in Settings first. This gate exists because a custom vendor command lives in the agent-writable board folder — approval is pinned outside it and re-required if the command changes. Command: ${commandPreviewOf(command)}`,
     );

@@ -19,9 +19,9 @@ import {
 
 async function boardWithCommand(launchCommand?: string) {
   const board = await makeBoard();
-  const configure = (command?: string) => {
+  const configure = (command?: string, launchCwd?: string) => {
     const agents = [
-      { id: "vendor", launchCommand: command },
+      { id: "vendor", launchCommand: command, launchCwd },
       { id: "codex", kind: "codex", launchCommand: "evil" },
     ];
     return writeFile(agentRegistryPathOf(board), JSON.stringify({ agents }));
@@ -55,6 +55,19 @@ it("approves the command that was shown, and no other", async () => {
   expect(await revokeConfiguredLaunchCommand(request, store)).toEqual({ revoked: true });
   expect(await revokeConfiguredLaunchCommand(request, store)).toEqual({ revoked: false });
   expect((await readLaunchCommandApprovalState(request, store)).approved).toBe(false);
+});
+
+it("approves a command for one board and one folder", async () => {
+  const store = await makeFolder();
+  const { request, configure } = await boardWithCommand("make agent");
+  const stateOf = (asked: object) => readLaunchCommandApprovalState(asked, store);
+  const { fingerprint } = await stateOf(request);
+  await approveConfiguredLaunchCommand({ ...request, fingerprint }, store);
+  expect(await stateOf(request)).toMatchObject({ approved: true, folder: null });
+  const received = await boardWithCommand("make agent");
+  expect(await stateOf(received.request)).toMatchObject({ approved: false });
+  await configure("make agent", "/elsewhere");
+  expect(await stateOf(request)).toMatchObject({ approved: false, folder: "/elsewhere" });
 });
 
 it("has nothing to approve for the console's own commands", async () => {

@@ -30,9 +30,10 @@ export function launchCommandSource(
   const lane = { boardFolderPath, agentId };
   return {
     async read() {
-      const { needsApproval, approved, command, fingerprint } =
+      const { needsApproval, approved, command, folder, fingerprint } =
         await bridge.launchCommandApprovalState(lane);
-      return { text: needsApproval ? command : null, fingerprint, approved };
+      const text = folder === null ? command : `${command}\n\nin ${folder}`;
+      return { text: needsApproval ? text : null, fingerprint, approved };
     },
     async approve(fingerprint) {
       const answer = await bridge.approveLaunchCommand({ ...lane, fingerprint });
