@@ -2,6 +2,7 @@ import { mkdtemp, stat } from "node:fs/promises";
 import path from "node:path";
 import type { AgentEntry, LaunchAgentRequest } from "../../common/agents/agents.js";
 import { makeOwnFolder } from "../platform/userFolders.js";
+import { assertCopyIsClosed } from "../repository/copiesAccess.js";
 import {
   assertWorkdirOutsideBoard,
   runFolderOverlap,
@@ -28,6 +29,7 @@ export async function launchFolderFor(
     throw new Error(`launchAgent: launchCwd for ${entry.name} must be an absolute path`);
   }
   await stat(folder);
+  await assertCopyIsClosed(folder);
   if (
     writesWithoutAskingLabel(entry.kind) &&
     isTaskFreeLaunch(request) &&

@@ -5,6 +5,7 @@ import { laneBranch } from "../../common/repository/copyPlaces.js";
 import { isMissing, whyNotWritten } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
+import { assertCopyIsClosed } from "../repository/copiesAccess.js";
 import { copyFolder } from "../repository/copyPlaces.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { linkedWorktrees } from "../repository/git/folders.js";
@@ -53,6 +54,7 @@ export async function prepareWorkspace(
   let [base = null, earlier = null] = commits;
   if (base === null) earlier = orNull(await commitAt(repo, laneReference));
   const workspace = await placeOfCopy(repo, agent, task);
+  await assertCopyIsClosed(workspace);
 
   const registration = await findRegistration(repo, workspace);
   if (registration && !registration.prunable) {
@@ -71,12 +73,13 @@ export async function prepareWorkspace(
     // temporarily not connected.
     await runGit(repo, ["worktree", "remove", workspace]);
   }
+  await makeFolderOfCopies(path.dirname(workspace));
+  await assertCopyIsClosed(workspace);
   if (await isThere(workspace)) {
     throw new AgentBridgeError(
       `path exists but is not a registered worktree: ${workspace}. Remove it manually or pick a different task id.`,
     );
   }
-  await makeFolderOfCopies(path.dirname(workspace));
   if (earlier === null && base === null) {
     throw new AgentBridgeError(
       `${repo} has no commit yet that a copy could be made from. Commit something there, then start again.`,
@@ -228,11 +231,12 @@ async function isThere(target: string): Promise<boolean> {
   }
 }
 
-/** Throws unless the path is that of an existing folder and absolute. */
+/** Throws unless the path is that of an existing folder, absolute, and closed to other accounts. */
 export async function requireWorkspace(workspace: string): Promise<void> {
   if (!path.isAbsolute(workspace)) {
     throw new AgentBridgeError(`workspace path must be absolute: ${workspace}`);
   }
   const status = await stat(workspace).catch(() => null);
   if (!status?.isDirectory()) throw new AgentBridgeError(`workspace does not exist: ${workspace}`);
+  await assertCopyIsClosed(workspace);
 }

@@ -6,6 +6,7 @@ import type { RunRecord, RunStartInput } from "../../../common/runs/runs.js";
 import { normalizedPath } from "../../platform/paths.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
+import { assertCopyIsClosed } from "../../repository/copiesAccess.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { assertOwnCopy } from "../lanes/copyHolder.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
@@ -41,7 +42,9 @@ export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<D
   }
   const { walk, agentId, assignment, dispatch } = current;
   await assertSamePath("workspace", run.workspace, pin.sandboxWorkspace);
-  await assertOwnCopy(textOrEmpty(pin.sandboxWorkspace), boardFolderPath);
+  const copy = textOrEmpty(pin.sandboxWorkspace);
+  await assertCopyIsClosed(copy);
+  await assertOwnCopy(copy, boardFolderPath);
   const packetPath = await packetFileOf(boardFolderPath, assignment);
   await assertSamePath("packet", run.packetPath, packetPath);
   await assertSamePath("handoff", run.handoffPath, dispatch.inboxPath);
