@@ -1,5 +1,6 @@
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import type { CheckProgramLookup } from "./checkProgram.js";
+import type { LinkedPackage } from "./linkedPackages.js";
 import type { MissingTool } from "./missingTools.js";
 
 /** Sentences for checks that gave no verdict. The companion program uses the same ones. */
@@ -99,6 +100,52 @@ export function missingToolProblem(
       ? "Install it, or put it on PATH for the desktop environment"
       : `The copy lacks it: run “${install}” in ${folder}`;
   return `could not run check "${check}": ${what} installed. ${advice}, then check again. This is not a test result.\n${output.trim().slice(-QUOTED_OUTPUT_CHARS)}`;
+}
+
+/** For a check that would load one of the project's own packages from the operator's folder. */
+export function linkedPackageProblem(
+  check: string,
+  { name, from, link }: LinkedPackage,
+  copy: string,
+  install: string,
+): string {
+  // With the link in place, an installation would empty the operator's folder.
+  return `could not run check "${check}": ${link} in the copy is a link, through which ${name} is loaded from ${from}. That is your own folder, so the check wouldn’t see this work. Run “${REMOVE_LINK} ${link}” in ${copy}, then “${install}”, then check again. This is not a test result.`;
+}
+
+const REMOVE_LINK = process.platform === "win32" ? "cmd /c rmdir" : "rm";
+
+/** For a check that installs packages, where their folder is a link to another one. */
+export function linkedInstallationProblem(check: string, installed: string, copy: string): string {
+  return `could not run check "${check}": node_modules in the copy is a link to ${installed}, and the check would delete what is installed there. Run “${REMOVE_LINK} node_modules” in ${copy}, then check again. This is not a test result.`;
+}
+
+/** A package of Python that isn't imported from the copy. */
+export interface ElsewhereImport {
+  name: string;
+  /** The folder from which it is imported. */
+  from: string;
+  /** With this path, Python looks in the copy first. */
+  pythonPath: string;
+}
+
+export function importProblem(check: string, { name, from, pythonPath }: ElsewhereImport): string {
+  return `could not run check "${check}": it would import ${name} from ${from}. That is your own folder, so the check wouldn’t see this work. Give it PYTHONPATH "${pythonPath}" in .corvane/verify.json and commit that. A task in work gets the new file when its branch takes in that commit and the task is sent again. This is not a test result.`;
+}
+
+export function importedElsewhereNote(
+  check: string,
+  { name, from, pythonPath }: ElsewhereImport,
+): string {
+  return `${check} imported ${name} from ${from} and not from the copy, so it didn’t see this work — give the check PYTHONPATH "${pythonPath}" in .corvane/verify.json`;
+}
+
+/** For a check that may start Python, although its command doesn't say so. */
+export function maybeImportedNote(
+  check: string,
+  { name, from, pythonPath }: ElsewhereImport,
+): string {
+  return `if ${check} runs tests in Python, they imported ${name} from ${from} and didn’t see this work — PYTHONPATH "${pythonPath}" for the check in .corvane/verify.json prevents that`;
 }
 
 const MAY_STILL_RUN =

@@ -80,6 +80,11 @@ async function missingPackagesOf(folder: string): Promise<string | null> {
   return installCommand(found, folder);
 }
 
+/** The command that installs the packages of a copy. */
+export async function installCommandOf(folder: string): Promise<string> {
+  return installCommand(await readPackage(folder), folder);
+}
+
 /** None of these may write a lock file, because that would count as the agent's work. */
 function installCommand({ packageManager }: SourcePackage, folder: string): string {
   switch (packageManager) {

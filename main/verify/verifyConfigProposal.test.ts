@@ -108,6 +108,7 @@ describe("other projects", () => {
     const top = path.join(folder.path, "other");
     mkdirSync(top);
     repositoryAt(top).write(files);
+    repositoryAt(top).git("init", "--quiet");
     const probe = async (program: string) => answers[program] ?? "failed";
     const { config, notes } = await proposeVerifyConfig(top, platform, probe);
     const commands = config.checks.map(({ command, env }) => {
@@ -120,9 +121,23 @@ describe("other projects", () => {
   const scripts = { "package.json": '{"scripts":{"test":"t","build":"b","lint":"l"}}' };
   const sources = { "setup.py": "", "src/shop/__init__.py": "" };
 
+  const parts = {
+    ...{ "setup.py": "", "shop/__init__.py": "" },
+    ...{ "lib/a/pyproject.toml": "", "lib/a/src/a/__init__.py": "" },
+    ...{ "lib/b/setup.cfg": "", "lib/b/b/__init__.py": "" },
+    ...{ "examples/c/setup.py": "", "examples/c/c/__init__.py": "" },
+  };
+
   it.each<[object, NodeJS.Platform, Record<string, ProbeAnswer>, string[], string[]]>([
     [scripts, "linux", {}, ["npm run build", "npm run lint", "npm run test"], []],
     [sources, "linux", {}, ["PYTHONPATH=src python3 -m pytest"], [named, "python_path_to_src"]],
+    [
+      parts,
+      "linux",
+      {},
+      ["PYTHONPATH=lib/a/src:lib/b python3 -m pytest"],
+      [named, "python_path_to_src"],
+    ],
     [{ "pyproject.toml": "", "uv.lock": "" }, "linux", {}, ["uv run --frozen pytest"], []],
     [{ "setup.py": "" }, "linux", {}, ["python3 -m pytest"], [named]],
     [{ "setup.py": "" }, "win32", { py: "ran" }, ["py -3 -m pytest"], [named]],

@@ -10,12 +10,13 @@ import type {
   VerifyProposalNote,
 } from "../../common/verify/verifyProposal.js";
 import { isMissing } from "../platform/heldFiles.js";
+import { pathSyntaxOf } from "../platform/paths.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 import { saysNoRepository } from "../repository/git/answers.js";
 import { topFolder } from "../repository/git/topFolder.js";
 import { examFilePath } from "./examFiles.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
-import { ownPythonSources } from "./pythonSources.js";
+import { pythonPathOf } from "./pythonSources.js";
 import { readPackage, type SourcePackage } from "./sourceScanner.js";
 import { BRIEF_GIT, readVerifyCommitStatus } from "./verifyCommitStatus.js";
 import { VERIFY_CONFIG_SCHEMA_VERSION } from "./verifyConfig.js";
@@ -48,10 +49,10 @@ export async function proposeVerifyConfig(
       if (found === false) notes.push("python_not_found");
     }
     notes.push("python_named_for_platform");
-    if (project.pythonSrc) notes.push("python_path_to_src");
+    if (project.pythonPath.length > 0) notes.push("python_path_to_src");
   }
   if (project.rust && !project.cargoLock) notes.push("cargo_writes_lock");
-  const checks = [...checksOfScripts(sourcePackage), ...checksOfProject(project, python)];
+  const checks = [...checksOfScripts(sourcePackage), ...checksOfProject(project, python, platform)];
   const config = { version: VERIFY_CONFIG_SCHEMA_VERSION, checks };
   return { root, config, existingPresent, commit, notes };
 }
@@ -106,8 +107,8 @@ function checksOfScripts({ scripts, packageManager }: SourcePackage): ProposedCh
 interface ProjectMarkers {
   python: boolean;
   uvLock: boolean;
-  /** The project's own packages lie in `src`. */
-  pythonSrc: boolean;
+  /** Where the project's own packages lie, if Python doesn't look there by itself. */
+  pythonPath: string[];
   go: boolean;
   rust: boolean;
   cargoLock: boolean;
@@ -120,16 +121,16 @@ async function detectProjectMarkers(root: string): Promise<ProjectMarkers> {
     );
     return found.some((status) => status?.isFile() === true);
   };
-  const [python, uvLock, go, rust, cargoLock, sources] = await Promise.all([
+  const [python, uvLock, go, rust, cargoLock, pythonPath] = await Promise.all([
     has("pyproject.toml", "setup.py", "setup.cfg"),
     has("uv.lock"),
     has("go.mod"),
     has("Cargo.toml"),
     has("Cargo.lock"),
-    ownPythonSources(root),
+    pythonPathOf(root),
   ]);
   return {
-    ...{ python, uvLock: python && uvLock, pythonSrc: python && sources?.folder === "src" },
+    ...{ python, uvLock: python && uvLock, pythonPath },
     ...{ go, rust, cargoLock: rust && cargoLock },
   };
 }
@@ -137,16 +138,21 @@ async function detectProjectMarkers(root: string): Promise<ProjectMarkers> {
 /**
  * None of these commands may change a tracked file, because that would count as the agent's work.
  */
-function checksOfProject(project: ProjectMarkers, python: readonly string[]): ProposedCheck[] {
+function checksOfProject(
+  project: ProjectMarkers,
+  python: readonly string[],
+  platform: NodeJS.Platform,
+): ProposedCheck[] {
   const checks: ProposedCheck[] = [];
   if (project.python) {
     const command = project.uvLock
       ? ["uv", "run", "--frozen", "pytest"]
       : [...python, "-m", "pytest"];
+    const PYTHONPATH = project.pythonPath.join(pathSyntaxOf(platform).delimiter);
     const env = {
       PYTHONDONTWRITEBYTECODE: "1",
       // Uv installs the copy itself. Otherwise the tests could import the operator's own files.
-      ...(project.pythonSrc && !project.uvLock && { PYTHONPATH: "src" }),
+      ...(PYTHONPATH !== "" && !project.uvLock && { PYTHONPATH }),
     };
     checks.push({ name: "pytest", command, timeout_s: 600, env });
   }

@@ -30,7 +30,7 @@ import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner
 import { namesIgnoredAt } from "./commitRules.js";
 import type { Exam } from "./examFiles.js";
 import { npmSettingsKeys } from "./npmSettingsFiles.js";
-import { importedElsewhereNote } from "./pythonSources.js";
+import { readsElsewhere } from "./operatorsFolder.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
 
 /** What the inputs of the checks are compared with. */
@@ -68,7 +68,7 @@ export async function verifyWorkspace(
 ): Promise<VerifyOutcome> {
   await requireWorkspace(workspacePath);
   const configured = await loadVerifyConfig(workspacePath, exam);
-  const comparing = basis && basis.kind !== "not_noted" ? basis : null;
+  const comparing: Compared | null = basis && basis.kind !== "not_noted" ? basis : null;
   // npm adds the folders above the real path to PATH, not those above a link.
   const runCopy = comparing
     ? await realpath(workspacePath).catch(() => path.resolve(workspacePath))
@@ -79,12 +79,8 @@ export async function verifyWorkspace(
   for (const [index, check] of configured.entries()) {
     const place = { number: index + 1, count: configured.length };
     runningChecks.set(key, { name: check.name, ...place, startedAt: new Date().toISOString() });
-    const running = comparing
-      ? runCheckAgainstInputs(runCopy, check, comparing)
-      : runCheck(runCopy, check);
-    const result = await running.finally(() => runningChecks.delete(key));
-    const note = result.passed ? await importedElsewhereNote(runCopy, check) : null;
-    checks.push(note ? { ...result, inputNotes: [...(result.inputNotes ?? []), note] } : result);
+    const running = runOnCopy(runCopy, check, comparing);
+    checks.push(await running.finally(() => runningChecks.delete(key)));
   }
   throwIfChecksStopped();
   return {
@@ -119,6 +115,36 @@ export function checkInputsStatus(
   return { status: "not_noted", detail, caveats: [...caveats, notNotedCaveat(detail)] };
 }
 
+type Compared = Exclude<CheckInputsBasis, { kind: "not_noted" }>;
+
+/** Runs a check, unless it would judge the operator's own files. */
+async function runOnCopy(
+  runCopy: string,
+  check: VerifyCheck,
+  comparing: Compared | null,
+): Promise<CheckResult> {
+  const { problem, note } = await readsElsewhere(runCopy, check);
+  if (problem !== null) return notRun(check, problem);
+  const result = comparing
+    ? await runCheckAgainstInputs(runCopy, check, comparing)
+    : await runCheck(runCopy, check);
+  if (!result.passed || note === null) return result;
+  return { ...result, inputNotes: [...(result.inputNotes ?? []), note] };
+}
+
+function notRun({ name, command }: VerifyCheck, reason: string, begun?: number): CheckResult {
+  return {
+    name,
+    command,
+    durationS: begun === undefined ? 0 : Math.round((performance.now() - begun) / 10) / 100,
+    exitCode: null,
+    passed: false,
+    outputTail: reason.slice(0, OUTPUT_TAIL_CHARS),
+    timedOut: false,
+    kind: "infra",
+  };
+}
+
 /** Keeps storage that doesn't respond from blocking a verification forever. */
 const INPUT_READING_MS = 60_000;
 
@@ -128,7 +154,7 @@ const INPUT_READING_MS = 60_000;
 async function runCheckAgainstInputs(
   runCopy: string,
   check: VerifyCheck,
-  basis: Exclude<CheckInputsBasis, { kind: "not_noted" }>,
+  basis: Compared,
 ): Promise<CheckResult> {
   const keys = unique([
     ...checkInputKeys(check.command, foldersAbove(runCopy), process.platform, runCopy),
@@ -138,14 +164,7 @@ async function runCheckAgainstInputs(
   throwIfChecksStopped();
   const begun = performance.now();
   const refuse = (reason: string, checkInputs: "changed" | "unknown"): CheckResult => ({
-    name: check.name,
-    command: check.command,
-    durationS: Math.round((performance.now() - begun) / 10) / 100,
-    exitCode: null,
-    passed: false,
-    outputTail: reason.slice(0, OUTPUT_TAIL_CHARS),
-    timedOut: false,
-    kind: "infra",
+    ...notRun(check, reason, begun),
     checkInputs,
   });
   if (basis.kind === "unusable") return refuse(unusablePinProblem(check.name), "unknown");

@@ -1,0 +1,85 @@
+import path from "node:path";
+import { isPathInside, realOrResolved } from "../platform/paths.js";
+import { repositoryOfCopy } from "../repository/copyPlaces.js";
+import { checkInputKind } from "./checkInputKeys.js";
+import {
+  type ElsewhereImport,
+  importedElsewhereNote,
+  importProblem,
+  linkedInstallationProblem,
+  linkedPackageProblem,
+  maybeImportedNote,
+} from "./checkTexts.js";
+import { linkedInstallation, linkedPackage } from "./linkedPackages.js";
+import { installCommandOf } from "./missingTools.js";
+import { importsOf, type Python, pythonBehind, pythonOf } from "./pythonImports.js";
+import type { VerifyCheck } from "./verifyConfig.js";
+
+/**
+ * Would this check read the operator's own folder? It would then judge his files and not the
+ * agent's work, which lies in the copy.
+ */
+
+interface ReadElsewhere {
+  /** Why the check can't judge the copy, with what helps. Null if it can. */
+  problem: string | null;
+  /** What the operator should know if the check passes. */
+  note: string | null;
+}
+
+const NOTHING: ReadElsewhere = { problem: null, note: null };
+
+export async function readsElsewhere(copy: string, check: VerifyCheck): Promise<ReadElsewhere> {
+  const { name, command } = check;
+  const place = realOrResolved(copy);
+  const repository = realOrResolved(await repositoryOfCopy(place));
+  const python = pythonOf(command);
+  if (python) {
+    const found = await importedElsewhere(place, repository, python, check);
+    if (!found) return NOTHING;
+    return isPathInside(found.from, repository)
+      ? { ...NOTHING, problem: importProblem(name, found) }
+      : { ...NOTHING, note: importedElsewhereNote(name, found) };
+  }
+  if (OTHER_KINDS.has(checkInputKind(command[0]))) return NOTHING;
+  if (command.some((word) => INSTALLING.includes(word))) {
+    const installed = await linkedInstallation(place);
+    if (installed !== null) {
+      return { ...NOTHING, problem: linkedInstallationProblem(name, installed, place) };
+    }
+  }
+  const linked = await linkedPackage(place, repository);
+  if (linked) {
+    const install = await installCommandOf(place);
+    return { ...NOTHING, problem: linkedPackageProblem(name, linked, place, install) };
+  }
+  const behind = pythonBehind(command, place);
+  const found = behind && (await importedElsewhere(place, repository, behind, check));
+  return found ? { ...NOTHING, note: maybeImportedNote(name, found) } : NOTHING;
+}
+
+/**
+ * A package that a check imports from outside the copy, the operator's folder first, and the value
+ * of `PYTHONPATH` with which it imports all of them from the copy.
+ */
+async function importedElsewhere(
+  copy: string,
+  repository: string,
+  python: Python,
+  { env }: VerifyCheck,
+): Promise<ElsewhereImport | null> {
+  const imports = await importsOf(copy, repository, python, env);
+  const elsewhere = imports.filter(({ from }) => !isPathInside(from, copy));
+  const [first] = elsewhere;
+  if (!first) return null;
+  const found = elsewhere.find(({ from }) => isPathInside(from, repository)) ?? first;
+  const sources = elsewhere.map(({ source }) => source.replaceAll("\\", "/"));
+  const before = (env?.PYTHONPATH ?? "").split(path.delimiter).filter(Boolean);
+  return { ...found, pythonPath: [...new Set([...sources, ...before])].join(path.delimiter) };
+}
+
+/** With these words, package managers first delete what is installed. */
+const INSTALLING = ["ci", "clean-install", "install", "i"];
+
+/** Programs that don't read packages of Node.js. Others, such as `make`, may start one that does. */
+const OTHER_KINDS: ReadonlySet<ReturnType<typeof checkInputKind>> = new Set(["uv", "go", "rust"]);
