@@ -314,6 +314,52 @@ test("continues blocked and parked tasks from their drawer", async () => {
   await pressNext(page, "Land this lane…");
 });
 
+test("runs an agent again from the drawer while another one's return waits there", async () => {
+  await agentReturns("REVIEW_READY", "Sorted upwards.");
+  await agentReturns("REVIEW_READY", "Sorted by Claude.", "claude");
+  const app = await startOnBoard(async (begun) => {
+    const run = await dispatchToCodex(begun, board, repository);
+    await begun.ask("startAgentRun", run);
+    const { taskId, packetPath: filePath } = run;
+    const task = { boardFolderPath: board, taskId, filePath };
+    const { inboxPath, sandbox } = await begun.ask("dispatchPacket", {
+      ...{ ...task, agent: "claude", sandboxRepoPath: repository.top },
+    });
+    const workspace = sandbox?.workspace ?? null;
+    await begun.ask("startAgentRun", {
+      ...{ ...run, agent: "claude", handoffPath: inboxPath, workspace },
+    });
+  });
+  const { page } = app;
+  await page
+    .getByRole("button", { name: /^Sort the list/ })
+    .last()
+    .click();
+  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
+  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).click();
+  const returns = drawer.getByRole("group", { name: "Whose return" });
+  const show = (agent: string) => returns.getByRole("button", { name: agent }).click();
+  await show("Codex");
+  await drawer.getByText("“Sorted upwards.”").waitFor();
+  await press("Request changes");
+  await page.keyboard.type("Downwards.");
+  await press("Request changes");
+  await drawer.getByText("“Sorted by Claude.”").waitFor();
+
+  // The run is offered also to somebody who comes back later.
+  await page.keyboard.press("Escape");
+  await page
+    .getByRole("button", { name: /^Sort the list/ })
+    .last()
+    .click();
+  await agentReturns("REVIEW_READY", "Sorted downwards.");
+  await press(/^Run Codex now/);
+  await show("Codex");
+  await drawer.getByText("“Sorted downwards.”").waitFor();
+  await show("Claude");
+  await drawer.getByText("“Sorted by Claude.”").waitFor();
+});
+
 test("starts a returned task with the new agent after it was reassigned", async () => {
   await agentReturns("REVIEW_READY", "Sorted upwards.");
   const { page, row, drawer, press } = await runInDrawer();

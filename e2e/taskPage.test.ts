@@ -1,6 +1,10 @@
 import { mkdir } from "node:fs/promises";
+import { basename } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import {
+  makeTestRepository,
+  type TestRepository,
+} from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
 import { createTask, enterNotes, installSorter, openListWorkshop } from "./workshop.js";
 
@@ -28,7 +32,6 @@ test("keeps one page for each task, with its conversation and unsent text", asyn
   const thread = page.getByRole("region", { name: "Task thread" });
   const address = page.url();
   await thread.getByText("Sort the list as docs/report.md says.").waitFor();
-  await thread.getByText("Repo attached").waitFor();
 
   const message = page.getByRole("textbox", { name: "Message" });
   const list = "A line of the list.\n".repeat(200).trim();
@@ -57,6 +60,28 @@ test("keeps one page for each task, with its conversation and unsent text", asyn
     list,
     "Downwards, please.",
   ]);
+});
+
+test("leaves the repository of a task open until an agent has a copy of one", async () => {
+  const app = await openNotes();
+  const { page } = app;
+  await page.getByText(repository.top).first().waitFor();
+
+  const second = makeTestRepository(`${board}-second`, { "list.txt": "unsorted\n" });
+  await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": second.top } });
+  await page
+    .getByRole("button", { name: /^Sort the list/ })
+    .last()
+    .click();
+  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
+  await drawer.getByText(`Repository · ${basename(second.top)}`).waitFor();
+  await drawer.getByRole("button", { name: "Change", exact: true }).waitFor();
+  await drawer.getByRole("button", { name: /^Start this task/ }).click();
+  await drawer.getByText(`in an isolated copy of ${basename(second.top)}`).waitFor();
+
+  await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
+  await enterNotes(app);
+  await page.getByText(second.top).first().waitFor();
 });
 
 test("continues a launch when its page closes, and keeps it on its own board", async () => {

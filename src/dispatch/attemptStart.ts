@@ -29,6 +29,6 @@ export async function attemptStart<Answer, Step extends StartStep>(
   const { permit } = may;
   const outcome = await sendAct(() => start(permit));
   if (outcome.kind === "done") return { ...outcome, permit };
-  const refusal = refusalOfFailure(outcome, folderOf(permit.place));
+  const refusal = refusalOfFailure(outcome, folderOf(permit.place), permit.choose);
   return refusal ? { kind: "refused", refusal } : { kind: "uncertain", message: outcome.message };
 }

@@ -153,10 +153,10 @@ async function takeOverNotes(bridge: NotesBridge, folder: string, logs: Logs): P
     const { id, chat } = create({
       ...projectForTask(packet, { folderPath: folder, opsSnapshot: ops }),
       ...(ask && { ask: ask.body }),
-      ...(original?.source ? { source: original.source } : {}),
       ...(!original && { formerId: projectId }),
     });
-    keep(id, { missionId, chat: [...chat, ...later] });
+    const source = original?.source;
+    keep(id, { missionId, chat: [...chat, ...later], ...(source && { source }) });
   }
 }
 

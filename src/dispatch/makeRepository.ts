@@ -13,13 +13,13 @@ import type { MakeOffer, StartRefusal } from "./startRefusal.js";
  */
 export async function makeRepository(
   bridge: Pick<TavrinBridge, "makeRepository">,
-  { repo, hint }: MakeOffer,
+  { repo, hint, choose }: MakeOffer,
 ): Promise<StartRefusal> {
   const refuse = (message: string, canRepeat: boolean): StartRefusal => ({
     message,
     remedies: [
-      ...(canRepeat ? [{ kind: "makeRepository", repo, hint, again: true } as const] : []),
-      { kind: "chooseRepository" },
+      ...(canRepeat ? [{ kind: "makeRepository", repo, hint, choose, again: true } as const] : []),
+      ...choose,
     ],
   });
   const outcome = await sendAct(() => bridge.makeRepository({ path: repo }));

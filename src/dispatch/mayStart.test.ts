@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { HeldLane } from "../../common/board/lanes.js";
 import type { RecentDispatch } from "../../common/board/opsSnapshot.js";
+import { RefusalError } from "../../common/lib/refusals.js";
 import type { RepositoryInspection, RepositoryState } from "../../common/repository/repository.js";
 import { registerBoundaryConfirmHost } from "../boundaries/boundaryConfirm.js";
 import { addBoundaryRule, clearBoundaryRules } from "../boundaries/boundaryStore.js";
@@ -8,6 +9,7 @@ import { saveDefaultRepoPath } from "../lib/workSettings.js";
 import { newProjectRecord } from "../project/newProject.js";
 import type { ProjectSource } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
+import { attemptStart } from "./attemptStart.js";
 import { mayLaunch, mayStart, type StartBridge, type StartStep } from "./mayStart.js";
 import { freshOps, startBridge } from "./testing/startBridge.js";
 
@@ -110,6 +112,20 @@ test("asks for a repository that is known only by its address, and remembers it 
   vi.unstubAllGlobals();
 });
 
+test("lets the operator choose another repository where the next start looks for it", async () => {
+  const question = { steps: ["handOver"], boardFolderPath: "/b", taskId: TASK } as const;
+  const remedies = async () => {
+    const outcome = await attemptStart(startBridge(), { ...question, agent: "codex" }, async () => {
+      throw new RefusalError("WORKSPACE_NOT_MADE", "No copy.");
+    });
+    return outcome.kind === "refused" && outcome.refusal?.remedies;
+  };
+  projectsStore.setState({ byId: {} });
+  expect(await remedies()).toEqual([{ kind: "chooseRepository" }]);
+  const { id: projectId } = projectWith({ kind: "repo", target: "/mine" });
+  expect(await remedies()).toEqual([{ kind: "chooseRepository", projectId }]);
+});
+
 test("goes on in the copy in which the agent already worked, as long as it is there", async () => {
   projectsStore.setState({ byId: {} });
   const sandboxWorkspace = "/old-worktrees/codex-TASK-1";
@@ -119,6 +135,13 @@ test("goes on in the copy in which the agent already worked, as long as it is th
   expect(await answerOf(may(["handOver"], { readOpsSnapshot }))).toEqual({
     sandboxRepoPath: "/old",
   });
+  // Another agent starts beside it, unless the operator attached a repository to the task.
+  const claude = () => answerOf(may(["handOver"], { readOpsSnapshot }, { agent: "claude" }));
+  expect(await claude()).toEqual({ sandboxRepoPath: "/old" });
+  projectWith({ kind: "repo", target: "/mine" });
+  expect(await claude()).toEqual({ sandboxRepoPath: "/mine" });
+  projectsStore.setState({ byId: {} });
+
   const found = (copy: Partial<RepositoryInspection>, exists = true): Partial<StartBridge> => ({
     readOpsSnapshot,
     inspectRepository: async ({ path }) => ({

@@ -23,14 +23,14 @@ import { projectsStore } from "../project/projectsStore.js";
 import { notesOfBoard } from "./boardNotes.js";
 import { notNow } from "./notNow.js";
 import {
-  earlierCopy,
+  copiesOfTask,
   findWorkPlace,
   folderOf,
   type PlaceBridge,
   problemOfCopy,
   type WorkPlace,
 } from "./startPlace.js";
-import type { StartRefusal } from "./startRefusal.js";
+import type { ChooseRemedy, StartRefusal } from "./startRefusal.js";
 
 /**
  * May this agent start this task now, and where? Every way to start an agent asks here before
@@ -79,6 +79,8 @@ interface StartFacts {
   canRun: boolean;
   /** Undefined for a run alone, which has its copy already. */
   place: WorkPlace | undefined;
+  /** What helps if the place turns out to be unusable. */
+  choose: readonly ChooseRemedy[];
   project: ProjectRecord | undefined;
   /** What the operator wants changed in the agent's work. */
   revision: DispatchRevision | undefined;
@@ -214,14 +216,15 @@ async function factsOfStart(
   const goneCopy = copy && (await problemOfCopy(bridge, copy, agentName));
   if (goneCopy) return goneCopy;
   const project = question.project ?? projectOf(question, ops);
-  const place = handsOver
-    ? await findWorkPlace(bridge, { project, copy: earlierCopy(ops, lane), needsCopy: canRun })
+  const found = handsOver
+    ? await findWorkPlace(bridge, { project, copies: copiesOfTask(ops, lane), needsCopy: canRun })
     : undefined;
-  if (place === null || (place && "message" in place)) return place;
+  if (found === null || (found && "message" in found)) return found;
+  const { place, choose } = found ?? { place: undefined, choose: [] };
 
   const revision = taskId ? openChangeRequest(ops, taskId, lane.agentId) : undefined;
   const agentFacts = { agentId: profile?.id, agentName, canRun };
-  const facts = { boardFolderPath, ...agentFacts, place, project, revision };
+  const facts = { boardFolderPath, ...agentFacts, place, choose, project, revision };
   if (!runs && !isRunLater) return { ...facts, signInWarning: undefined };
   // Settings in the folder can provide the sign-in.
   const folder = folderOf(place) ?? copy ?? undefined;

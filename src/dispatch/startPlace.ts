@@ -1,11 +1,11 @@
-import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { OpsSnapshot, RecentDispatch } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { endSentence } from "../../common/lib/endSentence.js";
 import { textOrAbsent } from "../../common/lib/json.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import type { RepositoryInspection } from "../../common/repository/repository.js";
 import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
-import { latestDispatchFor } from "../lanes/laneRecords.js";
+import { latestDispatchFor, taskDispatches } from "../lanes/laneRecords.js";
 import { answerWithin } from "../lib/answerWithin.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
@@ -13,7 +13,7 @@ import { chooseDefaultRepository, readDefaultRepoPath } from "../lib/workSetting
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { isAbsoluteLocalPath, workFolderFor } from "../project/projectSource.js";
 import { projectsStore } from "../project/projectsStore.js";
-import type { StartRefusal } from "./startRefusal.js";
+import type { ChooseRemedy, StartRefusal } from "./startRefusal.js";
 
 /** An agent works in a copy of a repository, or, if it needs none, in a folder itself. */
 export type WorkPlace = { sandboxRepoPath: string } | { workFolder: string };
@@ -29,8 +29,7 @@ export type PlaceBridge = Pick<
 
 interface PlaceQuestion {
   project: ProjectRecord | undefined;
-  /** The copy in which the agent has already worked on the task. */
-  copy: string | undefined;
+  copies: TaskCopies;
   /** Ostrand runs the agent, which it never does outside of a copy. */
   needsCopy: boolean;
 }
@@ -39,37 +38,78 @@ const EXISTS_WITHIN_MS = 5000;
 const INSPECTED_WITHIN_MS = 10_000;
 
 /**
- * Where an agent will work: where it already did, or in the project's own repository, or else in
- * the default one. If there is none, the operator is asked for one. Null if he cancels.
+ * Where an agent will work: in the place that belongs to the task, or else in the default
+ * repository. If there is none, the operator is asked for one. Null if he cancels.
  */
 export async function findWorkPlace(
   bridge: PlaceBridge,
-  { project, copy, needsCopy }: PlaceQuestion,
-): Promise<WorkPlace | StartRefusal | null> {
-  const earlier = copy && (await repositoryOfCopy(bridge, copy));
-  if (earlier) {
-    return (await problemOfRepository(bridge, earlier)) ?? { sandboxRepoPath: earlier };
-  }
-  const own = ownFolder(project);
+  { project, copies, needsCopy }: PlaceQuestion,
+): Promise<FoundPlace | StartRefusal | null> {
+  const own = await placeOfTask(bridge, project, copies);
   const repository = own ?? (await repositoryToCopy(project));
   if (repository === null) return null;
   if (typeof repository !== "string") return repository;
-  const problem = await problemOfRepository(bridge, repository, project);
-  if (!problem) return { sandboxRepoPath: repository };
-  return own && !needsCopy && project?.source?.kind !== "repo" ? { workFolder: own } : problem;
+  const isAttached = repository === ownFolder(project);
+  // Where an agent already works on the task, no choice would count.
+  const choose: ChooseRemedy[] =
+    own === null || isAttached
+      ? [{ kind: "chooseRepository", ...(isAttached && { projectId: project?.id }) }]
+      : [];
+  const problem = await problemOfRepository(bridge, repository, choose);
+  if (!problem) return { place: { sandboxRepoPath: repository }, choose };
+  const isFolder = isAttached && project?.source?.kind !== "repo";
+  return isFolder && !needsCopy ? { place: { workFolder: repository }, choose } : problem;
 }
 
-/** The copy in which the agent has already worked on the task. It may be gone. */
-export function earlierCopy(
+interface FoundPlace {
+  place: WorkPlace;
+  /** What helps if the place turns out to be unusable. */
+  choose: readonly ChooseRemedy[];
+}
+
+/**
+ * The repository or folder that belongs to a task: where the agent already works on it, or what the
+ * operator attached, or where another agent works on it. Null if the default one counts.
+ */
+export async function placeOfTask(
+  bridge: PlaceBridge,
+  project: Pick<ProjectRecord, "source"> | undefined,
+  { own, others }: TaskCopies,
+): Promise<string | null> {
+  const earlier = own && (await repositoryOfCopy(bridge, own));
+  if (earlier) return earlier;
+  const attached = ownFolder(project);
+  if (attached) return attached;
+  for (const copy of others) {
+    const repository = await repositoryOfCopy(bridge, copy);
+    if (repository) return repository;
+  }
+  return null;
+}
+
+/** The copies in which agents have worked on a task. They may be gone. */
+export interface TaskCopies {
+  own: string | undefined;
+  /** Those of other agents, the newest first. */
+  others: readonly string[];
+}
+
+export function copiesOfTask(
   ops: OpsSnapshot,
   { taskId, agentId }: { taskId: string | undefined; agentId: string },
-): string | undefined {
-  const dispatch = taskId && latestDispatchFor(ops, taskId, agentId);
-  return dispatch ? textOrAbsent(dispatch.pin?.sandboxWorkspace) : undefined;
+): TaskCopies {
+  if (!taskId) return { own: undefined, others: [] };
+  const copyOf = (dispatch: RecentDispatch | undefined) =>
+    textOrAbsent(dispatch?.pin?.sandboxWorkspace);
+  const own = copyOf(latestDispatchFor(ops, taskId, agentId));
+  const all = taskDispatches(ops, taskId)
+    .toSorted((a, b) => (b.chainPosition ?? 0) - (a.chainPosition ?? 0))
+    .flatMap((dispatch) => copyOf(dispatch) ?? []);
+  return { own, others: [...new Set(all)].filter((copy) => copy !== own) };
 }
 
 /** The repository that an existing copy belongs to. Null if the copy can't be used any more. */
-export async function repositoryOfCopy(bridge: PlaceBridge, copy: string): Promise<string | null> {
+async function repositoryOfCopy(bridge: PlaceBridge, copy: string): Promise<string | null> {
   const beside = repositoryBesideCopy(copy);
   if (beside === null) return null;
   const inspection = await inspect(bridge, copy);
@@ -123,20 +163,19 @@ export async function chooseRepository(project: ProjectRecord | undefined): Prom
 async function problemOfRepository(
   bridge: PlaceBridge,
   path: string,
-  project?: ProjectRecord,
+  choose: readonly ChooseRemedy[],
 ): Promise<StartRefusal | null> {
-  const choose = { kind: "chooseRepository", projectId: project?.id } as const;
   const exists = await folderExists(bridge, path);
   if (exists === null) {
     return {
       message: `Could not verify the repository at ${path} in time — nothing was dispatched. Check that the folder is reachable, then start again.`,
-      remedies: [choose],
+      remedies: choose,
     };
   }
   if (!exists) {
     return {
       message: `The repository at ${path} no longer exists — choose another. Nothing was dispatched.`,
-      remedies: [choose],
+      remedies: choose,
     };
   }
   const inspection = await inspect(bridge, path);
@@ -144,8 +183,8 @@ async function problemOfRepository(
   const problem = repositoryProblem(inspection);
   if (!problem) return null;
   const { summary: message, canMakeRepository, makeRepositoryHint: hint } = problem;
-  const make = { kind: "makeRepository", repo: path, hint } as const;
-  return { message, remedies: canMakeRepository ? [make, choose] : [choose] };
+  const make = { kind: "makeRepository", repo: path, hint, choose } as const;
+  return { message, remedies: canMakeRepository ? [make, ...choose] : choose };
 }
 
 /** Why a run can't begin in the copy that its instructions name. Null if it can. */

@@ -11,16 +11,23 @@ export interface StartRefusal {
 
 export type StartRemedy =
   | ({ kind: "makeRepository" } & MakeOffer)
-  /** For the project, if it has a source of its own. Otherwise it becomes the default. */
-  | { kind: "chooseRepository"; projectId?: string | undefined }
+  | ChooseRemedy
   /** The agent has no current instructions, or its copy is gone. A new start brings both. */
   | { kind: "startAgain" }
   | { kind: "approveCommand" }
   | { kind: "stopRun"; runId: string };
 
+export interface ChooseRemedy {
+  kind: "chooseRepository";
+  /** The project that has it as its source. Otherwise it becomes the default. */
+  projectId?: string | undefined;
+}
+
 export interface MakeOffer {
   repo: string;
   hint?: string | undefined;
+  /** What the operator can do instead. */
+  choose: readonly ChooseRemedy[];
   /** It has already been tried. */
   again?: boolean;
 }
@@ -31,7 +38,8 @@ export interface MakeOffer {
  */
 export function refusalOfFailure(
   { message, code, detail = message }: ActFailure,
-  repository = "the repository",
+  repository: string | undefined,
+  choose: readonly ChooseRemedy[],
 ): StartRefusal | null {
   switch (code) {
     case "RUN_COMMAND_NOT_APPROVED":
@@ -39,11 +47,11 @@ export function refusalOfFailure(
     case "AGENT_STILL_RUNNING":
       return { message, remedies: [{ kind: "stopRun", runId: detail }] };
     case "AGENT_NOT_STARTED":
-      return { message, remedies: [{ kind: "chooseRepository" }] };
+      return { message, remedies: choose };
     case "WORKSPACE_NOT_MADE":
       return {
-        message: `Start did not complete: Ostrand couldn’t make the isolated copy of ${pathName(repository)}, so nothing was written to the record. The reason: ${detail} Check the repository, or choose another, then start again.`,
-        remedies: [{ kind: "chooseRepository" }],
+        message: `Start did not complete: Ostrand couldn’t make the isolated copy of ${pathName(repository ?? "the repository")}, so nothing was written to the record. The reason: ${detail} Check the repository${choose.length > 0 ? ", or choose another," : ""} then start again.`,
+        remedies: choose,
       };
     default:
       return null;

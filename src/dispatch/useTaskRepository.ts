@@ -1,15 +1,17 @@
 import { useMemo } from "react";
-import { useStore } from "zustand";
 import { useBoard } from "../board/useBoard.js";
 import { projectOfTask } from "../lanes/projectTasks.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
-import { projectsStore } from "../project/projectsStore.js";
-import { earlierCopy, ownFolder, repositoryOfCopy } from "./startPlace.js";
+import { useDefaultRepoPath } from "../lib/workSettings.js";
+import type { ProjectRecord, ProjectSource } from "../project/projectRecord.js";
+import { useProjects } from "../project/projectsStore.js";
+import { latestTaskOf } from "../project/tasksOfProject.js";
+import { copiesOfTask, ownFolder, placeOfTask } from "./startPlace.js";
 
 /**
- * Where an agent will work on a task, if not in the default repository: in the one that its copy
- * belongs to, or in the folder that the operator attached to the task's project.
+ * The repository or folder that belongs to a task, in which this agent would work on it. Null if the
+ * default repository counts.
  */
 export function useTaskRepository(
   taskId: string | null,
@@ -17,15 +19,30 @@ export function useTaskRepository(
 ): string | null {
   const boardFolderPath = useBoard((board) => board.folderPath);
   const ops = useBoard((board) => board.opsSnapshot);
-  const projects = useStore(projectsStore, (store) => store.byId);
-  const copy = taskId && agentId && ops ? earlierCopy(ops, { taskId, agentId }) : undefined;
-  const { value: repository } = useKeyedBridgeRead(copy, async (path) => {
-    const bridge = getTavrinBridge();
-    return bridge ? await repositoryOfCopy(bridge, path) : null;
-  });
-  const own = useMemo(() => {
+  const projects = useProjects((store) => store.byId);
+  const source = useMemo(() => {
     const known = Object.values(projects);
-    return taskId && ownFolder(projectOfTask(known, { boardFolderPath, ops }, taskId));
+    return taskId && projectOfTask(known, { boardFolderPath, ops }, taskId)?.source;
   }, [taskId, boardFolderPath, ops, projects]);
-  return repository ?? own;
+  const copies = taskId && ops ? copiesOfTask(ops, { taskId, agentId: agentId ?? "" }) : null;
+  const key = copies && JSON.stringify([copies, source]);
+  const { value } = useKeyedBridgeRead(key, async () => {
+    const bridge = getTavrinBridge();
+    return bridge && copies ? await placeOfTask(bridge, source ? { source } : {}, copies) : null;
+  });
+  // Until it is known whether the agent has a copy, what the operator attached is the best answer.
+  return value ?? ownFolder(source ? { source } : undefined);
+}
+
+/** What a project is about: without a source of its own, the repository in which its agents work. */
+export function useProjectSource(project: ProjectRecord | undefined): ProjectSource | undefined {
+  const source = project?.source;
+  const taskId = (!source && project && latestTaskOf(project)) || null;
+  const own = useTaskRepository(taskId, project?.agents?.[0]);
+  const repository = useDefaultRepoPath();
+  const target = own ?? repository;
+  return useMemo(
+    () => source ?? (taskId && target ? { kind: "repo", target } : undefined),
+    [source, taskId, target],
+  );
 }

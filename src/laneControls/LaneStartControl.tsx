@@ -1,12 +1,10 @@
-import { useState } from "react";
 import { laneControlId } from "../../common/board/lanes.js";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { Button } from "../components/ui/Button.js";
 import type { StartRefusal } from "../dispatch/startRefusal.js";
 import { useTaskRepository } from "../dispatch/useTaskRepository.js";
 import { isWebShell } from "../lib/bridge.js";
-import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
-import { readDefaultRepoPath } from "../lib/workSettings.js";
+import { useDefaultRepoPath } from "../lib/workSettings.js";
 import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { type ResumableRun, resumedContext } from "./acts/resumeRun.js";
@@ -116,22 +114,13 @@ interface FormProps {
 
 function StartForm({ phase, agent, taskId, boardFolderPath, onStart, ...props }: FormProps) {
   const { isSecond, onRefusal } = props;
-  const [repo, setRepo] = useState(readDefaultRepoPath);
+  const repo = useDefaultRepoPath();
   const own = useTaskRepository(taskId, agent.agentId);
   const used = own ?? repo;
   const isBusy = isStartBusy(phase);
-  // Starting may have asked for a default repository, so it is read again.
-  useEffectOnTurn(!isBusy, () => setRepo(readDefaultRepoPath()));
   return (
     <>
-      <RepositoryPicker
-        repo={repo}
-        own={own}
-        onChange={(chosen) => {
-          setRepo(chosen);
-          onRefusal(null);
-        }}
-      />
+      <RepositoryPicker own={own} onChange={() => onRefusal(null)} />
       {used && <ChecksSetup key={used} repo={used} />}
       <Button
         kind={isSecond ? "plain" : "primary"}
@@ -155,10 +144,7 @@ function StartForm({ phase, agent, taskId, boardFolderPath, onStart, ...props }:
           refusal={phase.refusal}
           boardFolderPath={boardFolderPath}
           agentId={agent.agentId}
-          onChange={(refusal) => {
-            setRepo(readDefaultRepoPath());
-            onRefusal(refusal);
-          }}
+          onChange={onRefusal}
           onRetry={onStart}
         />
       )}

@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from "react";
 import { getTavrinBridge } from "./bridge.js";
 import { pathName } from "./pathName.js";
 import { readStored, writeStored } from "./storedValues.js";
@@ -20,9 +21,23 @@ export function repoDisplayName(path: string | null | undefined): string {
   return pathName(path ?? "") || "not chosen";
 }
 
+const readers = new Set<() => void>();
+
+/** The same for a component, which then follows each change. */
+export function useDefaultRepoPath(): string | null {
+  return useSyncExternalStore(followDefaultRepo, readDefaultRepoPath);
+}
+
+function followDefaultRepo(read: () => void): () => void {
+  readers.add(read);
+  return () => readers.delete(read);
+}
+
 /** An empty path removes the setting. Returns false if the change couldn't be stored. */
 export function saveDefaultRepoPath(path: string): boolean {
-  return writeStored(DEFAULT_REPO_KEY, path.trim() || null);
+  const isStored = writeStored(DEFAULT_REPO_KEY, path.trim() || null);
+  for (const read of readers) read();
+  return isStored;
 }
 
 /** Lets the operator choose the default repository. Null if he cancels. */
@@ -48,6 +63,6 @@ export function saveApiMode(mode: ApiMode): void {
 
 /** Called when somebody else will use this browser. */
 export function forgetWorkSettings(): void {
-  writeStored(DEFAULT_REPO_KEY, null);
+  saveDefaultRepoPath("");
   writeStored(API_MODE_KEY, null);
 }

@@ -41,7 +41,6 @@ interface Props {
  */
 export function NewTaskSheet({ bridge, visible, planner }: Props) {
   const { prefill, recallCount } = useStore(newTaskSheetStore);
-  const [repo, setRepo] = useState(readDefaultRepoPath);
   const { folderPath, boardProblem } = useReadableBoard(visible);
   const [draft, setDraft] = useDraft(newTaskDraft, folderPath ?? "");
   /** Shown until the operator changes something. An earlier draft takes precedence. */
@@ -69,7 +68,11 @@ export function NewTaskSheet({ bridge, visible, planner }: Props) {
     }
     const agent = agents.find(({ id }) => id === check.input.owner);
     if (!canCreate || !agent) return;
-    const isCreated = await create({ input: check.input, agent, hasRepo: repo !== null });
+    const isCreated = await create({
+      input: check.input,
+      agent,
+      hasRepo: readDefaultRepoPath() !== null,
+    });
     if (isCreated) dropSentDraft(newTaskDraft, folderPath, draft);
   }
 
@@ -145,7 +148,7 @@ export function NewTaskSheet({ bridge, visible, planner }: Props) {
       </fieldset>
       <fieldset>
         <legend>Which repository?</legend>
-        <RepositoryPicker repo={repo} onChange={setRepo} />
+        <RepositoryPicker />
       </fieldset>
     </Drawer>
   );

@@ -92,11 +92,6 @@ function firstMessages(
     body: ask,
   };
   if (!source) return [request];
-  const lines = [
-    taskPanelCopy.sourceRecordedBody(source.kind),
-    source.target,
-    ...(source.notes ? [`Notes: ${source.notes}`] : []),
-  ];
   return [
     request,
     {
@@ -105,7 +100,17 @@ function firstMessages(
       label: "Ostrand · source context",
       at: now.toISOString(),
       pill: { variant: "active", text: taskPanelCopy.targetSetPill },
-      body: lines.join("\n"),
+      body: createdSourceMessage(source),
     },
   ];
+}
+
+/** What the thread of a project says about the source that it was created with. */
+export function createdSourceMessage({ kind, target, notes }: ProjectSource): string {
+  const lines = [
+    taskPanelCopy.sourceRecordedBody(kind),
+    target,
+    ...(notes ? [`Notes: ${notes}`] : []),
+  ];
+  return lines.join("\n");
 }

@@ -77,6 +77,23 @@ test("repairs stored projects, and leaves out other entries", async () => {
   expect(get("constructor")).toBeUndefined();
 });
 
+test.each<[string, object, object, boolean]>([
+  ["the default one of that moment", {}, {}, false],
+  ["one that the operator has changed since", {}, { target: "/second" }, true],
+  ["one to which he attached a text", {}, { attachedAt: "2026-03-02T09:05:03.000Z" }, true],
+  ["one with which he began a project of his own", { taskId: undefined }, {}, true],
+])(
+  "tells whether the operator chose the repository that is stored with a task: %s",
+  async (_, asked, changes, counts) => {
+    const source = { kind: "repo", target: "/shop" } as const;
+    const made = { ask: "Sort", workflow: "build", taskId: "TASK-1", source, ...asked } as const;
+    const stored = { ...newProjectRecord(made, "1"), source: { ...source, ...changes } };
+    store({ [stored.id]: stored });
+    const { get } = await loadPage();
+    expect(get(stored.id)?.source).toEqual(counts ? stored.source : undefined);
+  },
+);
+
 test("a message comes back from storage as it was written", async () => {
   const message: Required<Omit<ChatMessage, "artifact">> = {
     ...{ id: "m", role: "crew", label: "Codex", body: "Task: TASK-1\n“Sorted.”", at: "12:03" },

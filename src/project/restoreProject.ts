@@ -13,6 +13,7 @@ import { readStoredArtifact } from "./artifact.js";
 import { validateContinuityCanon } from "./canonChanges.js";
 import { restoreCrewStatus, restoreLanes } from "./crewStatus.js";
 import { planFromRoadmap, readStoredRoadmap } from "./generatedRoadmap.js";
+import { createdSourceMessage } from "./newProject.js";
 import {
   type ChatMessage,
   type DashboardItem,
@@ -55,7 +56,7 @@ function repairProject(stored: StoredProject): ProjectRecord {
     workflow: kept(isWorkflow, stored.workflow) ?? "build",
     agents,
     crewStatus: restoreCrewStatus({ agents, crewStatus: restoreLanes(stored.crewStatus) }),
-    source: normalizeProjectSource(kept(isSource, stored.source)),
+    source: restoreSource(stored),
     plan: roadmap ? planFromRoadmap(roadmap) : lostRoadmap ? undefined : kept(isPlan, stored.plan),
     ...(roadmap && { generatedRoadmap: roadmap, generatedRoadmapSchemaVersion: 1 }),
     decisionProofs: readDecisionProofs(stored.decisionProofs),
@@ -75,6 +76,23 @@ function restoreBoard(
   return boardFolderPath?.startsWith(FORMERLY)
     ? { boardFolderPath: undefined, formerBoardFolderPath: boardFolderPath.slice(FORMERLY.length) }
     : { boardFolderPath, formerBoardFolderPath: kept(isText, stored.formerBoardFolderPath) };
+}
+
+/**
+ * Earlier versions stored the default repository as the source of a task when its working notes were
+ * first opened. It was never the operator's choice, so it doesn't count.
+ */
+function restoreSource(stored: StoredProject): ProjectSource | undefined {
+  const source = normalizeProjectSource(kept(isSource, stored.source));
+  if (source?.kind !== "repo" || !isText(stored.taskId)) return source;
+  const { target, notes, context, attachedAt } = source;
+  const begun = createdSourceMessage({ kind: "repo", target });
+  const isCreatedWithIt = stored.chat.some((message) => membersOf(message).body === begun);
+  const isChanged = stored.chat.some((message) => {
+    const { id } = membersOf(message);
+    return isText(id) && id.startsWith(`m-${stored.id}-source-update-`);
+  });
+  return isCreatedWithIt && !isChanged && !notes && !context && !attachedAt ? undefined : source;
 }
 
 const LOST_ROADMAP_ITEM: DashboardItem = {

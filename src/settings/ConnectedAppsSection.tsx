@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { AgentLook } from "../agents/useAgentLook.js";
 import { AgentListNotice } from "../board/AgentListNotice.js";
@@ -15,7 +14,7 @@ import { notify } from "../lib/notify.js";
 import {
   chooseDefaultRepository,
   isolatedCopyNote,
-  readDefaultRepoPath,
+  useDefaultRepoPath,
 } from "../lib/workSettings.js";
 import { AgentCard } from "./AgentCard.js";
 import { SettingsSection } from "./SettingsSection.js";
@@ -84,15 +83,10 @@ export function ConnectedAppsSection({ bridge, look }: { bridge: TavrinBridge; l
 }
 
 function DefaultRepository() {
-  const [path, setPath] = useState(readDefaultRepoPath);
-  useEffect(() => {
-    const read = () => setPath(readDefaultRepoPath());
-    window.addEventListener("focus", read);
-    return () => window.removeEventListener("focus", read);
-  }, []);
+  const path = useDefaultRepoPath();
   async function change(): Promise<void> {
     try {
-      setPath((await chooseDefaultRepository()) ?? path);
+      await chooseDefaultRepository();
     } catch (error) {
       notify.error(sentenceText(error));
     }

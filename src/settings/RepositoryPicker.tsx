@@ -1,20 +1,24 @@
 import { useState } from "react";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { sentenceText } from "../lib/errorTexts.js";
-import { chooseDefaultRepository, isolatedCopyNote, repoDisplayName } from "../lib/workSettings.js";
+import {
+  chooseDefaultRepository,
+  isolatedCopyNote,
+  repoDisplayName,
+  useDefaultRepoPath,
+} from "../lib/workSettings.js";
 
 interface Props {
-  /** The default repository, or null if none is chosen. */
-  repo: string | null;
-  onChange: (repo: string) => void;
-  /** The repository in which the task is worked on already, or its project's own one. */
+  /** The repository that belongs to the task, if it isn't the default one. */
   own?: string | null;
+  onChange?: () => void;
   disabled?: boolean;
   testId?: string;
 }
 
 /** Shows the repository that agents get a copy of, and lets the operator choose another. */
-export function RepositoryPicker({ repo, own, onChange, disabled, testId }: Props) {
+export function RepositoryPicker({ own, onChange, disabled, testId }: Props) {
+  const repo = useDefaultRepoPath();
   const [choosing, setChoosing] = useState(false);
   const [outcome, setOutcome] = useState("");
 
@@ -23,7 +27,7 @@ export function RepositoryPicker({ repo, own, onChange, disabled, testId }: Prop
     try {
       const chosen = await chooseDefaultRepository();
       if (!chosen) return;
-      onChange(chosen);
+      onChange?.();
       setOutcome(`Repository set to ${repoDisplayName(chosen)} — the default for the next task.`);
     } catch (error) {
       setOutcome(sentenceText(error));

@@ -3,6 +3,7 @@ import { useLocation } from "react-router-dom";
 import { PRODUCT_NAME } from "../../../common/product.js";
 import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
 import { useWebSession } from "../../account/webSession.js";
+import { useProjectSource } from "../../dispatch/useTaskRepository.js";
 import { RunConsole } from "../../laneControls/runs/RunConsole.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { emptyStates } from "../../lib/emptyStates.js";
@@ -122,8 +123,8 @@ function RunMode({ collapsed }: { collapsed: boolean }) {
 function TaskSource({ pathname }: { pathname: string }) {
   const projectId = projectIdIn(pathname);
   const project = useProject(projectId ?? "");
+  const source = useProjectSource(project);
   if (!project) return null;
-  const { source } = project;
   return (
     <section className="source">
       <h2>Source</h2>

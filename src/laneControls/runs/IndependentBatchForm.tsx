@@ -25,13 +25,14 @@ import {
 import { mayStart } from "../../dispatch/mayStart.js";
 import { prepareHandoff } from "../../dispatch/prepareHandoff.js";
 import { requireStarted, runAgent } from "../../dispatch/runAgent.js";
+import { useTaskRepository } from "../../dispatch/useTaskRepository.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sentenceText } from "../../lib/errorTexts.js";
 import { notify } from "../../lib/notify.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { useIsOpen } from "../../lib/useIsOpen.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
-import { readDefaultRepoPath } from "../../lib/workSettings.js";
+import { repoDisplayName } from "../../lib/workSettings.js";
 import { loadDependencyReleases } from "../../runs/dependencyRelease.js";
 import { countStartedRun } from "../../runs/startedRuns.js";
 import { RepositoryPicker } from "../../settings/RepositoryPicker.js";
@@ -53,7 +54,6 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
   onRefresh,
 }: Props) {
   const { folderPath, packets, opsSnapshot } = board;
-  const [repo, setRepo] = useState(readDefaultRepoPath);
   /** The agent id for each task id. Empty if the task was removed from the selection. */
   const [selection, setSelection] = useState<ReadonlyMap<string, string>>(new Map());
   const agents = useMemo(
@@ -78,11 +78,7 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
           Tasks with dependencies need individual review first. This batch does not release
           dependent tasks, retry failures, or accept agent output automatically.
         </p>
-        <RepositoryPicker
-          repo={repo}
-          disabled={batch.isRunning || batch.isStarted}
-          onChange={setRepo}
-        />
+        <RepositoryPicker disabled={batch.isRunning || batch.isStarted} />
         {batch.isStarted ? (
           <ul className="batch-tasks">
             {selected.map(([taskId, agentId]) => (
@@ -90,6 +86,7 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
                 <b>
                   {taskId} · {nameOnBoard(agentId, agents)}
                 </b>
+                <OwnRepository {...{ taskId, agentId }} />
                 <p>{batch.progress.get(taskId)?.note ?? "Not requested."}</p>
                 {batch.progress.get(taskId)?.phase === "starting" && folderPath && (
                   <StartWait lane={{ boardFolderPath: folderPath, taskId, agent: agentId }} />
@@ -138,6 +135,18 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
     </Disclosure>
   );
 });
+
+/** Says if a task starts in another repository than the one above. */
+function OwnRepository({ taskId, agentId }: { taskId: string; agentId: string }) {
+  const own = useTaskRepository(taskId, agentId);
+  return (
+    own && (
+      <p className="muted" title={own}>
+        Repository · {repoDisplayName(own)} · of this task
+      </p>
+    )
+  );
+}
 
 interface ApprovalProps {
   folderPath: string;
@@ -336,6 +345,7 @@ function ReadyTasks({ tasks, agents, releases, selection, isFull, onSelect }: Re
               <b>
                 {packet.id} · {packet.title}
               </b>
+              <OwnRepository taskId={packet.id} agentId={agentId} />
               {refusal ? (
                 <p className="muted">{refusal}</p>
               ) : (

@@ -22,7 +22,6 @@ import { isLaunchBusy, type Launch, useLaunch } from "../../dispatch/useLaunch.j
 import { useTaskRepository } from "../../dispatch/useTaskRepository.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { newTaskLabel } from "../../lib/emptyStates.js";
-import { readDefaultRepoPath } from "../../lib/workSettings.js";
 import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
 import { type RunLane, useQueuedRunWait } from "../../runs/queuedRun.js";
 import { RepositoryPicker } from "../../settings/RepositoryPicker.js";
@@ -48,7 +47,6 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
   const { folderPath, packets, packetsById, opsSnapshot } = board;
   const [taskId, setTaskId] = useState<string | null>(null);
   const [agentId, setAgentId] = useState<string | null>(initialAgentId || null);
-  const [repo, setRepo] = useState(readDefaultRepoPath);
   const own = useTaskRepository(taskId, agentId);
   const launch = useLaunch({ bridge, board, onRefresh });
 
@@ -100,9 +98,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           />
         </Field>
       </div>
-      {!isPrepared && (
-        <RepositoryPicker repo={repo} own={own} disabled={!isChoosing} onChange={setRepo} />
-      )}
+      {!isPrepared && <RepositoryPicker own={own} disabled={!isChoosing} />}
       {agent && (
         <p className="hint">
           {agentRunModeLabel(agent)} · Configuration does not confirm installation or login.

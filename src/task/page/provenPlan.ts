@@ -53,7 +53,8 @@ export function provenPlan(
   return deriveProofGates(plan, {
     lanes: crewStatus.map((lane) => proofOfLane(lane, read, reconciled)),
     tasks: [...taskIds].map((taskId) => proofOfTask(taskId, read, packets)),
-    promotionAvailable: source?.kind === "repo",
+    promotionAvailable:
+      source?.kind === "repo" || Object.values(read?.lanes ?? {}).some(({ pin }) => pin !== null),
   });
 }
 

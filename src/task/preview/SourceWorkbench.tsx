@@ -2,6 +2,7 @@ import { useAgentNames } from "../../board/useAgentNames.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import type { Tone } from "../../components/ui/tone.js";
+import { useProjectSource } from "../../dispatch/useTaskRepository.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { savedHereText } from "../../lib/storedValues.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
@@ -16,9 +17,10 @@ import { workflowSteps } from "./workflowSteps.js";
 import "./preview.css";
 
 /** Shows a project's source, and whether it exists. */
-export function SourceWorkbench({ project }: { project: ProjectRecord }) {
+export function SourceWorkbench(props: { project: ProjectRecord }) {
   const page = useTaskPageStore();
-  const { source } = project;
+  const source = useProjectSource(props.project);
+  const project = { ...props.project, ...(source && { source }) };
   const look = useSourceInspection(source);
   const inspection = look.inspection ?? undefined;
   const adapter = sourceAdapterCard(project, inspection);

@@ -4,6 +4,7 @@ import { Button } from "../../components/ui/Button.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Mark, type MarkState } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
+import { useProjectSource } from "../../dispatch/useTaskRepository.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import type { ProjectRecord, ProjectSource } from "../../project/projectRecord.js";
@@ -18,7 +19,8 @@ import "./source.css";
 export function TaskSourceEditor({ project }: { project: ProjectRecord }) {
   const page = useTaskPageStore();
   const isEditing = useTaskPage((state) => state.isEditingSource);
-  const { id, source } = project;
+  const { id } = project;
+  const source = useProjectSource(project);
   const edit = (isEditingSource: boolean) => page.setState({ isEditingSource });
 
   if (isEditing) {
