@@ -18,6 +18,7 @@ const facts = (changes: Partial<ProjectRecord>, passed: readonly string[] = []) 
   lostReturns: [],
   taken: null,
   nextAct: undefined,
+  alsoToRun: [],
   setAside: null,
   judgedLanes: [],
   isLaunching: false,

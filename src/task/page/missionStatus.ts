@@ -45,6 +45,8 @@ export interface MissionFacts {
   taken: TakenTask | null;
   /** The next step with the latest task, as on every other page. */
   nextAct: StandingAct | undefined;
+  /** The names of other agents that wait for their run on the latest task. */
+  alsoToRun: readonly string[];
   /** The latest task if the operator has to take it up again first. */
   setAside: SetAsideTask | null;
   /** The lanes of the latest task whose work can be sent back. */
@@ -81,7 +83,12 @@ export function missionStatus(facts: MissionFacts): MissionStatus {
   const next = facts.nextAct && NEXT_STEPS[facts.nextAct];
   const { explanation, ...shown } = { ...status, ...next };
   const lost = facts.lostReturns.map(({ text }) => text);
-  return { ...shown, explanation: [explanation, ...lost].filter(Boolean).join(" ") };
+  const alsoToRun = facts.alsoToRun.map((agent) => `${agent} waits for its run there too.`);
+  return {
+    ...shown,
+    explanation: [explanation, ...lost].filter(Boolean).join(" "),
+    next: [shown.next, ...alsoToRun].join(" "),
+  };
 }
 
 function crewStatus(facts: MissionFacts): MissionStatus {

@@ -1,4 +1,6 @@
+import { lanesWithNext } from "../../../common/board/nextActs.js";
 import { isAcceptedStage } from "../../../common/board/standing.js";
+import { agentDisplayName } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { isJudgeable } from "../../laneControls/LaneVerdict.js";
 import { useNextStep } from "../../laneControls/useNextStep.js";
@@ -42,6 +44,9 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
     lanes,
     taken: isTaken ? { taskId, standing } : null,
     // What came back after a merge can be answered, but nothing waits for that.
+    alsoToRun: lanesWithNext(standing, "run", "runAgain", "handOver")
+      .filter((other) => other !== lane)
+      .map(({ agent }) => agentDisplayName(agent)),
     nextAct: standing.stage === "merged" && nextAct === "requestChanges" ? undefined : nextAct,
     setAside: isSetAside && packet ? { taskId, packetPath: packet.filePath, ...standing } : null,
     judgedLanes: standing.lanes.filter(isJudgeable).map(({ laneId }) => laneId),
