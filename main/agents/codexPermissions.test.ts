@@ -76,11 +76,14 @@ test("in the operator's own folder, or outside of any repository, Codex can't co
   }
 });
 
-test("in a repository whose path looks like a pattern, Codex works without committing", async () => {
-  const { git } = makeTestRepository(path.join(root.path, "projects [2026]"));
+test.each([
+  ["in a repository whose path looks like a pattern", "projects [2026]", "linux"],
+  ["on Windows", "project", "win32"],
+] as const)("%s, Codex works without committing", async (_, name, platform) => {
+  const { git } = makeTestRepository(path.join(root.path, name));
   const copy = path.join(root.path, "copy");
   git("worktree", "add", "--quiet", "-b", "cv/codex/TASK-0001", copy);
-  expect(await codexPermissions(copy, "codex")).toEqual([
+  expect(await codexPermissions(copy, "codex", platform)).toEqual([
     ...["--sandbox", "workspace-write"],
     ...["-c", "sandbox_workspace_write.network_access=false"],
   ]);

@@ -5,12 +5,13 @@ import { gitFoldersOf } from "../repository/git/folders.js";
 
 /**
  * The arguments that let Codex change its work folder and, in an isolated copy, commit there.
- * Nothing else becomes writable, and the network stays off. In a repository whose path looks like a
- * pattern, it can only change its work folder.
+ * Nothing else becomes writable, and the network stays off. On Windows, and in a repository whose
+ * path looks like a pattern, it can only change its work folder.
  */
 export async function codexPermissions(
   workFolder: string,
   agentId: string,
+  platform: NodeJS.Platform = process.platform,
 ): Promise<readonly string[]> {
   const git = await realpath(workFolder)
     .then(gitFoldersOf)
@@ -19,7 +20,9 @@ export async function codexPermissions(
   // may not commit.
   const isCopy = git !== null && path.dirname(git.own) === path.join(git.common, "worktrees");
   if (!isCopy) return SANDBOX;
-  if (PATTERN.test(git.own))
+  // The sandbox for Windows refuses every command if a folder that may be written holds one that
+  // may not.
+  if (platform === "win32" || PATTERN.test(git.own))
     return [...SANDBOX, "-c", "sandbox_workspace_write.network_access=false"];
   const inCommon = (...names: string[]) => path.join(git.common, ...names);
   const branchFolders = [

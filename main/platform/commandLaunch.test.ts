@@ -8,6 +8,12 @@ import {
 
 const SHIM = '@"%dp0%\\node.exe" "%dp0%\\node_modules\\codex\\bin\\codex.js" %*\r\n';
 
+/** What npm writes for a package whose program is native. */
+const NATIVE_SHIM = [
+  ...["@ECHO off", "GOTO start", ":find_dp0", "SET dp0=%~dp0", "EXIT /b", ":start", "SETLOCAL"],
+  ...["CALL :find_dp0", '"%dp0%\\node_modules\\@vendor\\tool\\bin\\tool.exe"   %*', ""],
+].join("\r\n");
+
 /** A search path and the content of the files on it. */
 function machine(hits: Record<string, string[]>, files: Record<string, string> = {}) {
   return {
@@ -43,6 +49,17 @@ it("starts native programs and unwrapped shims without a command shell", () => {
   });
   const own = { ...files, "C:\\npm\\node.exe": "" };
   expect(launch("codex", [], machine(shims, own)).file).toBe("C:\\npm\\node.exe");
+});
+
+it("passes over npm's launcher of a native program, which then gets quoted words whole", () => {
+  const program = "C:\\npm\\node_modules\\@vendor\\tool\\bin\\tool.exe";
+  const files = { "C:\\npm\\tool.cmd": NATIVE_SHIM, [program]: "" };
+  const args = ["--allowedTools", 'Bash(python -m pytest -k "not slow")'];
+  const hits = { tool: ["C:\\npm\\tool.cmd"] };
+  expect(launch("tool", args, machine(hits, files))).toEqual({ file: program, args, shell: false });
+  // Without the program, only the launcher knows what to do.
+  const missing = { "C:\\npm\\tool.cmd": NATIVE_SHIM };
+  expect(launch("tool", [], machine(hits, missing)).shell).toBe(true);
 });
 
 it("gives the command shell only what it can't read differently", () => {

@@ -90,6 +90,8 @@ interface WindowsLaunchDeps {
  * script can be started directly with Node.js.
  */
 const NPM_SHIM_ENTRY_RE = /"%dp0%\\(node_modules\\[^"\r\n]+?\.(?:js|cjs|mjs))"/i;
+/** Matches the program in one that only starts a program: `"%dp0%\node_modules\….exe"   %*`. */
+const NPM_SHIM_PROGRAM_RE = /^@?"%dp0%\\(node_modules\\[^"\r\n]+?\.exe)"\s+%\*\s*$/im;
 
 class AgentProgramNotFoundError extends Error {
   readonly code = "ENOENT";
@@ -100,8 +102,8 @@ class AgentProgramNotFoundError extends Error {
 }
 
 /**
- * Avoids the command shell for native programs, and for batch files that only start a Node.js
- * script.
+ * Avoids the command shell for native programs, and for batch files of npm that only start one or a
+ * Node.js script.
  */
 export function resolveWindowsLaunch(
   command: ProgramCommand,
@@ -117,9 +119,13 @@ export function resolveWindowsLaunch(
     throw new Error(`Agent executable has an unsupported extension on Windows: ${program}`);
   }
 
-  const entry = NPM_SHIM_ENTRY_RE.exec(contentOrEmpty(program, readFile))?.[1];
+  const folder = path.win32.dirname(program);
+  const shim = contentOrEmpty(program, readFile);
+  const started = NPM_SHIM_PROGRAM_RE.exec(shim)?.[1];
+  const native = started && path.win32.join(folder, started);
+  if (native && exists(native)) return { file: native, args, shell: false };
+  const entry = NPM_SHIM_ENTRY_RE.exec(shim)?.[1];
   if (entry !== undefined) {
-    const folder = path.win32.dirname(program);
     const script = path.win32.join(folder, entry);
     const ownNode = path.win32.join(folder, "node.exe");
     const interpreter = exists(ownNode) ? ownNode : find("node", [".exe"]);

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { checkEnv, checkLaunch, cmdNotRecognized, resolveCheckSpawn } from "./checkLaunch.js";
-import { notRecognizedProblem } from "./checkTexts.js";
+import { lookupProblem, notRecognizedProblem } from "./checkTexts.js";
 
 it.each<[[string, ...string[]], NodeJS.Platform, boolean]>([
   [["npm", "run", "test:unit"], "win32", true],
@@ -12,6 +12,14 @@ it.each<[[string, ...string[]], NodeJS.Platform, boolean]>([
   [["node", "x.js"], "win32", false],
 ])("%j on %s goes through cmd.exe: %s", (command, platform, shell) => {
   expect(resolveCheckSpawn(command, platform)).toBe(shell);
+});
+
+it("says what to do if a script for cmd.exe can't get its arguments", () => {
+  const lookup = { kind: "not-runnable", path: "C:\\shims\\npm.cmd", folder: false } as const;
+  expect(lookupProblem("test", "npm", lookup, "win32")).toBe(
+    "On Windows, npm can't be started with such arguments. Put the command into a script of package.json, and name that.",
+  );
+  expect(lookupProblem("test", "gradle", lookup, "win32")).toContain("Windows starts only a .com");
 });
 
 it("gives cmd.exe a line without special meanings", () => {

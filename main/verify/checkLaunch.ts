@@ -15,16 +15,17 @@ export type CheckLaunch =
 const WIN32_SHELL_PACKAGE_MANAGERS: readonly string[] = ["npm", "pnpm", "yarn", "bun"];
 const CHECK_ARG_RE = /^[A-Za-z0-9:_.@-]+$/;
 
-/** Whether a command has to run through cmd.exe. */
+/** Whether a command has to run through cmd.exe, and may. */
 export function resolveCheckSpawn(
   command: readonly [string, ...string[]],
   platform: Platform = process.platform,
 ): boolean {
-  return (
-    platform === "win32" &&
-    WIN32_SHELL_PACKAGE_MANAGERS.includes(command[0]) &&
-    command.every((element) => CHECK_ARG_RE.test(element))
-  );
+  return needsCmd(command[0], platform) && command.every((element) => CHECK_ARG_RE.test(element));
+}
+
+/** Whether this program is a script for cmd.exe. */
+export function needsCmd(program: string, platform: Platform): boolean {
+  return platform === "win32" && WIN32_SHELL_PACKAGE_MANAGERS.includes(program);
 }
 
 /** `program` is the full path at which the command's first part was found. */

@@ -54,7 +54,11 @@ describe("on Windows", () => {
       found("C:\\tools\\npm.cmd"),
     ],
     ["cmd.exe's own order", () => find("npm", "C:\\tools", true), found("C:\\tools\\npm.exe")],
-    ["a script needs cmd.exe", () => find("npm", "C:\\shims"), { kind: "not-found" }],
+    [
+      "a script needs cmd.exe",
+      () => find("npm", "C:\\shims"),
+      { kind: "not-runnable", path: "C:\\shims\\npm.cmd", folder: false },
+    ],
     ["a written extension counts", () => find("C:\\copy\\a.bat", ""), found("C:\\copy\\a.bat")],
     [
       "no bare name is started",

@@ -36,7 +36,8 @@ interface CheckProgramOptions {
   shell?: boolean;
 }
 
-const CMD_EXTENSIONS = [".com", ".exe", ".bat", ".cmd"];
+const SCRIPT_ENDINGS = [".bat", ".cmd"];
+const CMD_EXTENSIONS = [...NATIVE_ENDINGS, ...SCRIPT_ENDINGS];
 
 export function findCheckProgram(
   name: string,
@@ -64,6 +65,11 @@ export function findCheckProgram(
       : { kind: "not-found" };
   }
 
+  // On Windows, a script can be started only through cmd.exe.
+  const unrunnable = (file: string) =>
+    (windows ? (shell ? [] : SCRIPT_ENDINGS.map((ending) => file + ending)) : [file]).find(
+      (candidate) => statusOf(candidate)?.isFile(),
+    );
   let notRunnable: string | undefined;
   for (const entry of pathEntries(pathValue(env, platform) ?? "", platform)) {
     const folder = windows ? unquoted(entry) : entry || ".";
@@ -71,7 +77,7 @@ export function findCheckProgram(
       const file = syntax.join(folder, name);
       const path = firstRunnable(file);
       if (path !== undefined) return { kind: "found", path };
-      if (!windows && notRunnable === undefined && statusOf(file)?.isFile()) notRunnable = file;
+      notRunnable ??= unrunnable(file);
     } else if (folder !== "" && !isRelativeToDrive(folder, platform)) {
       const path = firstRunnable(syntax.join(workspace, folder, name));
       if (path !== undefined) return { kind: "in-run-copy", entry, path };

@@ -1,4 +1,5 @@
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
+import { needsCmd } from "./checkLaunch.js";
 import type { CheckProgramLookup } from "./checkProgram.js";
 import type { LinkedPackage } from "./linkedPackages.js";
 import type { MissingTool } from "./missingTools.js";
@@ -18,6 +19,9 @@ export function lookupProblem(
 ): string {
   if (lookup.kind === "in-run-copy") return inRunCopyProblem(check, program, lookup, platform);
   if (lookup.kind === "not-runnable") {
+    if (needsCmd(program, platform)) {
+      return `On Windows, ${program} can't be started with such arguments. Put the command into a script of package.json, and name that.`;
+    }
     const why = lookup.folder
       ? "it is a folder, not a program"
       : platform === "win32"
