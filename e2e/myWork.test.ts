@@ -310,6 +310,9 @@ test("continues blocked and parked tasks from their drawer", async () => {
   await drawer.getByText(/^You accepted this — but its agent has worked on it since/).waitFor();
   await row.getByText("to check again").waitFor();
   await pressNext(page, "Run checks");
+  await drawer.getByText(/^You accepted an earlier state of this\..*, and its checks/).waitFor();
+  await drawer.getByText("more.txt").first().waitFor();
+  await pressNext(page, "Accept");
   await row.getByText("to merge").waitFor();
   await pressNext(page, "Land this lane…");
 });

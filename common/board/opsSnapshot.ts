@@ -127,6 +127,8 @@ export interface AllTimeFacts {
   /** Returns that wait for the operator's decision, newest first. */
   formerAssigneeReturns: FormerAssigneeReturn[];
   acceptedTasks: AcceptedTask[];
+  /** Work that the operator accepted, and on which its agent has worked since. */
+  outdatedAccepts: AcceptedTask[];
   /** Oldest first, as are the lists below. */
   autoRegrounds: {
     taskId: string;
@@ -193,6 +195,10 @@ export interface AcceptedTask {
   chainPosition: number;
   /** The agent that did the work, if the record names it. */
   agent?: string;
+  /** The commit that the operator accepted, if the record names it. */
+  commit?: string;
+  /** Whether that commit held all of the work, if it is known. */
+  isCommitted?: boolean;
   /**
    * The only evidence is a passing check from before acceptances were recorded. It confirms a
    * packet that says accepted, and proves nothing otherwise.

@@ -78,6 +78,8 @@ export interface LaneStanding {
   isSentBack: boolean;
   /** Git refused the agent's own commit, so that only the operator can make it. */
   isCommitRefused: boolean;
+  /** The operator accepted this work, and its agent has worked on it since. */
+  isAcceptOutdated: boolean;
 }
 
 export interface TaskStanding {
@@ -103,6 +105,7 @@ export type StandingRecord = Pick<
   | "openLaneDispatches"
   | "latestLaneReturns"
   | "acceptedTasks"
+  | "outdatedAccepts"
   | "changeRequests"
   | "pausedTasks"
 > & {
@@ -136,6 +139,7 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   /** A merge stands whatever its agent returns later. */
   returnedSinceAccept: boolean;
   isSentBack: boolean;
+  isAcceptOutdated: boolean;
   /** The operator asked for changes, and no instructions say so yet. */
   lacksInstructions: boolean;
   /** The packet's State can't be another agent's, from which the operator took the task. */
@@ -159,6 +163,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
   if (record.eventChain.status !== "verified") return unverified;
   const isVerified = record.laneControlIntegrity === "verified";
   const accepted = new Map(record.acceptedTasks.map((task) => [task.taskId, task]));
+  const outdated = new Map(record.outdatedAccepts.map((task) => [task.taskId, task]));
   const held = new Set(record.heldLanes.map(({ laneId }) => laneId));
   const returns = new Map(
     record.latestLaneReturns.map((entry) => [laneControlId(entry.taskId, entry.agent), entry]),
@@ -195,6 +200,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       returned: isOpen ? normalizeStateForRead(lastReturn?.state) : undefined,
       returnedSinceAccept: returnedAt > (accepted.get(taskId)?.chainPosition ?? Infinity),
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
+      isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),
       lacksInstructions: !isGiven || sentBackAt > givenAt,
       ownsState: lane.reassignRecordId === undefined || saidAt > Math.max(givenAt, sentBackAt),
     };
@@ -206,6 +212,11 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     lanes: lanes.get(taskId)?.map(laneFacts) ?? [],
     pausedState: paused.get(taskId),
   });
+}
+
+/** An accept that names no agent is about each of them. */
+function isWorkOf(accepted: AcceptedTask | undefined, agent: string): boolean {
+  return accepted !== undefined && safeAgentSlug(accepted.agent ?? agent) === agent;
 }
 
 function byTask<Entry extends { taskId: string }>(
@@ -310,16 +321,12 @@ function acceptedWork({ written, facts: { accepted } }: Task): AcceptedTask | un
 function recordedStage(lane: LaneFacts, task: Task): Stage {
   const accepted = acceptedWork(task);
   if (accepted) {
-    const { agent = lane.agent, isMerged } = accepted;
-    if (safeAgentSlug(agent) !== lane.agent) return "notChosen";
-    return isMerged || !lane.hasCopy || SETTLED.has(task.written) ? "merged" : "accepted";
+    if (!isWorkOf(accepted, lane.agent)) return "notChosen";
+    return accepted.isMerged || !lane.hasCopy ? "merged" : "accepted";
   }
   if (lane.returned) return lane.returned === "BLOCKED" ? "ended" : "returned";
   return lane.dispatchId === undefined ? "new" : "given";
 }
-
-/** The operator says that the work is in his branch, or needn't be. */
-const SETTLED: ReadonlySet<StateRead> = new Set<StateRead>(["MERGED", "DONE"]);
 
 /** The stage of a task without lanes. */
 function stageOfState(task: Task): Stage {
@@ -334,12 +341,13 @@ function laneStanding(lane: LaneFacts, task: Task, observed: Observed): LaneStan
   const runs = (observed.runs ?? []).filter((run) => isOfLane(run, lane));
   const stage = observedStage(runs, recorded, observed, lane);
   const state = stateOf(recorded, task);
-  const { agent, laneId, returned, isSentBack } = lane;
+  const { agent, laneId, returned, isSentBack, isAcceptOutdated } = lane;
   const newest = runs.find((run) => followsInstructions(run, lane));
   const isCommitRefused = newest?.commitRefused === true;
   const next = observed.returnStep?.(agent, isCommitRefused, stage === "accepted");
   const acts = task.facts.isVerified ? actsOf(lane, stage, state, next) : [];
-  return { agent, laneId, stage, state, acts, returned, isSentBack, isCommitRefused };
+  const told = { returned, isSentBack, isCommitRefused, isAcceptOutdated };
+  return { agent, laneId, stage, state, acts, ...told };
 }
 
 /** The stage with what happens on this computer. `runs` are those of one lane. */
@@ -371,13 +379,13 @@ function followsInstructions(
 /** The States that fit each stage, and the one that is read in place of any other. */
 const STATES: Readonly<Record<Stage, { fit: ReadonlySet<StateRead>; usual: PacketState }>> = {
   working: { fit: new Set(), usual: "IN_PROGRESS" },
-  accepted: { fit: acceptedStates, usual: "AUDITED" },
-  merged: { fit: acceptedStates, usual: "AUDITED" },
+  accepted: { fit: new Set(), usual: "AUDITED" },
+  merged: { fit: new Set(), usual: "AUDITED" },
   returned: { fit: RETURN_ON_TABLE_STATES, usual: UNPROVEN_ACCEPT_STATE },
   ended: { fit: new Set(), usual: "IN_PROGRESS" },
   given: { fit: new Set(), usual: "IN_PROGRESS" },
   new: { fit: new Set(["PROPOSED", "UNKNOWN"]), usual: "READY" },
-  notChosen: { fit: acceptedStates, usual: "AUDITED" },
+  notChosen: { fit: new Set(), usual: "AUDITED" },
 };
 
 /** The operator set the task aside, so it stays there whatever lies under it. */

@@ -20,7 +20,13 @@ const record = (facts: object = {}) =>
     eventChain: { status: "verified" },
     ...{ laneControlIntegrity: "verified", laneAssignments: [], heldLanes: [] },
     ...{ openLaneDispatches: [], latestLaneReturns: [], changeRequests: [] },
-    ...{ acceptedTasks: [], pausedTasks: [], taskTimes: {}, observedReturns: {} },
+    ...{
+      acceptedTasks: [],
+      outdatedAccepts: [],
+      pausedTasks: [],
+      taskTimes: {},
+      observedReturns: {},
+    },
     ...facts,
   }) as unknown as OpsSnapshot;
 

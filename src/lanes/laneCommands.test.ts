@@ -117,7 +117,14 @@ test("tells of a return with a placeholder while its lane waits for one", async 
   const unfilledReturns = [{ taskId: TASK, agent: "codex", lines: ["report", "next"] }];
   const lane = { agent: "codex", laneId: "", state: "IN_PROGRESS", acts: [] } as const;
   const told = (stage: Stage, returned?: StateRead) => {
-    const own = { ...lane, stage, returned, isSentBack: false, isCommitRefused: false };
+    const own = {
+      ...lane,
+      stage,
+      returned,
+      isSentBack: false,
+      isCommitRefused: false,
+      isAcceptOutdated: false,
+    };
     const standing = standingAt(stage, { lanes: [own] });
     return lostReturns({ ...before, unfilledReturns })(TASK, standing).map(({ text }) => text);
   };

@@ -106,6 +106,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
         isUncommitted,
         isCommitRefused,
+        isAcceptOutdated: onScreen?.isAcceptOutdated,
         heldBecause: row.lane.held
           ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
           : undefined,

@@ -70,7 +70,13 @@ test("describes what happened, and leaves out unverified entries", () => {
 
 const lane = (changes: Partial<LaneStanding> = {}): LaneStanding => ({
   ...{ agent: "codex", laneId: "codex::TASK-1", stage: "given", state: "IN_PROGRESS" },
-  ...{ acts: ["run"], returned: undefined, isSentBack: false, isCommitRefused: false },
+  ...{
+    acts: ["run"],
+    returned: undefined,
+    isSentBack: false,
+    isCommitRefused: false,
+    isAcceptOutdated: false,
+  },
   ...changes,
 });
 

@@ -40,6 +40,8 @@ interface LaneDetails {
   isUncommitted?: boolean | undefined;
   /** Git refused the agent's own commit, so the operator has to make it. */
   isCommitRefused?: boolean | undefined;
+  /** The operator accepted the work under review, and its agent has worked on it since. */
+  isAcceptOutdated?: boolean | undefined;
   /** The operator merged the work without accepting it. */
   isOnlyMerged?: boolean | undefined;
   /** Why the operator put a lane on hold. */
@@ -266,9 +268,10 @@ function returned(facts: StandingFacts): Guidance {
   const { verify, isUncommitted, isCommitRefused = false, standing } = facts;
   const next = isUncommitted ? uncommittedStep(isCommitRefused) : standing.acts[0];
   const isPassed = verify?.kind === "passed" && next === "accept";
+  const { said, why } = facts.isAcceptOutdated ? ACCEPTED_BEFORE : CLAIMED;
   return {
-    stands: `An agent says this is done${isUncommitted ? UNCOMMITTED : whatChecksSay(verify)}.`,
-    why: 'An agent’s "done" is a claim. Ostrand won’t call it Accepted ✓ until there’s evidence and you’ve checked it — that’s the whole guarantee.',
+    stands: `${said}${isUncommitted ? UNCOMMITTED : whatChecksSay(verify)}.`,
+    why,
     steps: isPassed
       ? PASSED_STEPS
       : isUncommitted && isCommitRefused
@@ -279,6 +282,16 @@ function returned(facts: StandingFacts): Guidance {
     ...(next && { button: next }),
   };
 }
+
+const CLAIMED = {
+  said: "An agent says this is done",
+  why: 'An agent’s "done" is a claim. Ostrand won’t call it Accepted ✓ until there’s evidence and you’ve checked it — that’s the whole guarantee.',
+};
+
+const ACCEPTED_BEFORE = {
+  said: "You accepted an earlier state of this. Its agent has worked on it since",
+  why: "Your accept covers only what you saw. Look at what changed, and accept it again.",
+};
 
 const UNCOMMITTED = " — but some of its changes aren’t committed, so they can’t be merged";
 

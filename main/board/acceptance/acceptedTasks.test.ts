@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import { chainOf, dispatchOf, pinOf } from "../lanes/testing/chain.js";
-import { acceptedTasksOf } from "./acceptedTasks.js";
+import { acceptedTasksOf, acceptsOf } from "./acceptedTasks.js";
 
 const TASK = "TASK-0007";
 const event = (type: string, facts: object = {}) => ({ id: type, type, taskId: TASK, ...facts });
@@ -19,6 +19,8 @@ const on = (verify: object, workspaceHead: string, workspace = "/copies/codex") 
   ...verify,
   ...{ workspaceHead, workspace },
 });
+const clean = (verify: object) => ({ ...verify, workspaceClean: true });
+const dirty = (verify: object) => ({ ...verify, workspaceClean: false });
 const accept = event("accept", { agent: "codex" });
 const override = event("accept_override");
 const promotion = event("promotion", { agent: "codex" });
@@ -53,11 +55,49 @@ test.each<[string, boolean, object[]]>([
     false,
     [on(checked, "a"), accept, on(failed, "b")],
   ],
+  ["accepted, then checked on a new commit", false, [on(checked, "a"), accept, on(checked, "b")]],
+  ["accepted, then checked as it was", true, [on(checked, "a"), accept, on(checked, "a")]],
+  [
+    "accepted, then checked with uncommitted changes",
+    false,
+    [clean(on(checked, "a")), accept, dirty(on(checked, "a"))],
+  ],
+  [
+    "accepted with uncommitted changes, then checked with them",
+    true,
+    [dirty(on(checked, "a")), accept, dirty(on(checked, "a"))],
+  ],
+  [
+    "accepted with uncommitted changes, then checked once they were committed",
+    false,
+    [dirty(on(checked, "a")), accept, clean(on(checked, "b"))],
+  ],
+  ["accepted before its first check", true, [accept, on(checked, "a"), on(checked, "b")]],
+  [
+    "accepted at another commit than was checked, then checked there",
+    true,
+    [on(checked, "a"), { ...override, agent: "codex", workspaceHead: "b" }, on(checked, "b")],
+  ],
+  [
+    "accepted at a commit that was never checked, then checked on the next one",
+    false,
+    [{ ...override, agent: "codex", workspaceHead: "a" }, on(checked, "b")],
+  ],
+  [
+    "accepted for nobody named, then checked on a new commit",
+    false,
+    [on(checked, "a"), override, on(checked, "b")],
+  ],
   ["accepted, then checked in vain as it was", true, [on(checked, "a"), accept, on(failed, "a")]],
   [
     "accepted, then checked in vain in another copy",
     true,
     [on(checked, "a"), accept, on(failed, "b", "/copies/claude")],
+  ],
+  [
+    "merged, then checked on a new commit",
+    true,
+    [on(checked, "a"), accept, promotion, on(checked, "b")],
   ],
   [
     "merged, then checked in vain on a new commit",
@@ -83,6 +123,19 @@ test.each<[string, boolean, object[]]>([
   ["checked then, and in vain now", false, [checkedBefore, failed]],
 ])("a task that was %s counts as accepted: %s", (_case, counts, later) => {
   expect(acceptedTasksOf(chainOf(dispatch, ...later)).has(TASK)).toBe(counts);
+});
+
+test.each<[string, boolean, object[]]>([
+  ["checked on a new commit", true, [on(checked, "b")]],
+  ["returned again", true, [returned]],
+  ["returned again and accepted again", false, [returned, accept]],
+  ["returned again and merged", false, [returned, promotion]],
+  ["sent back", false, [sentBack, returned]],
+  ["returned again and sent back", false, [returned, sentBackTo("codex")]],
+  ["returned again, with another agent's work sent back", true, [returned, sentBackTo("claude")]],
+])("an accept is outdated once its work was %s: %s", (_case, counts, later) => {
+  const records = chainOf(dispatch, toClaude, on(checked, "a"), accept, ...later);
+  expect(acceptsOf(records).outdated.has(TASK)).toBe(counts);
 });
 
 test("work that was merged alone is told from work that was accepted before", () => {

@@ -16,98 +16,144 @@ interface TakenWork extends AcceptedTask {
   awaited: Set<string>;
   /** An agent has received the task again since then, so a failed check is about new work. */
   isSentAgain?: true;
-  /** The copy that holds the accepted work, and its commit when it was last checked. */
+  /** The copy that holds the accepted work. */
   copy: string | undefined;
-  commit: string | undefined;
+}
+
+/** What the operator accepted, by task. */
+interface Accepts {
+  standing: ReadonlyMap<string, AcceptedTask>;
+  /** Accepts that ended only because an agent has worked on since. */
+  outdated: ReadonlyMap<string, AcceptedTask>;
+}
+
+/** The tasks whose work the operator accepted, by id. */
+export function acceptedTasksOf(
+  records: readonly BoardEventRecord[],
+): ReadonlyMap<string, AcceptedTask> {
+  return acceptsOf(records).standing;
 }
 
 /**
- * The tasks whose work the operator accepted, by id. This comes from the validated record, because
- * every agent can write to a packet.
+ * An accept covers the commit that the operator saw, so it ends once the copy holds anything else.
+ * This comes from the validated record, because every agent can write to a packet.
  */
-export const acceptedTasksOf = rememberedWithWalk(
-  (records: readonly BoardEventRecord[]): ReadonlyMap<string, AcceptedTask> => {
-    const taken = new Map<string, TakenWork>();
-    /** The slugs of all agents that had each task. */
-    const sentTo = new Map<string, Set<string>>();
-    /** The copy of each lane, and the commit on which each copy was last checked. */
-    const copies = new Map<string, string>();
-    const checked = new Map<string, string | undefined>();
-    const authorsOf = authorsOfReturns();
-    records.forEach((record, index) => {
-      const { taskId } = record;
-      const authors = authorsOf(record);
-      if (typeof taskId !== "string") return;
-      const work = taken.get(taskId);
-      const take = (agent?: string, byChecks?: true) => {
-        const awaited = new Set(agent === undefined ? sentTo.get(taskId) : [safeAgentSlug(agent)]);
-        const copy = copies.get(laneControlId(taskId, agent ?? ""));
-        const commit = copy && checked.get(copy);
-        taken.set(taskId, {
-          ...{ taskId, chainPosition: index + 1, agent, byChecks },
-          ...{ awaited, copy, commit },
-        });
-      };
-      switch (record.type) {
-        case "accept":
-        case "accept_override":
-          take(textOrAbsent(record.agent));
-          break;
-        case "promotion": {
-          const agent = textOrEmpty(record.agent);
-          const isTaken = work && !work.byChecks;
-          if (!isTaken) take(agent);
-          const landed = taken.get(taskId);
-          if (landed && !isTaken) landed.byMerge = true;
-          landed?.awaited.delete(safeAgentSlug(agent));
-          if (landed && isWorkOf(landed, agent)) landed.isMerged = true;
-          break;
-        }
-        case "verify": {
-          const copy = workspaceKey(textOrEmpty(record.workspace));
-          const commit = textOrAbsent(record.workspaceHead);
-          checked.set(copy, commit);
-          if (!isPassingVerify(record)) {
-            const isNewCommit = work?.commit && work.copy === copy && work.commit !== commit;
-            const isNewWork = work?.isSentAgain || (isNewCommit && !work.isMerged);
-            if (work?.byChecks || isNewWork) taken.delete(taskId);
-          } else if (!record.acceptLeavesRecord && (!work || work.byChecks)) take(undefined, true);
-          break;
-        }
-        case "operator_lane_command":
-          // The operator gave the accepted work to another agent.
-          if (work && record.toAgent && isWorkOf(work, record.fromAgent)) taken.delete(taskId);
-          break;
-        case "request_changes":
-          if (!work || !isAboutOther(work, record.agent, sentTo.get(taskId))) taken.delete(taskId);
-          break;
-        case "dispatch": {
-          const agent = dispatchedAgent(record);
-          const copy = textOrAbsent(membersOf(record.pin).sandboxWorkspace);
-          if (copy) copies.set(laneControlId(taskId, agent), workspaceKey(copy));
-          sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
-          if (record.startedFrom !== undefined) taken.delete(taskId);
-          else if (work && record.mode !== "review") {
-            work.awaited.add(agent);
-            work.isSentAgain = true;
-          }
-          break;
-        }
-        case "agent_signal":
-          if (answersAssignment(record) && authors.some((author) => work?.awaited.has(author))) {
-            taken.delete(taskId);
-          }
-          break;
+export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[]): Accepts => {
+  const taken = new Map<string, TakenWork>();
+  const outdated = new Map<string, TakenWork>();
+  /** The slugs of all agents that had each task. */
+  const sentTo = new Map<string, Set<string>>();
+  /** The copy of each lane, and what each copy held when it was last checked. */
+  const copies = new Map<string, string>();
+  const checked = new Map<string, SeenWork>();
+  const authorsOf = authorsOfReturns();
+  records.forEach((record, index) => {
+    const { taskId } = record;
+    const authors = authorsOf(record);
+    if (typeof taskId !== "string") return;
+    const work = taken.get(taskId);
+    const take = (agent?: string, byChecks?: true) => {
+      const agents = agent === undefined ? sentTo.get(taskId) : [safeAgentSlug(agent)];
+      const awaited = new Set(agents);
+      const [only = "", another] = byChecks ? [] : awaited;
+      const copy = another === undefined ? copies.get(laneControlId(taskId, only)) : undefined;
+      const seen = seenWork(record) ?? (copy ? checked.get(copy) : undefined);
+      outdated.delete(taskId);
+      taken.set(taskId, {
+        ...{ taskId, chainPosition: index + 1, agent, byChecks },
+        ...{ awaited, copy, ...seen },
+      });
+    };
+    const endByNewWork = () => {
+      if (work && !work.byChecks) outdated.set(taskId, work);
+      taken.delete(taskId);
+    };
+    const end = () => {
+      outdated.delete(taskId);
+      taken.delete(taskId);
+    };
+    switch (record.type) {
+      case "accept":
+      case "accept_override":
+        take(textOrAbsent(record.agent));
+        break;
+      case "promotion": {
+        const agent = textOrEmpty(record.agent);
+        const isTaken = work && !work.byChecks;
+        if (!isTaken) take(agent);
+        const landed = taken.get(taskId);
+        if (landed && !isTaken) landed.byMerge = true;
+        landed?.awaited.delete(safeAgentSlug(agent));
+        if (landed && isWorkOf(landed, agent)) landed.isMerged = true;
+        break;
       }
-    });
-    return new Map(
-      Array.from(taken, ([taskId, { awaited, isSentAgain, copy, commit, ...task }]) => [
-        taskId,
-        task,
-      ]),
-    );
-  },
-);
+      case "verify": {
+        const copy = workspaceKey(textOrEmpty(record.workspace));
+        const seen = seenWork(record) ?? {};
+        checked.set(copy, seen);
+        const isPassed = isPassingVerify(record);
+        if (work?.copy === copy && !work.isMerged && isOtherWork(work, seen)) endByNewWork();
+        else if (!isPassed && work?.isSentAgain) endByNewWork();
+        else if (!isPassed && work?.byChecks) end();
+        else if (isPassed && !record.acceptLeavesRecord && (!work || work.byChecks)) {
+          take(undefined, true);
+        }
+        break;
+      }
+      case "operator_lane_command":
+        // The operator gave the accepted work to another agent.
+        if (work && record.toAgent && isWorkOf(work, record.fromAgent)) end();
+        break;
+      case "request_changes": {
+        const judged = work ?? outdated.get(taskId);
+        if (!judged || !isAboutOther(judged, record.agent, sentTo.get(taskId))) end();
+        break;
+      }
+      case "dispatch": {
+        const agent = dispatchedAgent(record);
+        const copy = textOrAbsent(membersOf(record.pin).sandboxWorkspace);
+        if (copy) copies.set(laneControlId(taskId, agent), workspaceKey(copy));
+        sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
+        if (record.startedFrom !== undefined) end();
+        else if (work && record.mode !== "review") {
+          work.awaited.add(agent);
+          work.isSentAgain = true;
+        }
+        break;
+      }
+      case "agent_signal":
+        if (answersAssignment(record) && authors.some((author) => work?.awaited.has(author))) {
+          endByNewWork();
+        }
+        break;
+    }
+  });
+  return { standing: withoutNotes(taken), outdated: withoutNotes(outdated) };
+});
+
+/** The commit of a copy, and whether the copy held anything else. */
+type SeenWork = Pick<AcceptedTask, "commit" | "isCommitted">;
+
+/** What a check or an accept was about. Undefined if the record doesn't say it. */
+function seenWork({ workspaceHead, workspaceClean }: BoardEventRecord): SeenWork | undefined {
+  const commit = textOrAbsent(workspaceHead);
+  if (commit === undefined) return undefined;
+  return { commit, ...(typeof workspaceClean === "boolean" && { isCommitted: workspaceClean }) };
+}
+
+/** An accept that names no commit, as in older records, ends in other ways only. */
+function isOtherWork(accepted: SeenWork, seen: SeenWork): boolean {
+  if (accepted.commit === undefined) return false;
+  return (
+    seen.commit !== accepted.commit || (accepted.isCommitted === true && seen.isCommitted === false)
+  );
+}
+
+function withoutNotes(works: ReadonlyMap<string, TakenWork>): ReadonlyMap<string, AcceptedTask> {
+  return new Map(
+    Array.from(works, ([taskId, { awaited, isSentAgain, copy, ...task }]) => [taskId, task]),
+  );
+}
 
 /** Another agent's work can be sent back while the accept stands. */
 function isAboutOther(

@@ -13,6 +13,7 @@ import { makeTestRepository, repositoryAt } from "../../repository/testing/testR
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
+import { recordedStanding } from "../readModel/recordedStanding.js";
 import { diffReturnedCopy } from "./copyReview.js";
 import { promoteLaneBranch } from "./promotion.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
@@ -102,6 +103,42 @@ test("work beside the one that was accepted needs a reason", async () => {
   expect((await records()).slice(3)).toMatchObject([
     { type: "promotion_override", reason: "It has the tests." },
     { type: "promotion", agent: "claude" },
+  ]);
+});
+
+test("work that was committed after the accept isn't merged under that word", async () => {
+  const { shop, copy, request, target, records } = await verifiedWork();
+  const act = { ...target, agentId: "claude", verdict: "Good." };
+  const accept = () => appendPacketEvent({ ...act, action: "accept", state: "AUDITED" });
+  await appendPacketEvent({ ...act, action: "submit_review", state: "REVIEW_READY" });
+  await accept();
+  copy.commit({ "tidy.txt": "tidied\n" });
+  await verifyReturnedPacket(target);
+
+  await expect(promoteLaneBranch(request)).rejects.toThrow(
+    `claude has worked on ${TASK} since you accepted it`,
+  );
+  expect(recordedStanding(await records(), TASK, "AUDITED")).toMatchObject({
+    stage: "returned",
+    lanes: [{ isAcceptOutdated: true }],
+  });
+  await accept();
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
+  expect(shop.git("show", "HEAD:tidy.txt")).toBe("tidied");
+});
+
+test("work that is accepted with a reason is covered as the operator saw it", async () => {
+  const { copy, target, records } = await verifiedWork();
+  const act = { ...target, agentId: "claude", verdict: "Good.", overrideReason: "Good enough." };
+  const accept = () => appendPacketEvent({ ...act, action: "accept" });
+  copy.commit({ "later.txt": "more\n" });
+  await accept();
+  copy.write({ "loose.txt": "not committed\n" });
+  await accept();
+  const workspaceHead = copy.git("rev-parse", "HEAD");
+  expect((await records()).slice(-2)).toMatchObject([
+    { type: "accept_override", workspaceHead, workspaceClean: true },
+    { type: "accept_override", workspaceHead, workspaceClean: false },
   ]);
 });
 

@@ -32,7 +32,7 @@ import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { requestObject } from "../packets/packetRequest.js";
 import { takeInReturns } from "../returns/ingestion.js";
-import { acceptedTasksOf } from "./acceptedTasks.js";
+import { acceptsOf } from "./acceptedTasks.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { reasonAgainstOtherMerge, reasonToPull } from "./mergeNote.js";
 import { PROMOTION_MARK, readyBranch } from "./readyBranch.js";
@@ -263,17 +263,24 @@ async function readLanePin({ eventPath, taskId, agentId }: Promotion): Promise<L
     : null;
 }
 
-/** Set if the operator accepted the work of another agent. */
+/**
+ * Set if the operator accepted other work than this: that of another agent, or what the agent had
+ * done before. Work that he never accepted can be merged on its checks alone.
+ */
 async function reasonAgainstLane({
   eventPath,
   taskId,
   agentId,
 }: Promotion): Promise<string | undefined> {
   const { chained } = await walkAnchoredEventChain(eventPath);
-  const { agent = agentId } = acceptedTasksOf(chained).get(taskId) ?? {};
-  return safeAgentSlug(agent) === safeAgentSlug(agentId)
-    ? undefined
-    : `you accepted the work of ${agent} on ${taskId}, not that of ${agentId}`;
+  const { standing, outdated } = acceptsOf(chained);
+  const { agent = agentId } = standing.get(taskId) ?? outdated.get(taskId) ?? {};
+  if (safeAgentSlug(agent) !== safeAgentSlug(agentId)) {
+    return `you accepted the work of ${agent} on ${taskId}, not that of ${agentId}`;
+  }
+  return outdated.has(taskId)
+    ? `${agentId} has worked on ${taskId} since you accepted it — look at what changed, and accept it again`
+    : undefined;
 }
 
 /** Puts the operator's reason on the record before anything is merged. */

@@ -5,25 +5,60 @@ import {
   OVERRIDE_REASON_MAX,
 } from "../../../common/board/lanes.js";
 import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
-import { textOrAbsent } from "../../../common/lib/json.js";
+import { type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
-import { walkAnchoredEventChain } from "../../record/headRecords.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { required } from "../../repository/git/answers.js";
+import { headCommit } from "../../repository/git/headCommit.js";
+import { readContentBeyond } from "../../verify/copyContent.js";
 import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
 import { type AcceptGateVerdict, resolveChainAcceptGate } from "../acceptance/acceptGate.js";
+import { copiesOf } from "../dispatch/revisionRepo.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
+import { otherHolderOf } from "../lanes/copyHolder.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { newRecordId } from "../lanes/fields.js";
 import { assertLaneFree } from "../lanes/laneControls.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { formerAssigneeRefusal } from "../lanes/refusals.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
+import type { PacketTarget } from "../packets/packetRequest.js";
 import { type ActOutcome, lineOf, type PacketAct, refusal } from "./packetAct.js";
+
+/** What an accept is about: the commit in the lane's copy, and whether the copy held nothing else. */
+interface AcceptedCommit {
+  workspaceHead?: string;
+  workspaceClean?: boolean;
+}
+
+/**
+ * An accept covers the work as the operator saw it. The checks tell what that was. Work that he
+ * accepts in spite of them is looked at before the board is locked, because in a large repository
+ * git takes long.
+ */
+export async function acceptOfWorkNow(
+  { boardFolderPath, taskId }: PacketTarget,
+  request: JsonObject,
+): Promise<(act: PacketAct) => Promise<ActOutcome>> {
+  const isForced = lineOf(request.overrideReason) !== "";
+  const walk = isForced && (await walkWithSecondLook(eventPathOf(boardFolderPath)));
+  const [copy] = walk ? copiesOf(walk, taskId, lineOf(request.agentId)) : [];
+  const seen = copy === undefined ? {} : await commitIn(copy, boardFolderPath).catch(() => ({}));
+  return (act) => acceptReturn(act, seen);
+}
+
+async function commitIn(copy: string, boardFolderPath: string): Promise<AcceptedCommit> {
+  if ((await otherHolderOf(copy, boardFolderPath)) !== null) return {};
+  const workspaceHead = required(await headCommit(copy));
+  const beyond = await readContentBeyond({ folder: copy, commit: workspaceHead }).catch(() => null);
+  return { workspaceHead, ...(beyond && { workspaceClean: beyond.length === 0 }) };
+}
 
 /**
  * Accepts the returned work as it is and records that, because a packet's own text doesn't prove an
  * acceptance. If the work failed the gate, the operator's reason to accept it is recorded too.
  */
-export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
+export async function acceptReturn(act: PacketAct, seen: AcceptedCommit = {}): Promise<ActOutcome> {
   const { name, taskId, request } = act;
   const lanes = await heldLanesFromEventPath(act.eventPath);
   const agentId = await namedAgent(act);
@@ -38,7 +73,7 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
 
   // The append lock is held here, and `walkWithSecondLook` would wait for it forever.
   const gate = await consultGate(act, agentId, walkAnchoredEventChain);
-  const earlier = await unnotedAccept(act, agentId, gate);
+  const earlier = await unnotedAccept(act, agentId, gate, seen);
   if (earlier) {
     const overrideRecorded = earlier.type === "accept_override";
     return { block: { at: textOrAbsent(earlier.at) }, echo: { overrideRecorded } };
@@ -52,6 +87,8 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
       taskId,
       agent: agentId ?? null,
       verifyRecordId: gate.recordId ?? null,
+      workspaceHead: gate.verifiedHead,
+      workspaceClean: true,
       ...block,
     });
     return { block, echo: {}, warning };
@@ -71,6 +108,7 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
     agent: agentId ?? null,
     reason: reason.slice(0, OVERRIDE_REASON_MAX),
     gateReason: gate.reason,
+    ...seen,
     ...block,
   });
   return { block, echo: { overrideRecorded: true }, warning };
@@ -84,6 +122,7 @@ async function unnotedAccept(
   { eventPath, taskId, packet }: PacketAct,
   agentId: string | undefined,
   gate: AcceptGateVerdict,
+  { workspaceHead }: AcceptedCommit,
 ): Promise<BoardEventRecord | undefined> {
   const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
   const accepted = valid && anchorValid ? acceptedTasksOf(chained).get(taskId) : undefined;
@@ -91,7 +130,9 @@ async function unnotedAccept(
   if (!record || (record.agent ?? undefined) !== agentId) return undefined;
   const isSameVerdict = gate.green
     ? record.type === "accept" && record.verifyRecordId === (gate.recordId ?? null)
-    : record.type === "accept_override" && record.gateReason === gate.reason;
+    : record.type === "accept_override" &&
+      record.gateReason === gate.reason &&
+      (workspaceHead === undefined || record.workspaceHead === workspaceHead);
   const isNoted = parseSignalPayloads(packet).some(
     ({ payload }) =>
       payload.get("action")?.toLowerCase() === "accept" && payload.get("at") === record.at,

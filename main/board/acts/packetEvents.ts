@@ -33,7 +33,7 @@ import {
 import { changeRecordedPacket, type PacketChange } from "../packets/recordedChange.js";
 import { packetAsRecorded } from "../readModel/recordedStanding.js";
 import { takeInReturns } from "../returns/ingestion.js";
-import { acceptReturn, requestChanges } from "./judgeReturn.js";
+import { acceptOfWorkNow, acceptReturn, requestChanges } from "./judgeReturn.js";
 import { reassignLane, steerLane } from "./laneCommands.js";
 import { holdOrReleaseLane, repairLaneControl } from "./laneControl.js";
 import { type ActOutcome, lineOf, type PacketAct } from "./packetAct.js";
@@ -84,10 +84,11 @@ export async function appendPacketEvent(
   if (laneAct && TASK_ID_RE.test(target.taskId)) {
     // A return that has arrived since the last check can make that check outdated.
     if (name === "accept") await takeInReturns(target.boardFolderPath);
+    const act = name === "accept" ? await acceptOfWorkNow(target, request) : laneAct;
     return await withLaneVerbWrite(
       target.boardFolderPath,
       target.taskId,
-      () => takeAct(request, target, name, laneAct, { assumeLocked: true, effects }),
+      () => takeAct(request, target, name, act, { assumeLocked: true, effects }),
       { effects },
     );
   }

@@ -10,7 +10,7 @@ import type {
 import { textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
-import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
+import { acceptsOf } from "../acceptance/acceptedTasks.js";
 import { laneControlFromTrustedRecord } from "../lanes/controlRecords.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { autoRefereeFromTrustedRecord } from "../lanes/refereeRecord.js";
@@ -150,7 +150,8 @@ function armedStanding(lane: GauntletArmedLane): GauntletArmedStanding[] {
 export const allTimeFactsOf = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): AllTimeFacts => ({
     formerAssigneeReturns: validated(records, formerAssigneeReturnFromTrustedRecord).reverse(),
-    acceptedTasks: [...acceptedTasksOf(records).values()],
+    acceptedTasks: [...acceptsOf(records).standing.values()],
+    outdatedAccepts: [...acceptsOf(records).outdated.values()],
     autoRegrounds: validated(
       records,
       ({ type, action, taskId, agent, regroundedDecisionId }, chainPosition) =>

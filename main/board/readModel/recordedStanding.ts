@@ -37,14 +37,15 @@ export const standingRecordOf = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): StandingRecord => {
     const lanes = projectLanes(records);
     const { laneIds, openLaneDispatches } = openLanesOf(records);
-    const { acceptedTasks, changeRequests, pausedTasks } = allTimeFactsOf(records);
+    const { acceptedTasks, outdatedAccepts, ...allTime } = allTimeFactsOf(records);
+    const { changeRequests, pausedTasks } = allTime;
     return {
       eventChain: { status: "verified" },
       laneControlIntegrity: lanes.integrity,
       laneAssignments: lanes.assignments,
       heldLanes: lanes.heldLanes,
       latestLaneReturns: laneReturnsOf(records, [], laneIds).latestLaneReturns,
-      ...{ openLaneDispatches, acceptedTasks, changeRequests, pausedTasks },
+      ...{ openLaneDispatches, acceptedTasks, outdatedAccepts, changeRequests, pausedTasks },
     };
   },
 );

@@ -26,6 +26,7 @@ export function freshOps(changes: Partial<OpsSnapshot> = {}): OpsSnapshot {
     openLaneDispatches: [],
     openLaneVerifies: [],
     acceptedTasks: [],
+    outdatedAccepts: [],
     changeRequests: [],
     pausedTasks: [],
     agents: AGENTS as AgentProfile[],

@@ -56,7 +56,12 @@ const lane = (changes: Partial<StandingFacts["lanes"][number]> = {}) => ({
     dispatchId: "d-1",
   },
   ...{ hasCopy: true, canRun: true, isHeld: false, position: 1, lastReturn: undefined },
-  ...{ returned: undefined, returnedSinceAccept: false, isSentBack: false },
+  ...{
+    returned: undefined,
+    returnedSinceAccept: false,
+    isSentBack: false,
+    isAcceptOutdated: false,
+  },
   ...{ lacksInstructions: false, ownsState: true },
   ...changes,
 });

@@ -77,7 +77,7 @@ test("asks for no more checks once the work was accepted", () => {
     {
       ...lane,
       ...({ state: "AUDITED", acts: [], returned: undefined } as const),
-      ...{ isSentBack: false, isCommitRefused: false },
+      ...{ isSentBack: false, isCommitRefused: false, isAcceptOutdated: false },
     },
   ];
   const taken = { taskId: "TASK-1", standing: { stage: "accepted", lanes } } as const;

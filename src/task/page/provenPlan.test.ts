@@ -25,7 +25,13 @@ const read = (returnAnchor: string, records: Partial<OpsSnapshot> = {}) => {
   const ops = {
     ...{ laneControlIntegrity: "verified", eventChain: { status: "verified" } },
     ...{ laneAssignments: [assignment], heldLanes: [], latestLaneReturns: [] },
-    ...{ acceptedTasks: [], promotions: [], changeRequests: [], pausedTasks: [] },
+    ...{
+      acceptedTasks: [],
+      outdatedAccepts: [],
+      promotions: [],
+      changeRequests: [],
+      pausedTasks: [],
+    },
     ...{
       recentDispatches: [],
       openLaneDispatches: [{ id: "d1", pin: { sandboxWorkspace: "/copy" } }],

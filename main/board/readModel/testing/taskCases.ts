@@ -41,6 +41,10 @@ const checkedBefore = event("verify", {
   ...{ checkCount: 1, failCount: 0, infraCount: 0, allPassed: true, policyAllowed: true },
   ...{ pinStatus: "intact", pinDetails: [] },
 });
+const checkedOn = (workspaceHead: string) => ({
+  ...{ ...checkedBefore, acceptLeavesRecord: true },
+  ...{ workspace: "/copies/codex", workspaceHead, workspaceClean: true },
+});
 const hold = holdRecord(laneTarget(TASK, "codex", packetOf(TASK)), "Wait.");
 export const codex = given("codex");
 const claude = given("claude");
@@ -188,6 +192,18 @@ export const TASK_CASES: TaskCase[] = [
     state: "AUDITED",
     records: [codex, returned("codex"), accept, merge],
     is: ["AUDITED", "merged", ""],
+  },
+  {
+    what: "accepted, and called done by its agent",
+    state: "DONE",
+    records: [codex, returned("codex"), accept],
+    is: ["AUDITED", "accepted", "merge requestChanges"],
+  },
+  {
+    what: "accepted, and checked on a later commit",
+    state: "AUDITED",
+    records: [codex, returned("codex"), { ...accept, workspaceHead: "a" }, checkedOn("b")],
+    is: ["RETURNED_UNREVIEWED", "returned", "checks accept requestChanges"],
   },
   {
     what: "merged without an accept",
