@@ -34,7 +34,9 @@ export function setUpPackages() {
 
 /** Runs one of the TypeScript tools in this folder. */
 export function runTool(name, args = []) {
-  run(process.execPath, ["--import", "tsx", `tools/${name}.ts`, ...args]);
+  // Its cache lies in the system's folder for temporary files, where agents could replace code.
+  const env = { ...process.env, TSX_DISABLE_CACHE: "1" };
+  run(process.execPath, ["--import", "tsx", `tools/${name}.ts`, ...args], { env });
 }
 
 /** Runs the files of one configuration. Arguments of the command choose among them. */

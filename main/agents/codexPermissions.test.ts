@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { parse } from "smol-toml";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -49,6 +49,7 @@ test.each(["project", "Ana's project"])(
       "worktrees/copy/commondir",
       "worktrees/copy/gitdir",
       "worktrees/copy/config.worktree",
+      "worktrees/copy/cv-worktree.json",
       "worktrees/other/HEAD",
       "objects/pack/a.pack",
       "objects/info/alternates",
@@ -77,12 +78,18 @@ test("in the operator's own folder, or outside of any repository, Codex can't co
 });
 
 test.each([
-  ["in a repository whose path looks like a pattern", "projects [2026]", "linux"],
-  ["on Windows", "project", "win32"],
-] as const)("%s, Codex works without committing", async (_, name, platform) => {
-  const { git } = makeTestRepository(path.join(root.path, name));
+  ["in a repository whose path looks like a pattern", "projects [2026]", "linux", true],
+  ["in a repository that keeps its branches together", "project", "linux", false],
+  ["on Windows", "project", "win32", true],
+] as const)("%s, Codex works without committing", async (_, name, platform, areFiles) => {
+  const { top, git } = makeTestRepository(path.join(root.path, name));
   const copy = path.join(root.path, "copy");
   git("worktree", "add", "--quiet", "-b", "cv/codex/TASK-0001", copy);
+  const heads = path.join(top, ".git", "refs", "heads");
+  if (!areFiles) {
+    rmSync(heads, { recursive: true });
+    writeFileSync(heads, "this repository uses the reftable format\n");
+  }
   expect(await codexPermissions(copy, "codex", platform)).toEqual([
     ...["--sandbox", "workspace-write"],
     ...["-c", "sandbox_workspace_write.network_access=false"],

@@ -2,11 +2,25 @@ import { mkdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { laneBranchFolder } from "../../common/repository/copyPlaces.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
+import { branchesAreFiles } from "../repository/git/newBranch.js";
+import { MARKER_FILE } from "../verify/worktreeLifecycle.js";
 
 /**
- * The arguments that let Codex change its work folder and, in an isolated copy, commit there.
- * Nothing else becomes writable, and the network stays off. On Windows, and in a repository whose
- * path looks like a pattern, it can only change its work folder.
+ * The arguments that let Codex change its work folder and, in an isolated copy, commit there. The
+ * network stays off. Codex may write in these places, also after its run, through a command that it
+ * left running:
+ *
+ * - its work folder, and the system's folders for temporary files,
+ * - the copy's own git folder, but for the files that decide which programs git starts,
+ * - the repository's single objects, but not its packs,
+ * - the branches of this agent, and their logs.
+ *
+ * Outside of its sandbox, nothing may trust what lies there. Looking first doesn't help, since Codex
+ * can put a link or other content in the place right afterwards. Only a step is safe that itself
+ * fails then, or that doesn't follow it.
+ *
+ * On Windows, and in a repository whose path looks like a pattern or whose branches aren't files, it
+ * can't commit.
  */
 export async function codexPermissions(
   workFolder: string,
@@ -22,8 +36,9 @@ export async function codexPermissions(
   if (!isCopy) return SANDBOX;
   // The sandbox for Windows refuses every command if a folder that may be written holds one that
   // may not.
-  if (platform === "win32" || PATTERN.test(git.own))
-    return [...SANDBOX, "-c", "sandbox_workspace_write.network_access=false"];
+  const canCommit =
+    platform !== "win32" && !PATTERN.test(git.own) && (await branchesAreFiles(git.common));
+  if (!canCommit) return [...SANDBOX, "-c", "sandbox_workspace_write.network_access=false"];
   const inCommon = (...names: string[]) => path.join(git.common, ...names);
   const branchFolders = [
     inCommon("refs", "heads", laneBranchFolder(agentId)),
@@ -41,6 +56,8 @@ export async function codexPermissions(
     [path.join(git.own, "commondir"), "read"],
     [path.join(git.own, "gitdir"), "read"],
     [path.join(git.own, "config.worktree"), "read"],
+    // Ostrand reads here whose copy this is.
+    [path.join(git.own, MARKER_FILE), "read"],
     [inCommon("objects"), "write"],
     ...objectLists.map((folder): [string, "read"] => [folder, "read"]),
     ...branchFolders.map((folder): [string, "write"] => [folder, "write"]),

@@ -44,6 +44,7 @@ describe("the isolated copy", () => {
         repo: shop.top,
         baseRef: "HEAD",
         created: true,
+        madeFrom: await shop.head(),
       });
     } finally {
       delete process.env.GIT_DIR;

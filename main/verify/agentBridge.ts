@@ -11,6 +11,7 @@ import { orNull, required } from "../repository/git/answers.js";
 import { linkedWorktrees } from "../repository/git/folders.js";
 import { commitAt } from "../repository/git/headCommit.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
+import { makeBranch } from "../repository/git/newBranch.js";
 import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { workTreeOf } from "../repository/git/topFolder.js";
 import { workTreeElsewhere } from "../repository/git/workTreeSetting.js";
@@ -31,20 +32,26 @@ export interface PreparedWorkspace {
   baseRef: string;
   /** False when the copy already existed. */
   created: boolean;
+  /** The commit whose files a copy on a new branch holds. The agent may move the branch at once. */
+  madeFrom?: string;
   /** The error of the repository's own hook. The new copy is complete nevertheless. */
   hookFailure?: string;
 }
 
+/** Something else has the name of a new lane's branch. */
+export class LaneNameTakenError extends AgentBridgeError {}
+
 /**
  * Creates the isolated copy of a repository for one agent and task, or reuses the existing one. An
  * existing copy isn't changed and keeps its uncommitted work. `laneName` is the task's id, or a
- * variant of it.
+ * variant of it. A lane that is new never continues on an existing branch: only its agent could have
+ * made that, and would choose with it by which checks it is judged.
  */
 export async function prepareWorkspace(
   repositoryPath: string,
   agentId: string,
   laneName: string,
-  baseRef = "HEAD",
+  { baseRef = "HEAD", isNew = false }: { baseRef?: string; isNew?: boolean } = {},
 ): Promise<PreparedWorkspace> {
   const agent = safeComponent("agent", agentId);
   const task = safeComponent("task_id", laneName);
@@ -80,17 +87,30 @@ export async function prepareWorkspace(
       `path exists but is not a registered worktree: ${workspace}. Remove it manually or pick a different task id.`,
     );
   }
+  if (earlier !== null && isNew) throw nameTaken(ownBranch);
   if (earlier === null && base === null) {
     throw new AgentBridgeError(
       `${repo} has no commit yet that a copy could be made from. Commit something there, then start again.`,
     );
   }
-  const newFrom = earlier === null ? base : null;
-  const hookFailure = await addWorktree(repo, workspace, ownBranch, newFrom);
+  const madeFrom = earlier === null ? base : null;
+  const hookFailure =
+    madeFrom === null
+      ? await addWorktree(repo, workspace, [ownBranch])
+      : await addOnNewBranch(repo, workspace, ownBranch, madeFrom);
   const start = earlier && base ? orNull(await mergeBase(repo, earlier, base)) : base;
   await markWorktreeOwned(workspace, ownBranch, repo, start);
-  const made = { workspace, branch: ownBranch, repo, baseRef, created: true };
-  return hookFailure === null ? made : { ...made, hookFailure };
+  return {
+    ...{ workspace, branch: ownBranch, repo, baseRef, created: true },
+    ...(madeFrom !== null && { madeFrom }),
+    ...(hookFailure !== null && { hookFailure }),
+  };
+}
+
+function nameTaken(branch: string): LaneNameTakenError {
+  return new LaneNameTakenError(
+    `the branch ${branch} is there already. Rename or delete it, then start again.`,
+  );
 }
 
 /** A copy stays where it was made, even if its repository has been renamed since. */
@@ -115,23 +135,37 @@ async function makeFolderOfCopies(folder: string): Promise<void> {
   }
 }
 
-/**
- * Creates the copy on a new branch from a commit, or on the existing branch if that is null. The
- * answer is null, or the error of a hook that failed after git had completed the copy.
- */
+/** The copy is made from the commit itself, since the agent can already move the branch. */
+async function addOnNewBranch(
+  repo: string,
+  workspace: string,
+  branch: string,
+  commit: string,
+): Promise<string | null> {
+  if (!(await makeBranch(repo, branch, commit))) throw nameTaken(branch);
+  const reference = `refs/heads/${branch}`;
+  try {
+    const hookFailure = await addWorktree(repo, workspace, [commit, "--detach"]);
+    await runGit(workspace, ["symbolic-ref", "HEAD", reference]);
+    return hookFailure;
+  } catch (error) {
+    // Otherwise the next attempt would reuse the branch at this old commit. It is deleted only if
+    // it hasn't moved, and nothing that it has been made to point to.
+    if (!(await findRegistration(repo, workspace).catch(() => undefined))) {
+      await tryGit(repo, ["update-ref", "--no-deref", "-d", reference, commit]);
+    }
+    throw error;
+  }
+}
+
+/** The answer is null, or the error of a hook that failed after git had completed the copy. */
 async function addWorktree(
   repo: string,
   workspace: string,
-  laneBranch: string,
-  newFrom: string | null,
+  at: readonly string[],
 ): Promise<string | null> {
   try {
-    await runGit(
-      repo,
-      newFrom === null
-        ? ["worktree", "add", "--quiet", workspace, laneBranch]
-        : ["worktree", "add", "--quiet", "-b", laneBranch, workspace, newFrom],
-    );
+    await runGit(repo, ["worktree", "add", "--quiet", workspace, ...at]);
     return null;
   } catch (error) {
     // If git can't finish a copy, it removes it again. While it is creating one, the copy is
@@ -139,11 +173,6 @@ async function addWorktree(
     const registration = await findRegistration(repo, workspace).catch(() => undefined);
     if (registration && !registration.locked && !registration.prunable) {
       return errorMessageOf(error);
-    }
-    // Otherwise the next attempt would reuse the branch at this old commit. It is deleted only if
-    // it hasn't moved.
-    if (newFrom !== null && !registration) {
-      await tryGit(repo, ["update-ref", "-d", `refs/heads/${laneBranch}`, newFrom]);
     }
     throw error;
   }

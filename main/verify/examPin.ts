@@ -129,19 +129,20 @@ async function noteFoldersAbove(copyPath: string, boundMs: number): Promise<Chec
 
 /**
  * The exam of a copy, to be stored in its dispatch record. Rejects when the copy or an exam file
- * can't be read. Anything else that can't be read in time is noted as such.
+ * can't be read. Anything else that can't be read in time is noted as such. For a new copy,
+ * `madeFrom` is the commit whose files it holds.
  */
 export async function captureConfigPin(
   workspace: string,
   branch: string,
-  options: { ahead?: CheckInputsAhead | null; boundMs?: number } = {},
+  options: { ahead?: CheckInputsAhead | null; boundMs?: number; madeFrom?: string } = {},
 ): Promise<DispatchPin> {
-  const { ahead = null, boundMs = CHECK_INPUT_LOCKED_BOUND_MS } = options;
+  const { ahead = null, boundMs = CHECK_INPUT_LOCKED_BOUND_MS, madeFrom } = options;
   const [sandboxWorkspace, hashes] = await Promise.all([
     realpath(workspace),
     readConfigHashes(examOf(workspace)),
   ]);
-  const head = orNull(await headCommit(workspace));
+  const head = madeFrom ?? orNull(await headCommit(workspace));
 
   const deadline = performance.now() + boundMs;
   const loaded = () => loadVerifyConfig(sandboxWorkspace).catch(() => []);

@@ -1,10 +1,10 @@
-import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, isNonEmptyText, parseJson } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isPathInside } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
 
 /** How Ostrand marks the isolated copies that it made. */
@@ -16,7 +16,7 @@ export function isInsideDir(candidate: string, folder: string): boolean {
 
 // The marker
 
-const MARKER_FILE = "cv-worktree.json";
+export const MARKER_FILE = "cv-worktree.json";
 
 /** Boards share copies. One change must not undo another, nor be read while it is written. */
 const markers = createKeyedQueue();
@@ -101,7 +101,8 @@ async function changeMarker(
 
 async function writeMarker(worktree: string, marker: WorktreeOwnershipMarker): Promise<void> {
   const { own } = await gitFoldersOf(worktree);
-  await writeFile(path.join(own, MARKER_FILE), JSON.stringify(marker));
+  // The copy's agent may write in this folder, and could have put a link in the file's place.
+  await writeFileAtomic(path.join(own, MARKER_FILE), JSON.stringify(marker));
 }
 
 export async function readOwnershipMarker(

@@ -1,5 +1,6 @@
 import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
 import { requireString } from "../../../common/board/signalText.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
@@ -11,10 +12,18 @@ import {
 import { existingFolderOf } from "../../agents/workFolder.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
-import { type PreparedWorkspace, prepareWorkspace } from "../../verify/agentBridge.js";
+import {
+  LaneNameTakenError,
+  type PreparedWorkspace,
+  prepareWorkspace,
+} from "../../verify/agentBridge.js";
 import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { emptySubmodules } from "../../verify/emptySubmodules.js";
-import { captureConfigPin, noteCheckInputsAhead } from "../../verify/examPin.js";
+import {
+  type CheckInputsAhead,
+  captureConfigPin,
+  noteCheckInputsAhead,
+} from "../../verify/examPin.js";
 import { type LaterChecks, laterChecksOf } from "../../verify/laterChecks.js";
 import { conflictOfCopy, type MergeConflict } from "../../verify/mergePreview.js";
 import { noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
@@ -81,15 +90,11 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
   await assertRepositoryOutsideBoard(kind, repository, boardFolderPath);
 
   return await copiesInWork.run(`${agentId}::${taskId}`, async () => {
-    const name = await copyNameFor(repository, asked, agentId);
-    const checkInputs = await noteCheckInputsAhead(repository, agentId, name);
-    const prepared = await prepareWorkspace(repository, agentId, name).catch((error: Error) => {
-      throw workspaceNotMadeRefusal(error);
-    });
-    const { workspace, branch, created } = prepared;
+    const { prepared, checkInputs } = await prepareCopy(repository, asked, agentId);
+    const { workspace, branch, created, madeFrom } = prepared;
     // Other boards choose another name from now on.
     if (created) await noteBoardOfCopy(workspace, canonicalLockPath(boardFolderPath));
-    const found = await captureConfigPin(workspace, branch, { ahead: checkInputs });
+    const found = await captureConfigPin(workspace, branch, { ahead: checkInputs, madeFrom });
     const { sandboxHeadCommit: commit } = found;
     const [conflict, laterChecks] =
       created || commit === null
@@ -104,9 +109,31 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
   });
 }
 
+/** Takes the next name when something got the name of a new lane's branch in the last moment. */
+async function prepareCopy(
+  repository: string,
+  asked: AskedDispatch,
+  agentId: string,
+): Promise<{ prepared: PreparedWorkspace; checkInputs: CheckInputsAhead | null }> {
+  const taken = new Set<string>();
+  for (;;) {
+    const { name, isNew } = await copyNameFor(repository, asked, agentId, taken);
+    const checkInputs = await noteCheckInputsAhead(repository, agentId, name);
+    try {
+      return {
+        prepared: await prepareWorkspace(repository, agentId, name, { isNew }),
+        checkInputs,
+      };
+    } catch (error) {
+      if (!(error instanceof LaneNameTakenError)) throw workspaceNotMadeRefusal(error);
+      taken.add(name);
+    }
+  }
+}
+
 /** The refusal when no copy could be made. Other programs recognise it by the words in brackets. */
-function workspaceNotMadeRefusal(cause: Error): RefusalError {
-  const detail = cause.message.trim();
+function workspaceNotMadeRefusal(cause: unknown): RefusalError {
+  const detail = errorMessageOf(cause).trim();
   return new RefusalError("WORKSPACE_NOT_MADE", `[isolated copy not made] ${detail}`, detail, {
     cause,
   });

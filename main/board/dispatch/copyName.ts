@@ -16,36 +16,48 @@ import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { copiesOf } from "./revisionRepo.js";
 
+interface LaneName {
+  name: string;
+  /** The record knows no work of the lane under this name. */
+  isNew: boolean;
+}
+
 /**
  * The name for a lane's copy and branch in a repository: the one that the lane already has there,
  * or else the first free one. What another board, or an earlier one, left under a name stays as it
- * is.
+ * is. `taken` are names that turned out not to be free.
  */
 export async function copyNameFor(
   repository: string,
   { boardFolderPath, taskId }: Pick<AskedDispatch, "boardFolderPath" | "taskId">,
   agentId: string,
-): Promise<string> {
+  taken: ReadonlySet<string> = new Set(),
+): Promise<LaneName> {
   const top = workTreeAround(await realpath(repository).catch(() => repository));
   // Whoever makes the copy says what is wrong.
-  if (top === null || !isSafeComponent(agentId) || !isSafeComponent(taskId)) return taskId;
+  if (top === null || !isSafeComponent(agentId) || !isSafeComponent(taskId)) {
+    return { name: taskId, isNew: true };
+  }
   const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath));
   for (const copy of new Set(copiesOf(walk, taskId, agentId))) {
     const name = laneNameOf(copy, agentId, taskId);
-    if (name === null || !(await canBelongTo(top, copy))) continue;
+    if (name === null || taken.has(name) || !(await canBelongTo(top, copy))) continue;
     const other = await otherHolderOf(copy, boardFolderPath);
     if (other !== null && !other.isSuccessor) continue;
     const lane = { repository: top, branch: laneBranch(agentId, name), copy };
-    if (!(await isBranchOfOther(lane, boardFolderPath))) return name;
+    if (!(await isBranchOfOther(lane, boardFolderPath))) return { name, isNew: false };
   }
   for (let position = 1; ; position += 1) {
     const name = laneNameAt(taskId, position);
+    if (taken.has(name)) continue;
     const place = await placeOfCopy(top, agentId, name);
     if (existsSync(place)) {
       const isOwn = (await boardOfCopy(place)) === canonicalLockPath(boardFolderPath);
-      if (isOwn && (await isUnused(place, top, laneBranch(agentId, name)))) return name;
+      if (isOwn && (await isUnused(place, top, laneBranch(agentId, name)))) {
+        return { name, isNew: true };
+      }
     } else if (!(await commitAt(top, `refs/heads/${laneBranch(agentId, name)}`)).ok) {
-      return name;
+      return { name, isNew: true };
     }
   }
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, symlinkSync } from "node:fs";
 import { appendFile, cp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -189,6 +189,28 @@ test("a board leaves a branch alone that another has made under the name of its 
   expect(await one.start()).toMatchObject({ sandbox: { branch: `${lane.branch}.2` } });
   expect(await other.start()).toMatchObject({ sandbox: { branch: lane.branch } });
   expect(existsSync(path.join(copyAt(lane.name), "other.txt"))).toBe(true);
+});
+
+test("what an agent put in its next branch's place chooses no checks and gets no text", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const shop = makeTestRepository(path.join(folder.path, "shop"));
+  const { boardFolderPath, request, records } = await boardWithTask();
+  shop.git("branch", `cv/claude/${TASK}`);
+  shop.commit({ ".corvane/verify.json": "{}" });
+  const logs = path.join(shop.top, ".git/logs/refs/heads/cv/claude");
+  mkdirSync(logs, { recursive: true });
+  symlinkSync(eventPathOf(boardFolderPath), path.join(logs, `${TASK}.2`));
+  await dispatchPacketToAgent({ ...request, sandboxRepoPath: shop.top });
+  expect(await records()).toMatchObject([
+    {
+      pin: {
+        sandboxBranch: `cv/claude/${TASK}.3`,
+        sandboxHeadCommit: await shop.head(),
+        verifyConfig: { present: true },
+      },
+    },
+  ]);
 });
 
 test("two boards can start their tasks of the same number at the same moment", async () => {
