@@ -1,6 +1,5 @@
 import { once } from "node:events";
-import { existsSync } from "node:fs";
-import { chmod, mkdtemp, readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
@@ -14,7 +13,7 @@ import {
   sharedMachine,
   waitFor,
 } from "./machine.js";
-import { createTask, openTask, openWorkshop } from "./workshop.js";
+import { createTask, holdHook, openTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -104,13 +103,10 @@ test("a board that a crash left locked says so beside a task's actions, and on i
 });
 
 test("lists a new task while the repository of another one is being checked out", async () => {
-  const hook = join(repository.top, ".git", "hooks", "post-checkout");
-  const [begun, go] = [`${board}-begun`, `${board}-go`];
-  await writeFile(hook, `#!/bin/sh\ntouch "${begun}"\nuntil [ -e "${go}" ]; do sleep 0.1; done\n`);
-  await chmod(hook, 0o755);
+  const checkout = await holdHook(repository, "post-checkout");
   const { page } = await startOnBoard({ "corvane.sandboxRepoPath": repository.top });
   await task(page, "Sort the list").getByRole("button", { name: /^Send/ }).click();
-  await waitFor("the checkout", () => existsSync(begun) || undefined);
+  await checkout.begun();
   await page.keyboard.press("Control+n");
   const sheet = page.getByRole("dialog", { name: "New task" });
   await sheet.getByLabel("Task title").fill("Count them");
@@ -118,7 +114,7 @@ test("lists a new task while the repository of another one is being checked out"
   await sheet.getByRole("button", { name: "Create task" }).click();
   await sheet.waitFor({ state: "detached" });
   await page.getByTestId("simpler-left-nav").getByText("Count them").waitFor();
-  await writeFile(go, "");
+  await checkout.goOn();
 });
 
 test("asks about three dispatches one after the other, and writes nothing for a declined one", async () => {

@@ -1,11 +1,11 @@
-import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
-import { createTask, enterNotes, openListWorkshop } from "./workshop.js";
+import { createTask, enterNotes, holdHook, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -48,19 +48,6 @@ async function installAgents(): Promise<void> {
   for (const name of ["codex", "claude"]) {
     await machine.installProgram(name, `exec "${process.execPath}" "${program}" ${name} "$@"`);
   }
-}
-
-/**
- * Prevents new copies of the repository from being finished, until the returned function is called.
- */
-async function blockNewCopies(): Promise<() => Promise<void>> {
-  const hooks = join(repository.top, ".git", "hooks");
-  const sign = `${board}-go-on`;
-  await mkdir(hooks, { recursive: true });
-  const hook = join(hooks, "post-checkout");
-  await writeFile(hook, `#!/bin/sh\nwhile [ ! -e "${sign}" ]; do sleep 0.1; done\n`);
-  await chmod(hook, 0o755);
-  return () => writeFile(sign, "");
 }
 
 /** Opens the working notes of a new task for these agents. */
@@ -151,7 +138,7 @@ test("lets two agents work on one task in separate copies, and merges their work
 
 test("continues an interrupted launch, and gets new work after sending it back", async () => {
   await installAgents();
-  const release = await blockNewCopies();
+  const checkout = await holdHook(repository, "post-checkout");
   const app = await machine.running();
   const { page } = app;
   const taskId = await openNotes(app, ["codex", "claude"]);
@@ -159,7 +146,7 @@ test("continues an interrupted launch, and gets new work after sending it back",
   await page.getByRole("button", { name: "Start local agents" }).click();
   await lane(page, "claude").getByText(taskId, { exact: true }).waitFor();
   await page.reload();
-  await release();
+  await checkout.goOn();
   const codex = lane(page, "codex");
   const press = (name: string | RegExp) => codex.getByRole("button", { name }).click();
   await page.getByRole("button", { name: "No agent is working" }).click();

@@ -1,11 +1,11 @@
 import { execFileSync } from "node:child_process";
-import { access, readFile, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import type { DispatchRequest } from "../common/board/dispatch.js";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, sharedMachine, waitFor } from "./machine.js";
-import { createTask, openWorkshop } from "./workshop.js";
+import { type Machine, sharedMachine } from "./machine.js";
+import { createTask, holdHook, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -122,14 +122,7 @@ test("takes a task through all steps, and records each of them", async () => {
 });
 
 test("keeps window and board responsive while a slow repository is being checked out", async () => {
-  const checkingOut = `${board}-checking-out`;
-  const go = `${board}-go`;
-  const hook = join(repository.top, ".git", "hooks", "post-checkout");
-  await writeFile(
-    hook,
-    `#!/bin/sh\ntouch "${checkingOut}"\nuntil [ -e "${go}" ]; do sleep 0.1; done\n`,
-    { mode: 0o755 },
-  );
+  const checkout = await holdHook(repository, "post-checkout");
   const app = await machine.running();
   const target = await createTask(app, board, "claude");
 
@@ -139,17 +132,12 @@ test("keeps window and board responsive while a slow repository is being checked
     .finally(() => {
       dispatched = true;
     });
-  await waitFor("the checkout", () =>
-    access(checkingOut).then(
-      () => true,
-      () => false,
-    ),
-  );
+  await checkout.begun();
   for (let request = 0; request < 10; request++) await app.ask("launchFacts");
   expect((await app.ask("readOpsSnapshot", board)).recentDispatches).toEqual([]);
   expect(dispatched).toBe(false);
 
-  await writeFile(go, "");
+  await checkout.goOn();
   expect((await dispatch).sandbox).not.toBeNull();
   expect((await app.ask("readOpsSnapshot", board)).recentDispatches).toHaveLength(1);
 });

@@ -1,5 +1,6 @@
+import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import type { RunStartInput } from "../common/runs/runs.js";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
@@ -8,7 +9,7 @@ import {
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
 import type { ProjectRecord } from "../src/project/projectRecord.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 
 export interface Workshop {
   machine: Machine;
@@ -42,6 +43,22 @@ export async function openWorkshop(
     ...files,
   });
   return { machine, board, repository };
+}
+
+/** Makes git wait in a hook of the repository until `goOn` is called. */
+export async function holdHook(
+  { top }: TestRepository,
+  name: "post-checkout" | "post-merge",
+): Promise<{ begun(): Promise<unknown>; goOn(): Promise<void> }> {
+  const [begun, go] = [`${top}-${name}-begun`, `${top}-${name}-go`];
+  const hook = join(top, ".git", "hooks", name);
+  await mkdir(dirname(hook), { recursive: true });
+  const script = `#!/bin/sh\ntouch "${begun}"\nuntil [ -e "${go}" ]; do sleep 0.1; done\n`;
+  await writeFile(hook, script, { mode: 0o755 });
+  return {
+    begun: () => waitFor(`the hook ${name}`, () => existsSync(begun) || undefined),
+    goOn: () => writeFile(go, ""),
+  };
 }
 
 /** Opens the folder as the application's board and creates one task. */

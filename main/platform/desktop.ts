@@ -63,7 +63,8 @@ export interface Rectangle {
 interface AppLife {
   /**
    * True for the one process that owns the data folder. Any other process has then passed its
-   * arguments to the owner, which receives them as `secondStart`, and should exit.
+   * arguments to the owner, which receives them as `secondStart`, and should exit. If the owner is
+   * ending, this waits until it has ended.
    */
   claimSingleInstance(): Promise<boolean>;
   /** Starts the browser on the first call. Afterwards windows and dialogs can be opened. */
@@ -77,7 +78,8 @@ interface AppLife {
 }
 
 export interface LifeEvents {
-  secondStart: { arguments: readonly string[] };
+  /** If a listener holds it, the other process waits until this one has ended, or asks again. */
+  secondStart: Holdable & { arguments: readonly string[] };
   quitAsked: Holdable;
   allWindowsClosed: undefined;
   /** The user activated the application itself and not one of its windows (macOS). */
@@ -281,9 +283,14 @@ export interface MessageBox {
   message: string;
   detail?: string;
   buttons: readonly string[];
-  defaultButton: number;
+  /** The main button. Without one, Enter chooses nothing. */
+  defaultButton?: number;
   /** The answer for Escape and for closing the box. */
   cancelButton: number;
+  /** The answer for the shortcut that quits. By default the box ignores it. */
+  quitButton?: number;
+  /** Closes the box when nothing is left to answer. That counts as Cancel. */
+  over?: Promise<unknown>;
 }
 
 export interface PathPicker {

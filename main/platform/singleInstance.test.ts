@@ -1,8 +1,8 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { claimInstance, instanceAddress } from "./singleInstance.js";
 
 let folder = "";
@@ -12,10 +12,12 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** Claims the folder in a separate process, which prints the result and keeps running. */
-function startHolder(): Promise<{ claimed: boolean; kill(): Promise<void> }> {
+function startHolder({
+  isEnding = false,
+} = {}): Promise<{ claimed: boolean; kill(): Promise<void> }> {
   const module = JSON.stringify(new URL("./singleInstance.ts", import.meta.url).href);
   const script = `import(${module}).then(async ({ claimInstance }) => {
-    console.log(await claimInstance(${JSON.stringify(folder)}, [], () => {}));
+    console.log(await claimInstance(${JSON.stringify(folder)}, [], () => ${!isEnding}));
     setInterval(() => {}, 1000);
   })`;
   const child = spawn(process.execPath, ["--import", "tsx", "-e", script], {
@@ -41,6 +43,7 @@ test("one of several starts in the same instant holds the folder, the others rea
     claimInstance(folder, [name], (theirArguments) => {
       // One signal may deliver the arguments of two starts, so that the other delivers none.
       if (theirArguments.length > 0) heard.push([name, ...theirArguments]);
+      return true;
     }),
   );
   const answers = await Promise.all(starts);
@@ -54,10 +57,21 @@ test("one of several starts in the same instant holds the folder, the others rea
 test("a holder that was killed leaves nothing in the way", async () => {
   const holder = await startHolder();
   expect(holder.claimed).toBe(true);
-  expect(await claimInstance(folder, [], () => {})).toBe(false);
+  expect(await claimInstance(folder, [], () => true)).toBe(false);
 
   await holder.kill();
-  expect(await claimInstance(folder, [], () => {})).toBe(true);
+  expect(await claimInstance(folder, [], () => true)).toBe(true);
+});
+
+test("a start waits for an owner that is ending, and then holds the folder", async () => {
+  const log = vi.spyOn(console, "log").mockImplementation(() => {});
+  const owner = await startHolder({ isEnding: true });
+  const start = claimInstance(folder, ["--new-task"], () => true);
+  await vi.waitFor(() => expect(log).toHaveBeenCalledTimes(1));
+  await owner.kill();
+  expect(await start).toBe(true);
+  expect(readdirSync(join(folder, "second-starts"))).toEqual([]);
+  log.mockRestore();
 });
 
 test("on a Mac, a running application can still be reached after days", () => {
@@ -70,7 +84,7 @@ test("on a Mac, a running application can still be reached after days", () => {
 test("a folder that can't be written is named", async () => {
   const file = join(folder, "file");
   writeFileSync(file, "");
-  await expect(claimInstance(join(file, "Ostrand"), [], () => {})).rejects.toThrow(
+  await expect(claimInstance(join(file, "Ostrand"), [], () => true)).rejects.toThrow(
     `Ostrand keeps its settings in ${join(file, "Ostrand")}, and can't write there (ENOTDIR).`,
   );
 });

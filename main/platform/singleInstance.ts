@@ -22,17 +22,21 @@ const RETRY_MS = 50;
 const HEARD = "heard";
 /** The ending of a file that is complete. */
 const WHOLE = ".json";
+/** Added to the name of a file that the owner didn't take, because it is ending. */
+const LATER = ".later";
+const LOOK_AGAIN_MS = 250;
 
 /**
  * True for the one process that owns the folder. Its `onSecondStart` receives the arguments of
- * every later start. The system itself keeps the claim and releases it when the process ends, so
- * nothing outdated can remain. The arguments are passed through files in the folder, so that only
- * programs which may write there can pose as a second start.
+ * every later start, and returns false if this process is ending; the other one then waits for its
+ * end. The system itself keeps the claim and releases it when the process ends, so nothing outdated
+ * can remain. The arguments are passed through files in the folder, so that only programs which may
+ * write there can pose as a second start.
  */
 export async function claimInstance(
   dataFolder: string,
   ownArguments: readonly string[],
-  onSecondStart: (theirArguments: readonly string[]) => void,
+  onSecondStart: (theirArguments: readonly string[]) => boolean,
 ): Promise<boolean> {
   const letters = makeDataFolder(dataFolder, "second-starts");
   const address = instanceAddress(realpathSync(dataFolder));
@@ -43,25 +47,35 @@ export async function claimInstance(
     for (const name of whole) {
       const letter = join(letters, name);
       const theirArguments = parseLetter(readFileSync(letter, "utf8"));
-      rmSync(letter, { force: true });
-      if (theirArguments) onSecondStart(theirArguments);
+      if (!theirArguments || onSecondStart(theirArguments)) rmSync(letter, { force: true });
+      else renameSync(letter, letter + LATER);
     }
   };
 
   let letter: string | undefined;
-  for (
-    const deadline = performance.now() + HAND_OVER_MS;
-    performance.now() < deadline;
-    await pause(RETRY_MS)
-  ) {
+  let waits = false;
+  let deadline = performance.now() + HAND_OVER_MS;
+  while (performance.now() < deadline) {
     if (await hold(dataFolder, address, readLetters)) {
       // The owner ended before it read this process's arguments.
       if (letter) rmSync(letter, { force: true });
       return true;
     }
     letter ??= writeLetter(letters, ownArguments);
-    // Only the real owner can delete this file, while any program could answer at the address.
-    if ((await knock(address)) && !existsSync(letter)) return false;
+    // Only the real owner can delete or rename this file, while any program could answer at the
+    // address.
+    if ((await knock(address)) && !existsSync(letter)) {
+      if (!existsSync(letter + LATER)) return false;
+      rmSync(letter + LATER, { force: true });
+      letter = undefined;
+      if (!waits)
+        console.log(
+          "Ostrand was quit and is still finishing its work. It opens as soon as that is done.",
+        );
+      waits = true;
+      deadline = performance.now() + HAND_OVER_MS;
+    }
+    await pause(waits ? LOOK_AGAIN_MS : RETRY_MS);
   }
   throw new Error("Ostrand is running already, but doesn't answer. End it, then start again.");
 }

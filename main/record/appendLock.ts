@@ -1,5 +1,7 @@
 import { randomBytes } from "node:crypto";
+import { readFileSync, unlinkSync } from "node:fs";
 import path from "node:path";
+import { membersOf, parseJson } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import { errorCodeOf, isHeldHandleCode, whyUnwritable } from "../platform/heldFiles.js";
@@ -107,6 +109,37 @@ export function whenRecordsReleased(): Promise<void> {
 /** The log's real path, beside which its lock lies. Refuses a log that lies outside of the board. */
 export function placeOfLog(eventPath: string): string {
   return placeOnBoard(eventChainBoardRoot(eventPath), eventPath);
+}
+
+/** The leases whose holders wait for another program and write nothing meanwhile. */
+const idle = new Set<EventLockLease>();
+
+/** For work under the lock during which this process may end. */
+export async function withoutWriting<Result>(
+  lease: EventLockLease,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  idle.add(lease);
+  try {
+    return await work();
+  } finally {
+    idle.delete(lease);
+  }
+}
+
+/**
+ * Frees the locks of work that this process doesn't see to its end. It must end right after this
+ * call, which is synchronous, so that no holder goes on without its lock.
+ */
+export function releaseIdleLocks(): void {
+  for (const { lockPath, token } of idle) {
+    try {
+      const lease = membersOf(parseJson(readFileSync(lockPath, "utf8")));
+      if (lease.leaseToken === token) unlinkSync(lockPath);
+    } catch (error) {
+      console.warn(`[board] the lock at ${lockPath} stays behind:`, error);
+    }
+  }
 }
 
 /**

@@ -3,21 +3,17 @@ import { fileURLToPath } from "node:url";
 import { APPLICATION_ID, PRODUCT_NAME } from "../../common/product.js";
 import { PRODUCT_VERSION } from "../../common/productVersion.js";
 import { createDesktop } from "../platform/browser/createDesktop.js";
-import { bounded } from "../platform/deadlines.js";
 import { START_LABEL } from "../platform/processTable.js";
-import { whenRecordsReleased } from "../record/appendLock.js";
 import { logProcessFailures } from "./crashLog.js";
 import { readLaunch } from "./launch.js";
 import { leaveNpmEnvironment } from "./npmEnvironment.js";
+import { releaseRecords } from "./quit.js";
 import { runSupervisor } from "./runSupervisor.js";
-import { createShell } from "./shell.js";
+import { createShell, type Shell } from "./shell.js";
 import { startUp } from "./startUp.js";
 
 /** There is no installer yet, so the application always runs from its source folder. */
 const packaged = false;
-
-/** The window has gone by then. A record's lock that stayed behind would block its board. */
-const RELEASE_WAIT_MS = 30_000;
 
 async function run(): Promise<void> {
   const mainFolder = dirname(fileURLToPath(import.meta.url));
@@ -29,6 +25,7 @@ async function run(): Promise<void> {
   delete process.env.CORVANE_DEV_JWT;
   // An agent may have opened the terminal. What this application starts isn't part of that run.
   delete process.env[START_LABEL];
+  let shell: Shell | undefined;
   const desktop = createDesktop({
     productName: PRODUCT_NAME,
     version: PRODUCT_VERSION,
@@ -37,13 +34,12 @@ async function run(): Promise<void> {
     reachableHosts: launch.trust.isDev ? ["localhost"] : [],
     developerTools: launch.isDev,
     ...(!packaged && debuggingPort && { debuggingPort }),
-    // Until it closes, a page can ask for changes of a board's record.
-    lastWork: () => bounded(whenRecordsReleased, RELEASE_WAIT_MS),
+    lastWork: async () => shell && releaseRecords(shell),
   });
   desktop.system.setApplicationId(APPLICATION_ID);
   if (!(await desktop.life.claimSingleInstance())) return desktop.life.exit(0);
 
-  const shell = createShell(desktop, launch, runSupervisor);
+  shell = createShell(desktop, launch, runSupervisor);
   logProcessFailures(shell.appendRuntimeCrashLog);
   await startUp(shell);
 }

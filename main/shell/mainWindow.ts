@@ -134,15 +134,15 @@ function rememberBounds(shell: Shell, window: AppWindow): void {
 }
 
 /**
- * Asks about active runs while the window still exists, so that it stays open if the operator
- * cancels.
+ * Asks about active runs, and tells of merges, while the window still exists, so that it stays open
+ * if the operator cancels.
  */
 function askBeforeLastClose(shell: Shell, window: AppWindow): void {
   window.on("closing", (close) => {
     const action = lastWindowCloseAction({
       platform: shell.desktop.facts.platform,
       windowCount: shell.desktop.windows.all().length,
-      wouldAbandonRuns: shell.quitSequence.wouldAbandonRuns(),
+      needsWindow: shell.quitSequence.needsWindow(),
     });
     if (action === "close") return;
     close.hold();

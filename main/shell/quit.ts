@@ -1,12 +1,17 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { revokeHeldBrowserSignIn } from "../account/confirmationHold.js";
 import { whenCredentialWritesSettled } from "../account/credentialLock.js";
+import { bounded } from "../platform/deadlines.js";
 import type { Holdable } from "../platform/desktop.js";
-import { whenRecordsReleased } from "../record/appendLock.js";
+import { releaseIdleLocks, whenRecordsReleased } from "../record/appendLock.js";
 import { stopRunningChecks } from "../verify/checkRunner.js";
 import type { Shell } from "./shell.js";
 
 const FLUSH_WAIT_MS = 5000;
+/** The window has gone by then, and nobody waits for anything but a new start. */
+const RELEASE_WAIT_MS = 30_000;
+/** For all but a merge that the operator didn't want to wait for. */
+const RELEASE_OTHERS_WAIT_MS = 1000;
 
 /**
  * What must be finished before the process ends. Everything starts at the same time and may delay
@@ -16,7 +21,6 @@ const FINAL_FLUSH: readonly ((shell: Shell) => Promise<unknown>)[] = [
   ({ pageValues }) => pageValues.saved(),
   ({ windowState }) => windowState.saved(),
   () => stopRunningChecks(),
-  () => whenRecordsReleased(),
   ({ account }) => whenCredentialWritesSettled(account),
   ({ account }) => revokeHeldBrowserSignIn(account),
 ];
@@ -45,6 +49,16 @@ export function watchQuit(shell: Shell, openWindow: () => Promise<void>): void {
   life.on("allWindowsClosed", () => {
     if (facts.platform !== "darwin") life.quit();
   });
+}
+
+/**
+ * The very last work. Until the last page has closed, it can ask for changes of a board's record,
+ * and a lock that stayed behind would block the board. The process must end right after this.
+ */
+export async function releaseRecords({ quitSequence }: Shell): Promise<void> {
+  const waitMs = quitSequence.hasLeftMerge() ? RELEASE_OTHERS_WAIT_MS : RELEASE_WAIT_MS;
+  await bounded(whenRecordsReleased, waitMs);
+  releaseIdleLocks();
 }
 
 /** Closing a window and quitting may both get here, but only one may continue. */

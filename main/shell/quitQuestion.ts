@@ -33,3 +33,26 @@ export async function askAboutLiveRuns(
   );
   return ANSWERS[answer] ?? "quit";
 }
+
+/** Shown while quitting waits for a merge. It closes by itself. */
+export async function tellOfMerge(
+  { dialogs }: Desktop,
+  parent: AppWindow | undefined,
+  over: Promise<unknown>,
+): Promise<"quit" | "cancel"> {
+  const answer = await dialogs.showMessage(
+    {
+      kind: "information",
+      title: "Merge in progress",
+      message: "Ostrand quits when the merge is done.",
+      detail:
+        "The hooks of your repository can take a while. If you quit now, the merge may stay unfinished, and the board’s record will lack it.",
+      buttons: ["Quit now", "Don’t quit"],
+      cancelButton: 1,
+      quitButton: 0,
+      over,
+    },
+    parent,
+  );
+  return answer === 1 ? "cancel" : "quit";
+}

@@ -1,5 +1,7 @@
 import type { RunRecord } from "../../common/runs/runs.js";
 import type { AppWindow } from "../platform/desktop.js";
+import { pause } from "../platform/heldFiles.js";
+import type { Merges } from "./merges.js";
 
 export type QuitAnswer = "stop" | "quit" | "cancel";
 export type LiveRun = Pick<
@@ -29,23 +31,33 @@ export interface LiveRuns {
 }
 
 interface QuitDependencies extends LiveRuns {
+  merges: Merges;
   ask(
     runs: readonly LiveRun[],
     parent: AppWindow | undefined,
     after: { stopFailed: boolean },
   ): Promise<QuitAnswer>;
+  /** Says that quitting waits for a merge, until `over`. The operator may answer earlier. */
+  tellOfMerge(parent: AppWindow | undefined, over: Promise<unknown>): Promise<"quit" | "cancel">;
   log?(line: string): void;
   warn?(line: string, detail?: unknown): void;
 }
 
+/** Most merges are done by then, and nothing has to be said. */
+const TELL_OF_MERGE_AFTER_MS = 500;
+
 /**
- * Asks what to do with active runs, completes their records, and then allows quitting. Closing a
- * window, quitting and installing an update share the same question. It is asked again when
- * something couldn't be stopped.
+ * Asks what to do with active runs, waits for merges, completes the runs' records, and then allows
+ * quitting. Closing a window, quitting and installing an update share the same question. It is
+ * asked again when something couldn't be stopped.
  */
 export class QuitSequence {
   private settled = false;
+  private ending = false;
+  private leavesMerge = false;
   private inFlight: Promise<boolean> | undefined;
+  /** Ends the wait for merges. Set while the operator can read that quitting waits for them. */
+  private stopWaiting: (() => void) | undefined;
 
   constructor(private readonly dependencies: QuitDependencies) {}
 
@@ -57,28 +69,48 @@ export class QuitSequence {
     return this.inFlight !== undefined;
   }
 
-  /** Whether quitting now would leave anything running that agents have started. */
-  wouldAbandonRuns(): boolean {
-    return !this.settled && this.runsLeftBehind().length > 0;
+  /** The operator was asked everything, so the process ends as soon as its work is done. */
+  isEnding(): boolean {
+    return this.ending;
   }
 
-  /** True when quitting may continue, false when the operator cancelled it. */
+  /** The operator didn't want to wait for a merge. */
+  hasLeftMerge(): boolean {
+    return this.leavesMerge;
+  }
+
+  /** Whether the operator has to be told something before the last window may close. */
+  needsWindow(): boolean {
+    return !this.settled && (this.runsLeftBehind().length > 0 || this.waitsForMerge());
+  }
+
+  /**
+   * True when quitting may continue, false when the operator cancelled it. Whoever quits again while
+   * he reads that a merge is awaited doesn't want to wait.
+   */
   settle(parent?: AppWindow): Promise<boolean> {
     if (this.settled) return Promise.resolve(true);
+    this.stopWaiting?.();
     this.inFlight ??= this.run(parent).finally(() => {
       this.inFlight = undefined;
+      this.ending = this.settled;
     });
     return this.inFlight;
   }
 
   private async run(parent: AppWindow | undefined): Promise<boolean> {
-    const { recordLiveRunsAtQuit, flushRunHistory } = this.dependencies;
-    for (let stopFailed = false; this.wouldAbandonRuns(); stopFailed = true) {
-      const answer = await this.ask(this.runsLeftBehind(), parent, { stopFailed });
-      if (answer === "cancel") return false;
-      if (answer === "quit") break;
-      await this.stop();
+    const { merges, recordLiveRunsAtQuit, flushRunHistory } = this.dependencies;
+    this.leavesMerge = false;
+    /** The runs that the operator leaves running. */
+    const left = new Set<string>();
+    // During a merge, more runs may begin.
+    while (this.runsLeftBehind(left).length > 0 || this.waitsForMerge()) {
+      if (!(await this.settleRuns(parent, left))) return false;
+      this.ending = true;
+      if (!(await this.waitForMerges(parent))) return false;
     }
+    this.ending = true;
+    merges.close();
     const { exitObserved, cancelledQueued, unknownAfterQuit } = await recordLiveRunsAtQuit();
     if (exitObserved.length + cancelledQueued.length + unknownAfterQuit.length > 0) {
       this.dependencies.log?.(
@@ -90,8 +122,45 @@ export class QuitSequence {
     return true;
   }
 
-  private runsLeftBehind(): readonly LiveRun[] {
-    return [...this.dependencies.listLiveRuns(), ...this.dependencies.listLeftRuns()];
+  /** False when the operator cancelled. */
+  private async settleRuns(parent: AppWindow | undefined, left: Set<string>): Promise<boolean> {
+    for (let stopFailed = false; this.runsLeftBehind(left).length > 0; stopFailed = true) {
+      const runs = this.runsLeftBehind();
+      const answer = await this.ask(runs, parent, { stopFailed });
+      if (answer === "cancel") return false;
+      if (answer === "stop") await this.stop();
+      else for (const { runId } of runs) left.add(runId);
+    }
+    return true;
+  }
+
+  private runsLeftBehind(known: ReadonlySet<string> = new Set()): readonly LiveRun[] {
+    const runs = [...this.dependencies.listLiveRuns(), ...this.dependencies.listLeftRuns()];
+    return runs.filter(({ runId }) => !known.has(runId));
+  }
+
+  private waitsForMerge(): boolean {
+    return !this.leavesMerge && this.dependencies.merges.areUnderWay();
+  }
+
+  /** False when the operator cancelled. */
+  private async waitForMerges(parent: AppWindow | undefined): Promise<boolean> {
+    const done = this.dependencies.merges.whenDone();
+    await Promise.race([done, pause(TELL_OF_MERGE_AFTER_MS)]);
+    if (!this.waitsForMerge()) return true;
+    const stopped = new Promise<void>((resolve) => {
+      this.stopWaiting = resolve;
+    });
+    const over = Promise.race([done, stopped]);
+    // If it can't be said, quitting waits nevertheless.
+    const told = this.dependencies.tellOfMerge(parent, over).catch((error: unknown) => {
+      this.dependencies.warn?.("[window] can't say that quitting waits for a merge", error);
+      return over;
+    });
+    const answer = await Promise.race([told, over]);
+    this.stopWaiting = undefined;
+    this.leavesMerge = answer !== "cancel" && this.dependencies.merges.areUnderWay();
+    return answer !== "cancel";
   }
 
   /**
@@ -124,9 +193,9 @@ export class QuitSequence {
 export function lastWindowCloseAction(state: {
   platform: NodeJS.Platform;
   windowCount: number;
-  wouldAbandonRuns: boolean;
+  needsWindow: boolean;
 }): "close" | "ask" {
   // On macOS the application keeps running without windows, and asks when it quits.
   if (state.platform === "darwin" || state.windowCount > 1) return "close";
-  return state.wouldAbandonRuns ? "ask" : "close";
+  return state.needsWindow ? "ask" : "close";
 }

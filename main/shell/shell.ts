@@ -10,8 +10,9 @@ import { type AppendRuntimeCrashLog, createCrashLog } from "./crashLog.js";
 import { launchCommandFromArgv } from "./jumpList.js";
 import { createKnownBoards, type KnownBoards } from "./knownBoards.js";
 import type { Launch } from "./launch.js";
+import { createMerges, type Merges } from "./merges.js";
 import { openPageValues, type PageValues } from "./pageValues.js";
-import { askAboutLiveRuns } from "./quitQuestion.js";
+import { askAboutLiveRuns, tellOfMerge } from "./quitQuestion.js";
 import { QuitSequence } from "./quitSequence.js";
 import type { RunSupervisor } from "./supervisedRuns.js";
 import { openWindowStateStore, type WindowStateStore } from "./windowState.js";
@@ -61,6 +62,7 @@ export interface Shell {
   launchCommand: MenuCommand | undefined;
 
   runs: RunSupervisor;
+  merges: Merges;
   quitSequence: QuitSequence;
   /** Quitting has continued after the question about active runs. */
   quitIssuedAfterSettle: boolean;
@@ -70,6 +72,7 @@ export function createShell(desktop: Desktop, launch: Launch, runs: RunSuperviso
   const dataFolder = desktop.facts.folder("data");
   const pageValues = openPageValues(join(dataFolder, "page"));
   const windowState = openWindowStateStore(join(dataFolder, "window-state.json"));
+  const merges = createMerges();
   return {
     desktop,
     launch,
@@ -97,9 +100,12 @@ export function createShell(desktop: Desktop, launch: Launch, runs: RunSuperviso
     mainWindowOpening: undefined,
     launchCommand: launchCommandFromArgv(desktop.facts.arguments),
     runs,
+    merges,
     quitSequence: new QuitSequence({
       ...runs,
+      merges,
       ask: (...question) => askAboutLiveRuns(desktop, ...question),
+      tellOfMerge: (...news) => tellOfMerge(desktop, ...news),
       log: (line) => console.log(line),
       warn: (line, detail = "") => console.warn(line, detail),
     }),

@@ -4,13 +4,16 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { REQUESTS } from "../../common/bridge.js";
+import type { MessageBox } from "../platform/desktop.js";
+import { wasHeld } from "../platform/events.js";
 import { pause } from "../platform/heldFiles.js";
 import { createFakeDesktop, type FakeDesktop } from "../platform/testing/fakeDesktop.js";
-import { lockPathOf, withEventLogLock } from "../record/appendLock.js";
+import { lockPathOf, withEventLogLock, withoutWriting } from "../record/appendLock.js";
 import { eventPathOf } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { createRunRecord, type RunEventSink } from "../runs/runRecords.js";
 import type { Launch } from "./launch.js";
+import { releaseRecords } from "./quit.js";
 import type { LiveRun } from "./quitSequence.js";
 import { createShell, type Shell } from "./shell.js";
 import { startUp } from "./startUp.js";
@@ -137,7 +140,7 @@ test("the jump list's command of a cold start reaches the first window, once", a
 test("a second start raises the one window and hands over its command", async () => {
   await start();
   mainWindow().state.minimized = true;
-  desktop.emit("secondStart", { arguments: ["--new-task"] });
+  desktop.emit("secondStart", { arguments: ["--new-task"], hold() {} });
   await vi.waitFor(() => expect(mainWindow().pushes).toHaveLength(1));
   expect(mainWindow().isMinimized()).toBe(false);
   expect(desktop.opened).toHaveLength(1);
@@ -219,18 +222,80 @@ describe("closing the last window", () => {
   });
 });
 
-test("quitting waits for a change of a record, whose lock would otherwise stay behind", async () => {
+test("the process waits for a change of a record, whose lock would otherwise stay behind", async () => {
   const eventPath = eventPathOf(await makeBoard());
-  await start();
+  const shell = await start();
   await new Promise<void>((isLocked) => {
     void withEventLogLock(eventPath, () => {
       isLocked();
       return pause(200);
     });
   });
-  desktop.life.quit();
-  await vi.waitFor(() => expect(desktop.quits).toBe(1));
+  await releaseRecords(shell);
   expect(existsSync(lockPathOf(eventPath))).toBe(false);
+});
+
+describe("quitting during a merge", () => {
+  /** Closes the window during a merge, and waits until the operator reads that quitting waits. */
+  async function quitDuringMerge() {
+    const eventPath = eventPathOf(await makeBoard());
+    const shell = await start();
+    let finish = () => {};
+    const hook = new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    void shell.merges.run(() =>
+      withEventLogLock(eventPath, (lease) => withoutWriting(lease, () => hook)),
+    );
+    let answer = (_button: number) => {};
+    const told = vi.fn(
+      ({ over }: MessageBox) =>
+        new Promise<number>((resolve) => {
+          answer = resolve;
+          void over?.then(() => resolve(1));
+        }),
+    );
+    desktop.dialogs.showMessage = told;
+    expect(mainWindow().close()).toBe(false);
+    await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(1));
+    expect(told.mock.calls[0]?.[0].message).toBe("Ostrand quits when the merge is done.");
+    return { eventPath, shell, told, finish, answer: (button: number) => answer(button) };
+  }
+
+  const newStartWaits = () =>
+    wasHeld((ask) => desktop.emit("secondStart", { ...ask, arguments: [] }));
+
+  test("waits for it, and lets a new start wait too", async () => {
+    const { shell, finish } = await quitDuringMerge();
+    expect([newStartWaits(), desktop.quits]).toEqual([true, 0]);
+    finish();
+    await vi.waitFor(() => expect(desktop.quits).toBe(1));
+    expect(newStartWaits()).toBe(true);
+    await expect(shell.merges.run(async () => {})).rejects.toThrow("nothing was merged");
+  });
+
+  test("doesn't wait when the operator quits again, and leaves the board free", async () => {
+    const { eventPath, shell } = await quitDuringMerge();
+    desktop.life.quit();
+    await vi.waitFor(() => expect(desktop.quits).toBe(1));
+    expect([shell.merges.areUnderWay(), accounted]).toEqual([true, 1]);
+    expect(existsSync(lockPathOf(eventPath))).toBe(true);
+    await releaseRecords(shell);
+    expect(existsSync(lockPathOf(eventPath))).toBe(false);
+  });
+
+  test("can be cancelled, and asks about runs that began meanwhile", async () => {
+    const { told, answer, finish } = await quitDuringMerge();
+    answer(1);
+    await vi.waitFor(() => expect(newStartWaits()).toBe(false));
+    desktop.life.quit();
+    await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(2));
+    live = [RUN];
+    finish();
+    await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(3));
+    expect(told.mock.calls[2]?.[0].message).toBe("1 agent run is still running.");
+    expect([desktop.quits, accounted]).toEqual([0, 0]);
+  });
 });
 
 test("two quick quits share one question, and its answer quits once", async () => {

@@ -17,7 +17,10 @@ export async function startUp(shell: Shell): Promise<void> {
   const { life } = shell.desktop;
   life.on("processGone", (gone) => shell.appendRuntimeCrashLog("child-process-gone", { ...gone }));
   reopenAfterBrowserLoss(shell);
-  life.on("secondStart", (start) => void answerSecondStart(shell, start.arguments));
+  life.on("secondStart", (start) => {
+    if (shell.quitSequence.isEnding()) start.hold();
+    else void answerSecondStart(shell, start.arguments);
+  });
   watchQuit(shell, () => openAgain(shell));
   await getReady(shell);
 }

@@ -11,7 +11,11 @@ import { RefusalError } from "../../../common/lib/refusals.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
 import { appendEventLine } from "../../record/appendEvent.js";
-import { EVENT_LOCK_LEASE_ENV, type EventLockLease } from "../../record/appendLock.js";
+import {
+  EVENT_LOCK_LEASE_ENV,
+  type EventLockLease,
+  withoutWriting,
+} from "../../record/appendLock.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
@@ -138,11 +142,12 @@ async function promoteLocked(
   const overrideRecorded = gateReason !== undefined;
   if (overrideRecorded) await recordOverride(promotion, laneHead, gateReason, overrideReason);
 
-  const merged = await mergeLane(merge, plan, {
-    // Hooks that check messages know the first line from git's own merges.
-    message: `Merge ${laneBranch} into ${baseBranch}\n\n${PROMOTION_MARK}${taskId} (${laneBranch} -> ${baseBranch})`,
-    variables: { [EVENT_LOCK_LEASE_ENV]: promotion.lease.token },
-  });
+  // Hooks that check messages know the first line from git's own merges.
+  const message = `Merge ${laneBranch} into ${baseBranch}\n\n${PROMOTION_MARK}${taskId} (${laneBranch} -> ${baseBranch})`;
+  const variables = { [EVENT_LOCK_LEASE_ENV]: promotion.lease.token };
+  const merged = await withoutWriting(promotion.lease, () =>
+    mergeLane(merge, plan, { message, variables }),
+  );
   if (merged === null) return nothingMerged({ ...outcome, overrideRecorded }, gateReason);
   const at = new Date();
   const record = {

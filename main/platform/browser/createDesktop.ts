@@ -94,11 +94,16 @@ export function createDesktop(options: DesktopOptions): Desktop {
     );
   }
 
-  function hearSecondStart(theirArguments: readonly string[]): void {
+  /** False if this process is ending. The other one then waits for that. */
+  function hearSecondStart(theirArguments: readonly string[]): boolean {
+    if (quitting) return false;
     // On macOS, this also happens when the user activates an application that has no window.
     const turnedTo = isMac && theirArguments.length === 0;
-    if (turnedTo && list.windows.all().length === 0) life.emit("activated", undefined);
-    else life.emit("secondStart", { arguments: theirArguments });
+    if (turnedTo && list.windows.all().length === 0) {
+      life.emit("activated", undefined);
+      return true;
+    }
+    return !wasHeld((ask) => life.emit("secondStart", { ...ask, arguments: theirArguments }));
   }
 
   return {

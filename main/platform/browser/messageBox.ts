@@ -35,20 +35,21 @@ export function messageBoxPage(box: MessageBox, theme: ThemePreference): string 
   </main>
   <div class="buttons">${buttons.join("")}</div>
 </div>`,
-    script: `(${answerByButton})(${box.cancelButton});`,
+    script: `(${answerByButton})(${box.cancelButton}, ${box.quitButton});`,
   });
 }
 
 /** Waits for the choice. Closing the window counts as Cancel. */
 export async function chosenButton(window: DialogWindow, box: MessageBox): Promise<number> {
-  const cancelled = window.closed.then(() => box.cancelButton);
+  const closed = box.over ? Promise.race([window.closed, box.over]) : window.closed;
+  const cancelled = closed.then(() => box.cancelButton);
   const chosen = window.evaluate("answer").catch(() => cancelled);
   const answer = await Promise.race([chosen, cancelled]);
   window.destroy();
   return typeof answer === "number" ? answer : box.cancelButton;
 }
 
-function answerByButton(cancelButton: number): void {
+function answerByButton(cancelButton: number, quitButton?: number): void {
   const buttons = [...document.querySelectorAll("button")];
   const answer = new Promise<number>((resolve) => {
     for (const button of buttons) {
@@ -56,6 +57,8 @@ function answerByButton(cancelButton: number): void {
     }
     addEventListener("keydown", (event) => {
       if (event.key === "Escape") resolve(cancelButton);
+      const quits = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "q";
+      if (quits && quitButton !== undefined) resolve(quitButton);
       const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
       if (!step) return;
       const current = buttons.indexOf(document.activeElement as HTMLButtonElement);

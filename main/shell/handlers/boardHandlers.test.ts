@@ -12,6 +12,7 @@ import { makeBoard } from "../../record/testing/boards.js";
 import { makeTestRepository } from "../../repository/testing/testRepository.js";
 import { boardWatchListeners } from "../boardWatch.js";
 import { createKnownBoards } from "../knownBoards.js";
+import { createMerges } from "../merges.js";
 import { boardHandlers } from "./boardHandlers.js";
 import { registerMessageChannels, registerRequestChannels } from "./requestHandlers.js";
 
@@ -21,7 +22,9 @@ let shell: Parameters<typeof boardHandlers>[0];
 beforeEach(async () => {
   const dataFolder = await makeFolder("user-");
   desktop = createFakeDesktop({ folders: { documents: path.join(dataFolder, "docs") } });
-  shell = { desktop, dataFolder, knownBoards: createKnownBoards(), lastConnectedBoardFolder: null };
+  const knownBoards = createKnownBoards();
+  const merges = createMerges();
+  shell = { desktop, dataFolder, knownBoards, lastConnectedBoardFolder: null, merges };
   registerRequestChannels(desktop.channels, boardHandlers(shell));
   registerMessageChannels(desktop.channels, boardWatchListeners(shell));
   await openPlainWindow(desktop);

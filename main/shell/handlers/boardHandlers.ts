@@ -34,7 +34,10 @@ import type { RequestHandlers } from "./requestHandlers.js";
 
 /** Requests about the board: its folder, its tasks, actions on them, and its record. */
 export function boardHandlers(
-  shell: Pick<Shell, "desktop" | "dataFolder" | "knownBoards" | "lastConnectedBoardFolder">,
+  shell: Pick<
+    Shell,
+    "desktop" | "dataFolder" | "knownBoards" | "lastConnectedBoardFolder" | "merges"
+  >,
 ) {
   const { dialogs, system, windows } = shell.desktop;
   return {
@@ -61,7 +64,7 @@ export function boardHandlers(
     "board:runningCheck": (_request, copy) => runningCheckIn(String(copy ?? "")),
     "board:enforcePolicy": (_request, input) => enforceReturnedPacketPolicy(input),
     "board:laneDiff": (_request, input) => diffReturnedCopy(input),
-    "board:promoteLane": (_request, input) => promoteLaneBranch(input),
+    "board:promoteLane": (_request, input) => shell.merges.run(() => promoteLaneBranch(input)),
 
     /** The operator asked for this check, so every record is checked again. */
     async "board:verifyEventChain"(_request, board) {
