@@ -1,5 +1,5 @@
 import { withEventLogLock } from "../../record/appendLock.js";
-import type { BoardEffects } from "../../record/effects.js";
+import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
 
 interface Options {
@@ -14,9 +14,9 @@ interface Options {
 /**
  * Reads the chain for callers that don't hold the append lock. While another program is writing,
  * the log and its head records disagree for a moment. A walk that fails or doesn't verify is
- * therefore repeated under the lock, and the second result counts. If the lock isn't available, the
- * first result stands. A caller that holds the lock must use `walkAnchoredEventChain`, or it waits
- * for itself.
+ * therefore repeated under the lock, and the second result counts. If the lock isn't available, one
+ * that verifies between two entries of the other program counts, or else the first. A caller that
+ * holds the lock must use `walkAnchoredEventChain`, or it waits for itself.
  */
 export async function walkWithSecondLook(
   eventPath: string,
@@ -32,5 +32,26 @@ export async function walkWithSecondLook(
   } catch (error) {
     return await underLock().catch(() => Promise.reject(error));
   }
-  return first.valid && first.anchorValid ? first : await underLock().catch(() => first);
+  return isWhole(first)
+    ? first
+    : await underLock().catch(() => lookBetweenEntries(eventPath, first, effects));
+}
+
+const isWhole = ({ valid, anchorValid }: AnchoredEventChainWalk) => valid && anchorValid;
+
+/** On a busy computer, a program that writes all the time can keep others from the lock for long. */
+const BETWEEN_ENTRIES_MS = 2000;
+
+async function lookBetweenEntries(
+  eventPath: string,
+  first: AnchoredEventChainWalk,
+  effects: BoardEffects = realEffects,
+): Promise<AnchoredEventChainWalk> {
+  const start = effects.elapsed();
+  while (effects.elapsed() - start < BETWEEN_ENTRIES_MS) {
+    await effects.pause(20);
+    const next = await walkAnchoredEventChain(eventPath, { effects }).catch(() => first);
+    if (isWhole(next)) return next;
+  }
+  return first;
 }

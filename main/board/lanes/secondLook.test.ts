@@ -1,0 +1,45 @@
+import { copyFile } from "node:fs/promises";
+import { expect, it, onTestFinished } from "vitest";
+import { realEffects } from "../../record/effects.js";
+import { eventChainHeadAnchorPath, eventPathOf } from "../../record/headRecords.js";
+import { appendRecord, makeBoard } from "../../record/testing/boards.js";
+import { startHolder } from "../../record/testing/secondWriter.js";
+import { walkWithSecondLook } from "./secondLook.js";
+
+/** Another program holds the lock, and is between its line and its head records. */
+async function makeHalfWrittenBoard() {
+  const board = await makeBoard(2);
+  const head = eventChainHeadAnchorPath(eventPathOf(board));
+  await copyFile(head, `${head}.before`);
+  await appendRecord(board, "e-3");
+  await copyFile(head, `${head}.after`);
+  await copyFile(`${head}.before`, head);
+  const holder = await startHolder(board);
+  onTestFinished(() => void holder.stdin.end());
+  return { board, finish: () => copyFile(`${head}.after`, head) };
+}
+
+/** Looks with a clock that only runs during pauses. `onPause` receives the time. */
+async function look(board: string, onPause: (now: number) => unknown = () => {}) {
+  let now = 0;
+  const pause = async (ms: number) => {
+    now += ms;
+    await onPause(now);
+  };
+  const effects = { ...realEffects, elapsed: () => now, pause };
+  const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board), { effects });
+  return { valid, anchorValid, records: chained.length, waitedMs: now };
+}
+
+it("raises no alarm while another program writes without leaving the lock to anybody", async () => {
+  const { board, finish } = await makeHalfWrittenBoard();
+  const seen = await look(board, (now) => now > 5100 && finish());
+  expect(seen).toMatchObject({ valid: true, anchorValid: true, records: 3 });
+});
+
+it("says after some seconds that the head records disagree, although the lock is held", async () => {
+  const { board } = await makeHalfWrittenBoard();
+  const { waitedMs, ...seen } = await look(board);
+  expect(seen).toEqual({ valid: true, anchorValid: false, records: 3 });
+  expect(waitedMs).toBeLessThan(8000);
+});
