@@ -1,3 +1,5 @@
+import { createHash } from "node:crypto";
+import { relative } from "node:path";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 /**
@@ -18,14 +20,24 @@ const LONG = [
   "src/laneControls/LaneOperatorControls.test.tsx",
 ];
 
-/** Like Vitest, runs one project after the other in the order of their names. */
+/**
+ * Like Vitest, runs one project after the other in the order of their names. With
+ * `--sequence.shuffle`, the files of each are mixed like their tests, and `--sequence.seed` repeats
+ * an order.
+ */
 export class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const { root, sequence } = this.ctx.config;
     const isLong = ({ moduleId }: TestSpecification) =>
       Number(LONG.some((file) => moduleId.endsWith(file)));
+    const lot = ({ moduleId }: TestSpecification) =>
+      createHash("sha1")
+        .update(`${sequence.seed} ${relative(root, moduleId)}`)
+        .digest("hex");
     return (await super.sort(files)).sort(
       (one, other) =>
-        one.project.name.localeCompare(other.project.name) || isLong(other) - isLong(one),
+        one.project.name.localeCompare(other.project.name) ||
+        (sequence.shuffle ? lot(one).localeCompare(lot(other)) : isLong(other) - isLong(one)),
     );
   }
 }
