@@ -4,6 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
+import { repositoryAt } from "../repository/testing/testRepository.js";
 import { runCheck } from "./checkRunner.js";
 
 let copy: string;
@@ -136,6 +137,13 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
     "tinytest, which it needs",
   ],
   ["a module isn't found", "echo Cannot find module x; exit 1", "infra", "the packages it needs"],
+  [
+    "Yarn finds nothing installed",
+    'echo "Usage Error: Couldn\'t find the node_modules state file - run an install"; exit 1',
+    "infra",
+    "The copy lacks them: run “npm install",
+  ],
+  ["pnpm does", "echo 'Error: ERR_PNPM_VERIFY_DEPS_BEFORE_RUN'; exit 1", "infra", "lacks them"],
   ["a test fails", "echo 1 of 2 failed; exit 1", "fail", "1 of 2 failed"],
   ["a test asks for 127", "exit 127", "fail", ""],
 ])("blames nobody for what isn't installed: %s", async (_what, script, kind, advice) => {
@@ -148,6 +156,23 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
   await mkdir(path.join(copy, "node_modules"));
   const isStillMissing = result.exitCode === 127;
   expect(await shell(script)).toMatchObject({ kind: isStillMissing ? "infra" : "fail" });
+});
+
+it("blames nobody for packages that Cargo can't download, or for an empty submodule", async () => {
+  await writeFile(path.join(copy, "Cargo.toml"), "");
+  const cargo = await shell("echo '  failed to download from `https://a.b/c`'; exit 101");
+  expect(cargo).toMatchObject({ kind: "infra" });
+  expect(cargo.outputTail).toContain(`run “cargo fetch” in ${copy}`);
+
+  const { git, write } = repositoryAt(copy);
+  git("init", "--quiet");
+  write({ ".gitmodules": "" });
+  git("update-index", "--add", "--cacheinfo", `160000,${"1".repeat(40)},lib`);
+  const says = (text: string) => shell(`echo "${text}"; exit 1`);
+  const lacking = await says("Error: no such file: ./lib/a.c");
+  expect(lacking).toMatchObject({ kind: "infra" });
+  expect(lacking.outputTail).toContain(`run “git submodule update --init” in ${copy}`);
+  expect(await says("1 failed at /usr/lib/a.c, calibrated")).toMatchObject({ kind: "fail" });
 });
 
 it("tells how to install a module that Python starts", async () => {

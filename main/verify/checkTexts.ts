@@ -98,11 +98,14 @@ export function missingToolProblem(
   folder: string,
   output: string,
 ): string {
-  const what = name === null ? "the packages it needs aren’t" : `${name}, which it needs, isn’t`;
+  const [what, lacked] =
+    name === null
+      ? ["the packages it needs aren’t", "them"]
+      : [`${name}, which it needs, isn’t`, "it"];
   const advice =
     install === null
       ? "Install it, or put it on PATH for the desktop environment"
-      : `The copy lacks it: run “${install}” in ${folder}`;
+      : `The copy lacks ${lacked}: run “${install}” in ${folder}`;
   return `could not run check "${check}": ${what} installed. ${advice}, then check again. This is not a test result.\n${output.trim().slice(-QUOTED_OUTPUT_CHARS)}`;
 }
 

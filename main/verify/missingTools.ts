@@ -1,6 +1,9 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { isJsonObject } from "../../common/lib/json.js";
+import { literally } from "../../common/lib/literally.js";
+import { checkInputKind } from "./checkInputKeys.js";
+import { emptySubmodules } from "./emptySubmodules.js";
 import { readPackage, type SourcePackage } from "./sourceScanner.js";
 
 /**
@@ -18,9 +21,9 @@ interface EndedCheck {
 }
 
 export interface MissingTool {
-  /** The program or package that wasn't found. Null when the output names none. */
+  /** The program, package or submodule that wasn't found. Null when the output names none. */
   name: string | null;
-  /** The command that installs what the copy lacks, or null. */
+  /** The command that brings what the copy lacks, or null. */
   install: string | null;
 }
 
@@ -35,12 +38,44 @@ export async function missingToolOf({
   if (module !== null) {
     return { name: module, install: `${command[0]} -m pip install ${module}` };
   }
+  if (/^(?:error:)?\s*failed to download\b/m.test(output) && usesCargo(folder, command)) {
+    return { name: null, install: "cargo fetch" };
+  }
   const program = programNotFound(output);
   const install = await missingPackagesOf(folder);
-  const isLacking =
-    install !== null && (program !== null || /\bCannot find (?:module|package)\b/.test(output));
+  const isLacking = install !== null && (program !== null || LACKS_PACKAGES.test(output));
   const isMissing = exitCode === SHELL_FOUND_NOTHING && program !== null;
-  return isLacking || isMissing ? { name: program, install } : null;
+  if (isLacking || isMissing) return { name: program, install };
+  const submodule = (await emptySubmodules(folder)).find((name) => isNamed(name, folder, output));
+  return submodule === undefined
+    ? null
+    : { name: submodule, install: "git submodule update --init" };
+}
+
+/** What Node.js, Yarn and pnpm say when nothing is installed. */
+const LACKS_PACKAGES = new RegExp(
+  [
+    "\\bCannot find (?:module|package)\\b",
+    "Couldn't find the node_modules state file",
+    "doesn't seem to have been installed",
+    "node_modules missing, did you mean to install\\?",
+    "\\bERR_PNPM_VERIFY_DEPS_BEFORE_RUN\\b",
+    '\\bCommand "[^"]+" not found$',
+    "\\bcommand not found: \\S+$",
+  ].join("|"),
+  "m",
+);
+
+function usesCargo(folder: string, [program = ""]: readonly string[]): boolean {
+  return checkInputKind(program) === "rust" || existsSync(path.join(folder, "Cargo.toml"));
+}
+
+/** Whether an output names a folder of the copy. The same words within another path don't count. */
+function isNamed(name: string, folder: string, output: string): boolean {
+  const [place, start] = [name, folder].map(literally);
+  return new RegExp(`(?:^|[\\s"'\`(=:])(?:\\.{1,2}/|${start}/)?${place}(?![\\w.-])`, "m").test(
+    output,
+  );
 }
 
 /** The exit code of every shell for a program that it can't find. */
@@ -67,13 +102,15 @@ function moduleNotInstalled(command: readonly string[], output: string): string 
 }
 
 /** The command that installs the packages of a copy. Null if it lists none, or has some. */
-async function missingPackagesOf(folder: string): Promise<string | null> {
+export async function missingPackagesOf(folder: string): Promise<string | null> {
   const found = await readPackage(folder);
-  const { dependencies, devDependencies } = found.packageJson;
+  const { dependencies, devDependencies, workspaces } = found.packageJson;
   const isListed = [dependencies, devDependencies].some(
     (listed) => isJsonObject(listed) && Object.keys(listed).length > 0,
   );
-  if (!isListed) return null;
+  // An installation also links the packages of such a project to each other.
+  const hasParts = workspaces !== undefined || existsSync(path.join(folder, "pnpm-workspace.yaml"));
+  if (!isListed && !hasParts) return null;
   // Yarn can keep packages elsewhere and notes them in this file.
   const places = ["node_modules", ".pnp.cjs"];
   if (places.some((name) => existsSync(path.join(folder, name)))) return null;

@@ -26,6 +26,7 @@ import {
 } from "../../verify/examPin.js";
 import { type LaterChecks, laterChecksOf } from "../../verify/laterChecks.js";
 import { conflictOfCopy, type MergeConflict } from "../../verify/mergePreview.js";
+import { missingPackagesOf } from "../../verify/missingTools.js";
 import { noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
 import { claimCopy } from "../lanes/copyHolder.js";
 import { copyNameFor } from "./copyName.js";
@@ -58,6 +59,8 @@ export interface MadeCopy {
     conflict: MergeConflict | null;
     laterChecks: LaterChecks | null;
     emptySubmodules: readonly string[];
+    /** The command that installs the packages that the copy lacks, or null. */
+    install: string | null;
   } | null;
   /** Set only when the operator asked for changes. */
   revisionRepo: RevisionRepo | undefined;
@@ -104,7 +107,8 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
             await laterChecksOf(prepared, commit).catch(() => null),
           ];
     const empty = await emptySubmodules(workspace);
-    const copy = { prepared, found, conflict, laterChecks, emptySubmodules: empty };
+    const install = await missingPackagesOf(workspace);
+    const copy = { prepared, found, conflict, laterChecks, emptySubmodules: empty, install };
     return { copy, revisionRepo };
   });
 }
@@ -152,7 +156,7 @@ export async function bindAgentCopy(
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
   if (round?.kind === "refused") throw new Error(round.message);
   if (copy === null) return null;
-  const { prepared, found, conflict, laterChecks, emptySubmodules } = copy;
+  const { prepared, found, conflict, laterChecks, emptySubmodules, install } = copy;
   const { workspace, branch, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
@@ -165,6 +169,8 @@ export async function bindAgentCopy(
     emptySubmodules.length === 0
       ? undefined
       : `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run “git submodule update --init” in ${workspace} before its checks.`,
+    install &&
+      `${SAVED_PREFIX}the isolated copy lacks the project's packages. Run “${install}” in ${workspace} first, or its checks can't run.`,
   );
   return { workspace, branch, pin, conflict, laterChecks, emptySubmodules, warning };
 }

@@ -516,14 +516,15 @@ test("what others write to the packet meanwhile stays", async () => {
   expect(packet).toContain("\nA note of an agent.\n\n## TAVRIN_SIGNAL\n");
 });
 
-test("a dispatch succeeds with a warning when a hook of the repository fails on the new copy", async () => {
+test("a dispatch warns of packages that the new copy lacks, and of a hook that failed there", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
-  const { top } = makeTestRepository(path.join(folder.path, "shop"));
+  const files = { "package.json": '{"devDependencies":{"a":"1"}}', "yarn.lock": "" };
+  const { top } = makeTestRepository(path.join(folder.path, "shop"), files);
   const hook = path.join(top, ".git", "hooks", "post-checkout");
   await writeFile(hook, "#!/bin/sh\necho no network >&2\nexit 1\n", { mode: 0o755 });
   const { request } = await boardWithTask();
   const { sandbox, warning } = await dispatchPacketToAgent({ ...request, sandboxRepoPath: top });
-  expect(sandbox).not.toBeNull();
-  expect(warning).toMatch(/^Saved, but a hook of the repository failed .*no network$/s);
+  expect(warning).toMatch(/^Saved, but a hook of the repository failed .*no network\b/s);
+  expect(warning).toContain(`Run “yarn install” in ${sandbox?.workspace} first`);
 });
