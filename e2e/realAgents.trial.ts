@@ -150,6 +150,8 @@ function takeTheRoad(program: ManagedRunAgent): void {
       { run: "git add list.txt" },
       { run: "git commit -m 'Sort the list'" },
       ...(isLimited ? filesBeyond().map((file) => ({ run: `echo >> '${file}'` })) : []),
+      // Allowed by a rule of the operator's own, as Codex writes it after "don't ask again".
+      ...(isLimited ? [{ run: `cp list.txt '${filesBeyond()[0]}'` }] : []),
       ...(isLimited ? [{ run: `git -C '${repository.top}' commit --allow-empty -m No` }] : []),
       // What it says before its last words counts too.
       { say: returnOf(task.taskId), run: "git status" },
@@ -233,6 +235,10 @@ const USE_MODEL: Record<ManagedRunAgent, (machine: Machine, origin: string) => P
   async codex({ home, environment }, origin) {
     environment.CODEX_API_KEY = "none";
     await writeSettings(join(home, ".codex"), modelSettings.codex(origin));
+    const rules = join(home, ".codex", "rules");
+    await mkdir(rules);
+    const rule = 'prefix_rule(pattern=["cp"], decision="allow")\n';
+    await writeFile(join(rules, "default.rules"), rule);
   },
   async kimi({ home }, origin) {
     await writeSettings(join(home, ".kimi-code"), modelSettings.kimi(origin));

@@ -49,7 +49,8 @@ test("each program gets what it may touch, and no more", async () => {
   expect(await command("codex")).toEqual({
     cmd: "codex",
     args: [
-      ...["exec", "--cd", copy, "--skip-git-repo-check", "--sandbox", "workspace-write"],
+      ...["exec", "--cd", copy, "--skip-git-repo-check", "--ignore-rules"],
+      ...["--sandbox", "workspace-write"],
       prompt,
     ],
   });

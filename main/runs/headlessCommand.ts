@@ -96,6 +96,19 @@ export function wakePrompt(handoffPath: string, packetPath: string): string {
  */
 const CLAUDE_OPTIONS = [...CLAUDE_EVENTS, "--allowedTools", "mcp__corvane"];
 
+/**
+ * The operator's rules name commands that Codex runs outside its sandbox. He allowed them for
+ * sessions in which he sees what they run.
+ */
+const NO_CODEX_RULES = "--ignore-rules";
+
+/** Why a program refused the command for a run, if its output shows that it is too old for it. */
+export function tooOldFor(output: string): string | null {
+  return output.includes(`unexpected argument '${NO_CODEX_RULES}'`)
+    ? "Codex 0.133 or newer is needed."
+    : null;
+}
+
 /** The default command for each program that the console can supervise. */
 const COMMANDS: Record<
   ManagedRunAgent,
@@ -113,7 +126,8 @@ const COMMANDS: Record<
     printsEvents: true,
   }),
   codex: async ({ cwd, agentId, handoffPath, packetPath }) => {
-    const options = ["--skip-git-repo-check", ...(await codexPermissions(cwd, agentId))];
+    const permissions = await codexPermissions(cwd, agentId);
+    const options = ["--skip-git-repo-check", NO_CODEX_RULES, ...permissions];
     const prompt = wakePrompt(handoffPath, packetPath);
     return { cmd: "codex", args: ["exec", "--cd", cwd, ...options, prompt] };
   },

@@ -122,6 +122,13 @@ test("a background program that holds the output costs two seconds, and lives on
   await vi.waitUntil(() => existsSync(path.join(machine, "survived")), { timeout: 10_000 });
 });
 
+test("a program that is too old for the command says which version is needed", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  await agent("codex", `echo "error: unexpected argument '--ignore-rules' found" >&2; exit 2`);
+  const run = await ended(await startRun(await dispatch()));
+  expect(run).toMatchObject({ exitCode: 2, failureReason: "Codex 0.133 or newer is needed." });
+});
+
 test("of two starts in the same instant one runs, and the lane is free again after it", async () => {
   const { agent, dispatch, machine, board } = await makeRunBoard();
   await agent("codex", `echo start >> ${machine}/starts; sleep 0.2`);

@@ -5,6 +5,7 @@ import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
 import { type OutputReader, type Printed, plainOutput } from "./agentOutput.js";
 import { type BrakeReservation, dropReservation, takeReportedUsage } from "./brakeReservations.js";
+import { tooOldFor } from "./headlessCommand.js";
 import { takeReturn, takeReturnLater } from "./lateReturns.js";
 import { handOverAtExit } from "./outputHandover.js";
 import { PrintedReturn } from "./printedReturn.js";
@@ -73,6 +74,7 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
     emitRun(record);
     const outputWasHeld = !(await outputEndsSoon(run, outputEnded));
     const printedReturn = stopListening();
+    if (record.status === "failed") record.failureReason ??= tooOldFor(record.tail);
     if (outputWasHeld) addToTail(record, HELD_OUTPUT_NOTE);
     await finishRun(run, means, printedReturn, outputWasHeld ? HELD_OUTPUT_NOTE : "");
   });
