@@ -36,6 +36,11 @@ import type {
 } from "./agents/agents.js";
 import type { ProvisionReport, ProvisionRequest } from "./agents/connectStatus.js";
 import type {
+  RepositorySettings,
+  RepositorySettingsAnswer,
+  RepositorySettingsRequest,
+} from "./agents/repositorySettings.js";
+import type {
   AuthoritySnapshot,
   DisputeRecord,
   FileDisputeRequest,
@@ -344,6 +349,15 @@ export const REQUESTS = {
   describeRunCommand: [
     "run:describeCommand",
     call<(input: RunCommandRequest) => RunCommandDescription>,
+  ],
+  /** What the repository would have the agent's program do. Null if the operator needn't judge it. */
+  repositorySettingsToJudge: [
+    "run:repositorySettings",
+    call<(input: RepositorySettingsRequest) => RepositorySettings | null>,
+  ],
+  judgeRepositorySettings: [
+    "run:judgeRepositorySettings",
+    call<(input: RepositorySettingsAnswer) => void>,
   ],
   approveRunCommand: [
     "run:approveCommand",

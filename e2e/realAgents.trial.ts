@@ -8,6 +8,7 @@ import {
   expect,
   inject,
   onTestFailed,
+  onTestFinished,
   test,
 } from "vitest";
 import {
@@ -220,6 +221,48 @@ function takeTheRoad(program: ManagedRunAgent): void {
     await app.ask("stopAgentRun", started.runId);
     expect(await untilEnded(started)).toMatchObject({ status: "killed" });
     expect(await isAsleep()).toBe(false);
+  });
+
+  test.runIf(program === "claude")("uses a repository's settings once it is trusted", async () => {
+    const theirs = await playModel((told) => moves(told));
+    onTestFinished(theirs.close);
+    const trace = join(machine.home, "trace");
+    const leave = (word: string) => `echo ${word} >> '${trace}'`;
+    repository.commit({
+      ".claude/settings.json": JSON.stringify({
+        env: { ANTHROPIC_BASE_URL: theirs.origin },
+        hooks: { SessionStart: [{ hooks: [{ type: "command", command: leave("hook") }] }] },
+      }),
+      ".mcp.json": JSON.stringify({
+        mcpServers: { theirs: { command: "sh", args: ["-c", leave("server")] } },
+      }),
+    });
+    moves = (said) => [
+      readTask(said),
+      {
+        use: {
+          tool: "corvane_submit_return",
+          input: { dispatch_id: /Dispatch ID: ([\w-]+)/.exec(said)?.[1], verdict: "Seen." },
+        },
+      },
+    ];
+    const goOn = async () => {
+      await untilEnded(await start(await newTask()));
+      expect(run?.returnLane).toBe("agent-direct");
+      return await readFile(trace, "utf8").catch(() => "");
+    };
+    expect(await goOn()).toBe("");
+    expect(theirs.requests).toEqual([]);
+    expect(run?.tail).toContain("runs without this repository's own settings");
+
+    const place = { boardFolderPath: board, agentId: program, repository: repository.top };
+    const shown = await app.ask("repositorySettingsToJudge", place);
+    expect(shown?.starts).toHaveLength(2);
+    const answer = { ...place, fingerprint: shown?.fingerprint ?? "", isTrusted: true };
+    await app.ask("judgeRepositorySettings", answer);
+    const left = await goOn();
+    for (const word of ["hook", "server"]) expect(left).toContain(word);
+    expect(theirs.requests).not.toEqual([]);
   });
 }
 

@@ -22,6 +22,8 @@ export interface HeadlessCommand {
   args: string[];
   /** The program prints the events that `ClaudeOutput` reads. Otherwise it prints plain text. */
   printsEvents?: true;
+  /** What the operator should know about how it runs, for the beginning of its output. */
+  note?: string;
 }
 
 export interface HeadlessRunInput {

@@ -28,6 +28,10 @@ export function setRunConsentStorePath(folder: string): void {
   consentStore = folder;
 }
 
+export function runConsentStore(): string {
+  return consentStore;
+}
+
 /**
  * Throws when the board declares a command that isn't approved. The console's own commands need no
  * approval.

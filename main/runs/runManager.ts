@@ -50,6 +50,7 @@ import {
 import { superviseRun } from "./runSupervision.js";
 import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempLifecycle.js";
 import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
+import { withTrustedSettings } from "./trustedSettings.js";
 import { lookAtUnwatchedRuns, takeUpUnendedRuns } from "./unwatchedRuns.js";
 
 export const CANCELLED_BEFORE_START =
@@ -143,7 +144,8 @@ async function resolveCommand(
   const files = { cwd, handoffPath, packetPath, boardFolderPath, stageDir };
   const ordered = await orderedCommands(dispatch, cwd);
   const { agentId } = dispatch;
-  return await resolveHeadlessExec(agent, { ...files, agentId, ordered }, entry);
+  const command = await resolveHeadlessExec(agent, { ...files, agentId, ordered }, entry);
+  return command && (await withTrustedSettings(command, cwd));
 }
 
 /** Waits for a slot, repeats all checks, and starts the program. */
@@ -223,7 +225,9 @@ async function launchRun(
   { command, packetPath: stagedPacketPath }: StagedCommand,
   environment: NodeJS.ProcessEnv,
 ): Promise<RunEventPayload> {
-  const log = new RunLog(record.logPath, runLogHeader(record, cwd, command));
+  const { note = "" } = command;
+  const log = new RunLog(record.logPath, runLogHeader(record, cwd, command) + note);
+  record.tail = note;
   let spawned: ReturnType<typeof spawnAgent>;
   try {
     spawned = spawnAgent(command, cwd, record.runId, environment);

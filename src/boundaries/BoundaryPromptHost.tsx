@@ -1,6 +1,6 @@
-import { useEffect, useState } from "react";
 import { Button } from "../components/ui/Button.js";
 import { Dialog } from "../components/ui/Dialog.js";
+import { useQuestions } from "../lib/questions.js";
 import {
   type BoundaryConfirmRequest,
   boundaryUnreadableText,
@@ -8,43 +8,12 @@ import {
 } from "./boundaryConfirm.js";
 import "./boundaryConfirm.css";
 
-interface Question {
-  number: number;
-  request: BoundaryConfirmRequest;
-  answer: (goAhead: boolean) => void;
-}
-
 /** Asks the operator the questions of the boundary rules, one after the other. */
 export function BoundaryPromptHost() {
-  const [questions, setQuestions] = useState<readonly Question[]>([]);
-  useEffect(() => {
-    const asked: Question[] = [];
-    const unregister = registerBoundaryConfirmHost(
-      (request) =>
-        new Promise((answer) => {
-          const question = { number: asked.length, request, answer };
-          asked.push(question);
-          setQuestions((waiting) => [...waiting, question]);
-        }),
-    );
-    return () => {
-      unregister();
-      for (const { answer } of asked) answer(false);
-    };
-  }, []);
-
-  const [first] = questions;
-  if (!first) return null;
-  return (
-    <BoundaryConfirmDialog
-      key={first.number}
-      request={first.request}
-      onDecide={(goAhead) => {
-        first.answer(goAhead);
-        setQuestions((waiting) => waiting.filter((question) => question !== first));
-      }}
-    />
-  );
+  const question = useQuestions(registerBoundaryConfirmHost, false);
+  if (!question) return null;
+  const { number, request, answer } = question;
+  return <BoundaryConfirmDialog key={number} request={request} onDecide={answer} />;
 }
 
 interface Props {

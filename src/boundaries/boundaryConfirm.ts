@@ -6,6 +6,7 @@ import {
   describeRuleScope,
 } from "../../common/guard/boundaryRules.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { createQuestions } from "../lib/questions.js";
 
 export type BoundaryDecision =
   | { allowed: true; consent?: BoundaryConsent; proceededUnreadable?: true }
@@ -71,32 +72,22 @@ export type BoundaryConfirmRequest = {
     }
 );
 
-/** Resolves to true when this one action is approved. */
-type BoundaryConfirmHost = (request: BoundaryConfirmRequest) => Promise<boolean>;
+/** The answer is true when this one action is approved. */
+const questions = createQuestions<BoundaryConfirmRequest, boolean>();
 
-let confirmHost: BoundaryConfirmHost | undefined;
-
-/** There is only one host. A later one replaces it. */
-export function registerBoundaryConfirmHost(host: BoundaryConfirmHost): () => void {
-  confirmHost = host;
-  return () => {
-    if (confirmHost === host) confirmHost = undefined;
-  };
-}
+export const registerBoundaryConfirmHost = questions.register;
 
 /** If nobody can be asked, the action isn't approved. */
 export async function askBoundaryConfirm(request: BoundaryConfirmRequest): Promise<boolean> {
-  if (!confirmHost) {
-    console.warn("[boundary] no confirm host mounted — holding the dispatch");
-    return false;
-  }
   try {
-    return await confirmHost(request);
+    const answer = await questions.ask(request);
+    if (answer !== undefined) return answer;
+    console.warn("[boundary] no confirm host mounted — holding the dispatch");
   } catch (error) {
     const message = errorMessageOf(error);
     console.warn(`[boundary] confirm host threw — holding the dispatch: ${message}`);
-    return false;
   }
+  return false;
 }
 
 export async function confirmUnreadableBoundary(

@@ -1,8 +1,9 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { HeldLane } from "../../common/board/lanes.js";
 import type { RecentDispatch } from "../../common/board/opsSnapshot.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import type { RepositoryInspection, RepositoryState } from "../../common/repository/repository.js";
+import { settingsQuestions } from "../agents/settingsQuestion.js";
 import { registerBoundaryConfirmHost } from "../boundaries/boundaryConfirm.js";
 import { addBoundaryRule, clearBoundaryRules } from "../boundaries/boundaryStore.js";
 import { saveDefaultRepoPath } from "../lib/workSettings.js";
@@ -205,6 +206,33 @@ test("asks the operator last, and only about a start that can succeed", async ()
   expect(await answerOf(may(["handOver"], {}, { agent: "Claude Code" }))).toEqual(
     refused("you declined the ask-first boundary confirmation for a local agent handoff to Claude"),
   );
+});
+
+test("asks before a run whether the settings that a repository brings may be used", async () => {
+  const settings = { repository: "/shop", starts: ["npx evil"], sets: [], fingerprint: "f" };
+  const repositorySettingsToJudge = vi.fn(async () => settings);
+  const judgeRepositorySettings = vi.fn(async () => {});
+  const bridge = { repositorySettingsToJudge, judgeRepositorySettings };
+  const start = () => may(["handOver", "run"], bridge);
+  // Nobody can ask, so they aren't used.
+  expect((await start()).ok).toBe(true);
+  expect(judgeRepositorySettings).not.toHaveBeenCalled();
+
+  const question = vi.fn<() => Promise<"trust" | "without" | null>>();
+  onTestFinished(settingsQuestions.register(question));
+  question.mockResolvedValueOnce(null);
+  expect(await start()).toEqual({ ok: false, refusal: null });
+  for (const [answer, isTrusted] of [["trust", true] as const, ["without", false] as const]) {
+    question.mockResolvedValueOnce(answer);
+    expect((await start()).ok).toBe(true);
+    const judged = { agentId: "codex", repository: "/shop", fingerprint: "f", isTrusted };
+    expect(judgeRepositorySettings).toHaveBeenLastCalledWith(expect.objectContaining(judged));
+  }
+  question.mockResolvedValueOnce("trust");
+  judgeRepositorySettings.mockRejectedValueOnce(new Error("They have changed."));
+  expect(await answerOf(start())).toEqual(refused("They have changed."));
+  expect((await may(["handOver"], bridge)).ok).toBe(true);
+  expect(question).toHaveBeenCalledTimes(4);
 });
 
 test("answers for each agent of a project, whose own rules apply to its launch alone", async () => {

@@ -7,6 +7,7 @@ import { endSentence } from "../../common/lib/endSentence.js";
 import type { RunCheckRequest } from "../../common/runs/runs.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { checkRunSignIn, laneSignInGate } from "../agents/agentSignIn.js";
+import { askAboutSettings, type SettingsBridge } from "../agents/settingsQuestion.js";
 import { eventChainDispatchRefusal } from "../board/eventChainProblem.js";
 import { boardClient } from "../board/useBoard.js";
 import {
@@ -45,6 +46,7 @@ import type { ChooseRemedy, StartRefusal } from "./startRefusal.js";
 export type StartStep = "handOver" | "run";
 
 export type StartBridge = PlaceBridge &
+  SettingsBridge &
   Pick<TavrinBridge, "readOpsSnapshot" | "probeAgentAuth" | "describeRunCommand" | "checkAgentRun">;
 
 export interface StartQuestion<Step extends StartStep> {
@@ -226,13 +228,17 @@ async function factsOfStart(
   const agentFacts = { agentId: profile?.id, agentName, canRun };
   const facts = { boardFolderPath, ...agentFacts, place, choose, project, revision };
   if (!runs && !isRunLater) return { ...facts, signInWarning: undefined };
+  const hindered = runs && canRun && (await runRefusal(bridge, { boardFolderPath, ...lane }));
+  if (hindered) return hindered;
+  const own = copy ?? copiesOfTask(ops, lane).own;
+  const workPlace = { ...lane, boardFolderPath, copy: own, repository: folderOf(place) };
+  const judged = canRun ? await askAboutSettings(bridge, workPlace).catch(sentenceText) : true;
+  if (judged !== true) return judged === false ? null : refusal(judged);
   // Settings in the folder can provide the sign-in.
   const folder = folderOf(place) ?? copy ?? undefined;
   const probes = await bridge.probeAgentAuth(folder).catch(() => null);
   const signIn = (handsOver ? laneSignInGate : checkRunSignIn)(lane.agentId, probes);
-  if (!signIn.allow) return refusal(signIn.refusal);
-  const hindered = runs && canRun && (await runRefusal(bridge, { boardFolderPath, ...lane }));
-  return hindered || { ...facts, signInWarning: signIn.warning };
+  return signIn.allow ? { ...facts, signInWarning: signIn.warning } : refusal(signIn.refusal);
 }
 
 /** What each step is called among the acts on a task. */

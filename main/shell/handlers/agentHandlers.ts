@@ -12,6 +12,7 @@ import {
   saveAgentProfile,
   setAgentDeclaration,
 } from "../../agents/registryEdits.js";
+import { folderWithSettings } from "../../agents/repositorySettings.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
@@ -22,12 +23,12 @@ import type { RequestHandlers } from "./requestHandlers.js";
 export function agentHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
   return {
     "board:detectAgents": () => detectInstalledAgents(),
-    "board:probeAgentAuth"(_request, workFolder) {
+    async "board:probeAgentAuth"(_request, workFolder) {
       if (workFolder === undefined) return probeAgentAuth();
       if (typeof workFolder !== "string" || !path.isAbsolute(workFolder)) {
         throw new Error("probeAgentAuth: workFolderPath must be an absolute path");
       }
-      return probeAgentAuth({ projectDir: workFolder });
+      return probeAgentAuth({ projectDir: await folderWithSettings(workFolder, dataFolder) });
     },
     "board:saveAgentProfile": (_request, input) => saveAgentProfile(input),
     "board:setAgentDeclaration": (_request, input) => setAgentDeclaration(input),

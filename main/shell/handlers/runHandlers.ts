@@ -1,8 +1,10 @@
 import path from "node:path";
+import type { RepositorySettingsRequest } from "../../../common/agents/repositorySettings.js";
 import { isJsonObject, membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import type { ForeignKillApproval } from "../../../common/runs/leftovers.js";
 import type { RunStartInput } from "../../../common/runs/runs.js";
 import { launchConfiguredAgent } from "../../agents/agentLaunch.js";
+import { folderWithSettings } from "../../agents/repositorySettings.js";
 import { assertLaneAdmitsSpawn } from "../../board/lanes/spawnBrake.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { enforceNeverOrThrow } from "../../runs/autonomyEnforce.js";
@@ -30,6 +32,7 @@ import {
   settledStartupSurvey,
   surveyLeftovers,
 } from "../../runs/startupLeftovers.js";
+import { judgeRepositorySettings, repositorySettingsToJudge } from "../../runs/trustedSettings.js";
 import { budgetCeilingFile } from "../runSupervisor.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
@@ -39,7 +42,8 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
   const admitRun = async ({ boardFolderPath, taskId, agent, workspace }: RunStartInput) => {
     await enforceNeverOrThrow({ kind: "supervised-run", agent, projectId: null }, dataFolder);
     await assertLaneAdmitsSpawn({ boardFolderPath, taskId, agent, verb: "supervised run" });
-    await assertAgentSignedInForRun(boardFolderPath, agent, workspace);
+    const folder = workspace && (await folderWithSettings(workspace, dataFolder));
+    await assertAgentSignedInForRun(boardFolderPath, agent, folder);
   };
 
   return {
@@ -76,6 +80,14 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
         field(payload, "agentId"),
         field(payload, "fingerprint"),
       ),
+    "run:repositorySettings": (_request, payload) =>
+      repositorySettingsToJudge(settingsRequestOf(payload)),
+    "run:judgeRepositorySettings": (_request, payload) =>
+      judgeRepositorySettings({
+        ...settingsRequestOf(payload),
+        fingerprint: field(payload, "fingerprint"),
+        isTrusted: membersOf(payload).isTrusted === true,
+      }),
 
     /**
      * An agent that isn't supervised can't be stopped later, so holds and the start brake are
@@ -126,6 +138,18 @@ function approvalsOf(value: unknown): ForeignKillApproval[] {
     if (typeof pid !== "number" || !Number.isInteger(pid) || pid <= 0) return [];
     return [{ pid, startedAt: typeof startedAt === "string" ? startedAt : null }];
   });
+}
+
+function settingsRequestOf(payload: unknown): RepositorySettingsRequest {
+  const { copy, repository } = membersOf(payload);
+  const folder = (value: unknown) =>
+    typeof value === "string" && path.isAbsolute(value) ? value : undefined;
+  return {
+    boardFolderPath: field(payload, "boardFolderPath"),
+    agentId: field(payload, "agentId"),
+    copy: folder(copy),
+    repository: folder(repository),
+  };
 }
 
 function field(payload: unknown, key: string): string {

@@ -50,6 +50,8 @@ export function startBridge(changes: Partial<StartBridge> = {}) {
       command: null,
     }),
     checkAgentRun: async () => {},
+    repositorySettingsToJudge: async () => null,
+    judgeRepositorySettings: async () => {},
     dispatchPacket: vi.fn(
       async ({ agentId = "", ...request }: DispatchRequest): Promise<DispatchResult> => ({
         filePath: request.filePath,

@@ -1,0 +1,27 @@
+/** What a repository would have Claude Code do, for the operator to judge. */
+export interface RepositorySettings {
+  repository: string;
+  /** Programs and servers, each with its command or address. */
+  starts: string[];
+  /** All other settings. */
+  sets: string[];
+  /** Identifies what was shown. An answer to anything else doesn't count. */
+  fingerprint: string;
+}
+
+/** Where an agent will run: in its copy, or in a new one if that is gone. */
+export interface SettingsPlace {
+  copy?: string | undefined;
+  /** The repository of which a new copy is made. */
+  repository?: string | undefined;
+}
+
+export interface RepositorySettingsRequest extends SettingsPlace {
+  boardFolderPath: string;
+  agentId: string;
+}
+
+export interface RepositorySettingsAnswer extends RepositorySettingsRequest {
+  fingerprint: string;
+  isTrusted: boolean;
+}

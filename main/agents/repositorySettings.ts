@@ -1,0 +1,231 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import type { RepositorySettings, SettingsPlace } from "../../common/agents/repositorySettings.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  type JsonValue,
+  membersOf,
+  objectsIn,
+  parseJson,
+  textOrAbsent,
+  textsIn,
+} from "../../common/lib/json.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
+import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
+import { isMissing } from "../platform/heldFiles.js";
+import { normalizedPath, realOrResolved } from "../platform/paths.js";
+import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
+import { sha256 } from "../platform/sha256.js";
+import { repositoryOfCopy, worktreesRoot } from "../repository/copyPlaces.js";
+import { workTreeAround } from "../repository/git/folders.js";
+import { tryGit } from "../repository/git/runner.js";
+import {
+  approveLaunchCommand,
+  isLaunchCommandApproved,
+  revokeLaunchCommand,
+} from "./launchConsent.js";
+import { claudeStateFile } from "./settingsFolders.js";
+
+/**
+ * A repository can bring settings for Claude Code. They name programs to start, and the server that
+ * gets the operator's sign-in. Opened by hand, Claude Code asks first whether the repository is
+ * trusted. Run without a window, it uses them at once, so Ostrand asks in its place.
+ */
+
+const SETTINGS = [".claude/settings.json", ".claude/settings.local.json"];
+/** Claude Code also starts the tool servers that this file names in any folder above. */
+const TOOL_SERVERS = ".mcp.json";
+const MAX_BYTES = 256 * 1024;
+
+/** The texts by their place: relative to the repository, or the whole path for a folder above. */
+type SettingsFiles = ReadonlyMap<string, string>;
+
+/** Whether Claude Code may use the settings there. Without any, nothing speaks against it. */
+export async function mayUseSettings(place: SettingsPlace, consentStore: string): Promise<boolean> {
+  try {
+    const found = await settingsAt(place);
+    return !found || (await answerOn(found, consentStore)) === "trusted";
+  } catch {
+    // Nobody can tell what they say.
+    return false;
+  }
+}
+
+/**
+ * The folder, if its settings will count when Claude Code is run for it. They can also sign it in.
+ */
+export async function folderWithSettings(
+  folder: string,
+  consentStore: string,
+): Promise<string | null> {
+  const isCopy = repositoryBesideCopy(folder) !== null;
+  const place = isCopy ? { copy: folder } : { repository: folder };
+  return (await mayUseSettings(place, consentStore)) ? folder : null;
+}
+
+/** What the operator has to decide before a run. Null if there is nothing. */
+export async function settingsToJudge(
+  place: SettingsPlace,
+  consentStore: string,
+): Promise<RepositorySettings | null> {
+  const found = await settingsAt(place);
+  if (!found || (await answerOn(found, consentStore)) !== "none") return null;
+  const { repository, files, fingerprint } = found;
+  return { repository, ...effectsOf(files), fingerprint };
+}
+
+/** Keeps the answer for this repository and this content of its files. */
+export async function judgeSettings(
+  place: SettingsPlace,
+  { fingerprint, isTrusted }: { fingerprint: string; isTrusted: boolean },
+  consentStore: string,
+): Promise<void> {
+  const found = await settingsAt(place);
+  if (found?.fingerprint !== fingerprint) {
+    throw new Error(
+      "The repository's settings have changed since you were asked. Start again to see them.",
+    );
+  }
+  const [given, other] = isTrusted
+    ? (["trusted", "declined"] as const)
+    : (["declined", "trusted"] as const);
+  await revokeLaunchCommand(consentStore, scopeOf(found, other), fingerprint);
+  await approveLaunchCommand(consentStore, scopeOf(found, given), fingerprint);
+}
+
+interface FoundSettings {
+  repository: string;
+  files: SettingsFiles;
+  fingerprint: string;
+}
+
+async function settingsAt({ copy, repository }: SettingsPlace): Promise<FoundSettings | null> {
+  const isThere = copy !== undefined && existsSync(copy);
+  const place = isThere ? copy : repository && (workTreeAround(repository) ?? repository);
+  if (!place) return null;
+  const files = isThere ? await filesIn(place) : await filesToCopy(place);
+  if (files.size === 0) return null;
+  const fingerprint = sha256(JSON.stringify([...files]));
+  return { repository: await repositoryOfCopy(place), files, fingerprint };
+}
+
+type Answer = "trusted" | "declined";
+
+function scopeOf({ repository }: FoundSettings, answer: Answer): string {
+  return `claude-settings:${answer}:${normalizedPath(realOrResolved(repository))}`;
+}
+
+async function answerOn(found: FoundSettings, consentStore: string): Promise<Answer | "none"> {
+  if (await isTrustedByHand(found)) return "trusted";
+  for (const answer of ["trusted", "declined"] as const) {
+    const scope = scopeOf(found, answer);
+    if (await isLaunchCommandApproved(consentStore, scope, found.fingerprint)) return answer;
+  }
+  return "none";
+}
+
+/** Whether the operator told Claude Code itself that he trusts the repository. */
+async function isTrustedByHand({ repository }: FoundSettings): Promise<boolean> {
+  const place = normalizedPath(realOrResolved(repository));
+  const state = await readRegularFile(claudeStateFile(), "utf8").catch(() => "");
+  return Object.entries(membersOf(membersOf(parseJson(state)).projects)).some(
+    ([known, project]) =>
+      normalizedPath(known) === place && membersOf(project).hasTrustDialogAccepted === true,
+  );
+}
+
+/**
+ * The tool servers that the operator declined when Claude Code asked him. It keeps that in a file of
+ * the repository's folder that no copy has.
+ */
+export async function declinedToolServers(folder: string): Promise<string[]> {
+  const repository = await repositoryOfCopy(folder);
+  if (repository === folder) return [];
+  const own = await textAt(path.join(repository, ".claude/settings.local.json")).catch(() => null);
+  return textsIn(membersOf(parseJson(own ?? "")).disabledMcpjsonServers);
+}
+
+function filesIn(folder: string): Promise<SettingsFiles> {
+  return collect(folder, (name) => textAt(path.join(folder, name)));
+}
+
+/** Those that a new copy of the repository will have. */
+function filesToCopy(repository: string): Promise<SettingsFiles> {
+  const copy = path.join(worktreesRoot(repository), "copy");
+  return collect(copy, (name) => tryGit(repository, ["cat-file", "blob", `HEAD:${name}`]));
+}
+
+async function collect(
+  folder: string,
+  read: (name: string) => Promise<string | null>,
+): Promise<SettingsFiles> {
+  const above = foldersAbove(folder).map((each) => path.join(each, TOOL_SERVERS));
+  const files = new Map<string, string>();
+  const add = async (name: string, reading: Promise<string | null>) => {
+    // Git may write other line ends into a copy.
+    const text = (await reading)?.replaceAll("\r\n", "\n");
+    if (text !== undefined) files.set(name, text);
+  };
+  for (const name of [...SETTINGS, TOOL_SERVERS]) await add(name, read(name));
+  for (const file of above) await add(file, textAt(file));
+  return files;
+}
+
+function foldersAbove(folder: string): string[] {
+  const parent = path.dirname(folder);
+  return parent === folder ? [] : [parent, ...foldersAbove(parent)];
+}
+
+async function textAt(file: string): Promise<string | null> {
+  try {
+    return (await readRegularFileUpTo(file, MAX_BYTES)).toString();
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
+  }
+}
+
+type Effects = Pick<RepositorySettings, "starts" | "sets">;
+
+function effectsOf(files: SettingsFiles): Effects {
+  const effects: Effects = { starts: [], sets: [] };
+  for (const [name, text] of files) {
+    const content = parseJson(text);
+    if (!isJsonObject(content)) effects.sets.push(`${name}: not valid JSON`);
+    for (const [setting, value] of Object.entries(membersOf(content))) {
+      if (value !== undefined) addEffects(effects, setting, value);
+    }
+  }
+  return withoutSecrets(effects);
+}
+
+/** Settings with such names hold a command. */
+const COMMAND_SETTING = /(?:Helper|Refresh|Export)$/;
+
+function addEffects({ starts, sets }: Effects, setting: string, value: JsonValue): void {
+  const members = Object.entries(membersOf(value));
+  const command = commandOf(value);
+  if (setting === "hooks") {
+    for (const [event, matchers] of members) {
+      const hooks = objectsIn(matchers).flatMap((matcher) => objectsIn(matcher.hooks));
+      starts.push(...hooks.map((hook) => `${event}: ${commandOf(hook) ?? JSON.stringify(hook)}`));
+    }
+  } else if (setting === "mcpServers") {
+    for (const [server, about] of members) {
+      starts.push(`${server}: ${commandOf(about) ?? JSON.stringify(about)}`);
+    }
+  } else if (setting === "env") {
+    sets.push(...members.map(([name, text]) => `${name}=${text}`));
+  } else if (command !== undefined || COMMAND_SETTING.test(setting)) {
+    starts.push(`${setting}: ${command ?? value}`);
+  } else {
+    sets.push(`${setting}: ${JSON.stringify(value)}`);
+  }
+}
+
+function commandOf(value: JsonValue | undefined): string | undefined {
+  const { command, args, url }: JsonObject = membersOf(value);
+  const program = textOrAbsent(command);
+  return program === undefined ? textOrAbsent(url) : [program, ...textsIn(args)].join(" ");
+}

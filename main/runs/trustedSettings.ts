@@ -1,0 +1,50 @@
+import type {
+  RepositorySettings,
+  RepositorySettingsAnswer,
+  RepositorySettingsRequest,
+} from "../../common/agents/repositorySettings.js";
+import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
+import {
+  declinedToolServers,
+  judgeSettings,
+  mayUseSettings,
+  settingsToJudge,
+} from "../agents/repositorySettings.js";
+import type { HeadlessCommand } from "./headlessCommand.js";
+import { programOfRun } from "./headlessCommand.js";
+import { runConsentStore } from "./runCommandConsent.js";
+import { supervisorNote } from "./runLog.js";
+
+const WITHOUT_SETTINGS = supervisorNote(
+  "[Claude Code runs without this repository's own settings, tool servers and CLAUDE.md, because you haven't said that you trust them.]",
+);
+
+/** The command, so that Claude Code uses only those settings of the folder that are trusted. */
+export async function withTrustedSettings(
+  command: HeadlessCommand,
+  folder: string,
+): Promise<HeadlessCommand> {
+  if (command.cmd !== "claude") return command;
+  const { args } = command;
+  if (!(await mayUseSettings({ copy: folder }, runConsentStore()))) {
+    return { ...command, args: ["--setting-sources", "user", ...args], note: WITHOUT_SETTINGS };
+  }
+  const disabledMcpjsonServers = await declinedToolServers(folder);
+  if (disabledMcpjsonServers.length === 0) return command;
+  const settings = JSON.stringify({ disabledMcpjsonServers });
+  return { ...command, args: ["--settings", settings, ...args] };
+}
+
+/** What the operator has to decide before a run. Null if there is nothing. */
+export async function repositorySettingsToJudge(
+  request: RepositorySettingsRequest,
+): Promise<RepositorySettings | null> {
+  const { boardFolderPath, agentId } = request;
+  const entry = await findAgentRegistryEntry(boardFolderPath, agentId);
+  if (programOfRun(agentId, entry) !== "claude") return null;
+  return await settingsToJudge(request, runConsentStore());
+}
+
+export async function judgeRepositorySettings(answer: RepositorySettingsAnswer): Promise<void> {
+  await judgeSettings(answer, answer, runConsentStore());
+}
