@@ -50,6 +50,7 @@ test("each program gets what it may touch, and no more", async () => {
     cmd: "codex",
     args: [
       ...["exec", "--cd", copy, "--skip-git-repo-check", "--ignore-rules"],
+      ...["-c", "approval_policy='never'"],
       ...["--sandbox", "workspace-write"],
       prompt,
     ],

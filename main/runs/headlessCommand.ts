@@ -98,11 +98,13 @@ export function wakePrompt(handoffPath: string, packetPath: string): string {
  */
 const CLAUDE_OPTIONS = [...CLAUDE_EVENTS, "--allowedTools", "mcp__corvane"];
 
-/**
- * The operator's rules name commands that Codex runs outside its sandbox. He allowed them for
- * sessions in which he sees what they run.
- */
 const NO_CODEX_RULES = "--ignore-rules";
+
+/**
+ * In its own window, Codex runs a command outside its sandbox if a saved rule or its user allows it.
+ * A setting can also have a model answer for him. Nobody watches a supervised run, so it has neither.
+ */
+const CODEX_STAYS_INSIDE = [NO_CODEX_RULES, "-c", "approval_policy='never'"];
 
 /** Why a program refused the command for a run, if its output shows that it is too old for it. */
 export function tooOldFor(output: string): string | null {
@@ -129,7 +131,7 @@ const COMMANDS: Record<
   }),
   codex: async ({ cwd, agentId, handoffPath, packetPath }) => {
     const permissions = await codexPermissions(cwd, agentId);
-    const options = ["--skip-git-repo-check", NO_CODEX_RULES, ...permissions];
+    const options = ["--skip-git-repo-check", ...CODEX_STAYS_INSIDE, ...permissions];
     const prompt = wakePrompt(handoffPath, packetPath);
     return { cmd: "codex", args: ["exec", "--cd", cwd, ...options, prompt] };
   },
