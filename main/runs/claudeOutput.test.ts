@@ -148,8 +148,19 @@ test("the last commit in the output decides whether the agent may commit", () =>
   expect(wasCommitRefused(`> git add . && git commit -m x\n${refused}> npm test\n`)).toBe(true);
   expect(wasCommitRefused(`${refused}> git commit -m x\nDone.\n`)).toBe(false);
   expect(wasCommitRefused(locked)).toBe(true);
+  expect(wasCommitRefused(locked.replace("index", "refs/stash"))).toBe(true);
   const unsigned = "error: gpg failed to sign the data\nfatal: failed to write commit object\n";
   expect(wasCommitRefused(unsigned)).toBe(true);
   const unnamed = "fatal: unable to auto-detect email address (got 'ana@vm.(none)')\n";
   expect(wasCommitRefused(`> git commit -m x\n${unnamed}`)).toBe(true);
+
+  const codex = (command: string, result: string) =>
+    `exec\n/bin/bash -lc '${command}' in /a\n ${result} in 52ms:\nnothing to commit\n\n`;
+  const [hooked, other] = [
+    codex('git commit -m "a\n\nb"', "exited 1"),
+    codex("git log", "exited 1"),
+  ];
+  expect(wasCommitRefused(hooked + other)).toBe(true);
+  expect(wasCommitRefused(hooked + codex("git commit -m x", "succeeded") + other)).toBe(false);
+  expect(wasCommitRefused(codex("git status", "succeeded") + other)).toBeUndefined();
 });
