@@ -575,7 +575,13 @@ export type ChannelAnswers = {
 
 type Unsubscribe = () => void;
 
-/** `window.tavrin`, the only object that the page gets from the main process. */
+/** What the page knows from its first moment on. */
+export interface PageFacts {
+  /** Whether the main process knows the address of a hosted service. */
+  readonly hasHostedService: boolean;
+}
+
+/** `window.tavrin`, with the `PageFacts` the only object that the page gets from the main process. */
 export interface TavrinBridge extends RequestOperations {
   onRunEvent(callback: (event: PushChannels["run:event"]) => void): Unsubscribe;
   onUpdateState(callback: (state: PushChannels["updates:state"]) => void): Unsubscribe;

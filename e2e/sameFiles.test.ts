@@ -65,8 +65,6 @@ test("reports two returns that changed the same file, and marks what was ruled o
   const pairs = banner.getByText("both changed src/app.ts");
   await waitFor("one pair", async () => (await pairs.count()) === 1 || undefined);
   expect(await banner.getByText("couldn’t confirm").count()).toBe(0);
-  await banner.getByRole("button", { name: "Check this result" }).click();
-  await banner.getByText("This build of Ostrand has no hosted service.").waitFor();
 
   await banner.getByRole("button", { name: "Open TASK-0001" }).click();
   const review = page.getByRole("region", { name: "Return review" });
@@ -86,8 +84,21 @@ test("reports two returns that changed the same file, and marks what was ruled o
       }),
     )
     .toBe(true);
-  const { values } = await app.ask("loadPageValues");
-  expect(values.map(([key]) => key)).not.toContain("cv-conflict-attempted");
+
+  // Without a hosted service, nothing offers to ask it or says what that would cost.
+  expect(await page.getByRole("button", { name: "Check this result" }).count()).toBe(0);
+  const texts = [await page.locator("body").innerText()];
+  for (const [place, name] of [
+    ["drift", "Run referee check"],
+    ["settings", "Continue in browser"],
+  ] as const) {
+    await page.evaluate((hash) => {
+      location.hash = hash;
+    }, `#/${place}`);
+    expect(await page.getByRole("button", { name }).isDisabled()).toBe(true);
+    texts.push(await page.locator("body").innerText());
+  }
+  expect(texts.filter((text) => /charge|balance|credits|billing/i.test(text))).toEqual([]);
 });
 
 test("lets a referee check each pair once, after the operator has allowed it", async () => {

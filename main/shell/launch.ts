@@ -1,6 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
+import type { PageFacts } from "../../common/bridge.js";
+import { isSet } from "../../common/product.js";
 import { getApiBase } from "../account/accountApiBase.js";
 import type { AppFacts } from "../platform/desktop.js";
 import {
@@ -46,16 +48,19 @@ export function readLaunch(
   const capture = resolveCaptureConfig(facts.packaged, environment);
   const isDev = !facts.packaged && environment.NODE_ENV !== "production";
   const fromServer = isDev && !capture;
+  const apiBase = getApiBase(facts.packaged, environment);
+  const pageFacts: PageFacts = { hasHostedService: isSet(apiBase) };
+  const pageBridge = readFileSync(join(mainFolder, "pageBridge.js"), "utf8");
   return {
     isDev,
     capture,
-    apiBase: getApiBase(facts.packaged, environment),
+    apiBase,
     devAuthToken: getDevAuthToken(facts.packaged, environment),
     outsideBase: resolveOutsideBase(facts.packaged, environment),
     updates: resolveUpdateSwitches(facts.packaged, environment),
     trust: { isDev: fromServer, appIndexPath },
     pageAddress: fromServer ? DEVELOPMENT_SERVER : pathToFileURL(appIndexPath).href,
-    pageBridge: readFileSync(join(mainFolder, "pageBridge.js"), "utf8"),
+    pageBridge: `const facts = ${JSON.stringify(pageFacts)};\n${pageBridge}`,
     iconPath: resolveWindowIconPath(facts.packaged ? facts.resourcesFolder : applicationFolder),
   };
 }

@@ -103,7 +103,7 @@ describe("the banner of a board that can't be written", () => {
       boardClearStaleLock,
       boardRepairCrashLeftovers,
     };
-    window.tavrin = bridge as TavrinBridge;
+    window.tavrin = bridge as Window["tavrin"];
   });
   afterEach(() => {
     cleanup();

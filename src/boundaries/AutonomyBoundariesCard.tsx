@@ -5,6 +5,7 @@ import { Block } from "../components/ui/Block.js";
 import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
+import { hasHostedService } from "../lib/bridge.js";
 import {
   boundaryAgentLabel,
   boundaryLaneChoices,
@@ -41,8 +42,9 @@ export function AutonomyBoundariesCard(props: Props) {
     <Block heading="Autonomy boundaries" className="boundaries-card">
       <p className="hint">
         Boundaries are enforced by Ostrand on its own dispatch lanes: local agent handoffs,
-        supervised run starts, hosted reviews, fleet calls, and decision comparisons. Once an agent
-        is running, Ostrand cannot constrain it.
+        supervised run starts
+        {hasHostedService() && ", hosted reviews, fleet calls, and decision comparisons"}. Once an
+        agent is running, Ostrand cannot constrain it.
       </p>
       {stored.state === "unreadable" ? (
         <Banner tone="pending">
@@ -112,7 +114,6 @@ function Rules({ rules, onChange }: { rules: readonly BoundaryRule[]; onChange: 
 }
 
 const AGENTS = boundaryRuleAgents.map((id) => ({ value: id, name: boundaryAgentLabel(id) }));
-const LANES = boundaryLaneChoices.map((kind) => ({ value: kind, name: boundaryLaneLabels[kind] }));
 const TITLE_CHARS = 24;
 
 function NewRule({ projectId, projectTitle, onChange }: Props & { onChange: OnChange }) {
@@ -120,6 +121,7 @@ function NewRule({ projectId, projectTitle, onChange }: Props & { onChange: OnCh
   const [kind, setKind] = useState<BoundaryRule["kind"]>("*");
   const [scope, setScope] = useState<"*" | "this">("*");
   const [verb, setVerb] = useState<BoundaryVerb>("ask-first");
+  const lanes = boundaryLaneChoices().map((value) => ({ value, name: boundaryLaneLabels[value] }));
   const titled = projectTitle ? ` (${projectTitle.slice(0, TITLE_CHARS)})` : "";
   const scopes = [
     { value: "*" as const, name: "all projects" },
@@ -133,7 +135,7 @@ function NewRule({ projectId, projectTitle, onChange }: Props & { onChange: OnCh
     <Disclosure summary="Add a boundary">
       <div className="new-rule">
         <SelectControl label="Rule agent" value={agent} options={AGENTS} onChange={setAgent} />
-        <SelectControl label="Rule lane" value={kind} options={LANES} onChange={setKind} />
+        <SelectControl label="Rule lane" value={kind} options={lanes} onChange={setKind} />
         <SelectControl
           label="Rule project scope"
           value={scope}
@@ -147,9 +149,10 @@ function NewRule({ projectId, projectTitle, onChange }: Props & { onChange: OnCh
         Project-scoped rules do not apply to board-lane dispatches; agent and global rules do.
       </p>
       <p className="hint">
-        Boundaries govern what Ostrand starts — local handoffs, supervised runs, hosted reviews,
-        fleet calls, decision comparisons. Returns agents write into the board, including over MCP,
-        are recorded and attributed here, never gated.
+        Boundaries govern what Ostrand starts — local handoffs, supervised runs
+        {hasHostedService() && ", hosted reviews, fleet calls, decision comparisons"}. Returns
+        agents write into the board, including over MCP, are recorded and attributed here, never
+        gated.
       </p>
       <p className="hint">
         Boundaries apply the Ombrin autonomy-gating architecture to Ostrand's own dispatch lane.

@@ -1,5 +1,4 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { TavrinBridge } from "../../common/bridge.js";
 import type { BoundaryRule } from "../../common/guard/boundaryRules.js";
 import { boundaryAgentLabel } from "./boundaryCard.js";
 import {
@@ -66,10 +65,15 @@ test.each([
 });
 
 test("doesn't treat a storage failure as having no rules", () => {
-  vi.spyOn(Storage.prototype, "getItem").mockImplementation(() => {
+  const read = vi.spyOn(Storage.prototype, "getItem").mockImplementation(() => {
     throw new Error("denied");
   });
   expect(readBoundaryRules()).toEqual({ state: "unreadable", error: "storage read threw: denied" });
+  // A browser that keeps nothing for this page can't hold rules.
+  read.mockImplementation(() => {
+    throw new DOMException("denied", "SecurityError");
+  });
+  expect(readBoundaryRules()).toEqual({ state: "absent" });
 });
 
 test("sends the main process every valid change, and nothing else", async () => {
@@ -80,7 +84,7 @@ test("sends the main process every valid change, and nothing else", async () => 
       sent.push(rules);
       return { ok: false, error: "disk full" };
     },
-  } as TavrinBridge;
+  } as Window["tavrin"];
   startBoundaryRuleSync();
   startBoundaryRuleSync();
   addBoundaryRule(never);

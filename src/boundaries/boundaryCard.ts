@@ -1,5 +1,6 @@
 import { ACTION_KINDS, type BoundaryRule } from "../../common/guard/boundaryRules.js";
 import { agentDisplayName, builtInAgentIds } from "../agents/agentNames.js";
+import { hasHostedService } from "../lib/bridge.js";
 
 /** The options for a new rule. */
 
@@ -16,7 +17,9 @@ export const boundaryLaneLabels: Readonly<Record<BoundaryRule["kind"], string>> 
   "drift-compare": "decision comparison",
 };
 
-export const boundaryLaneChoices = ["*", ...ACTION_KINDS] as const;
+export function boundaryLaneChoices(): readonly BoundaryRule["kind"][] {
+  return hasHostedService() ? ["*", ...ACTION_KINDS] : ["*", "local-dispatch", "supervised-run"];
+}
 
 export function boundaryAgentLabel(agent: string): string {
   return agent === "*" ? "any agent" : agentDisplayName(agent);

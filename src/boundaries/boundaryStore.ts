@@ -11,7 +11,12 @@ import {
 } from "../../common/guard/boundaryRules.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isValidAgentId } from "../agents/agentNames.js";
-import { readStoredOrThrow, writeStored, writeStoredOrThrow } from "../lib/storedValues.js";
+import {
+  isStorageClosed,
+  readStoredOrThrow,
+  writeStored,
+  writeStoredOrThrow,
+} from "../lib/storedValues.js";
 
 export const BOUNDARY_RULES_STORAGE_KEY = "corvane.autonomyBoundaries.v1";
 /** Raised on the window after each change made in it. */
@@ -40,6 +45,7 @@ export function readBoundaryRules(): BoundaryStoreState {
     const text = readStoredOrThrow(BOUNDARY_RULES_STORAGE_KEY);
     return text === null ? { state: "absent" } : parseBoundaryRules(text, isBoundaryRule);
   } catch (error) {
+    if (isStorageClosed(error)) return { state: "absent" };
     return { state: "unreadable", error: `storage read threw: ${errorMessageOf(error)}` };
   }
 }

@@ -1,7 +1,8 @@
-import { fireEvent, render, screen } from "@testing-library/react";
+import { fireEvent, render, renderHook, screen, waitFor } from "@testing-library/react";
 import { beforeEach, expect, it } from "vitest";
 import type { BoundaryRule } from "../../common/guard/boundaryRules.js";
 import { BoundaryPromptHost } from "./BoundaryPromptHost.js";
+import { useIsAskedFirst } from "./boundaryConfirm.js";
 import { addBoundaryRule, BOUNDARY_RULES_STORAGE_KEY } from "./boundaryStore.js";
 import { checkBoundary, checkDispatchBoundaries } from "./checkBoundary.js";
 
@@ -33,6 +34,19 @@ it("asks one question at a time, with the focus on the refusing button", async (
     "ask-first — agent: security-reviewer, lane: any lane, project: all projects",
   );
   expect(await checkBoundary({ ...dispatch, agent: "claude" })).toEqual({ allowed: true });
+});
+
+it("tells the page that an action hasn't begun while its question is open", async () => {
+  rule({ kind: "hosted-review" });
+  render(<BoundaryPromptHost />);
+  const isAsked = (kind: "hosted-review" | "local-dispatch") =>
+    renderHook(() => useIsAskedFirst(kind)).result;
+  const [review, handoff] = [isAsked("hosted-review"), isAsked("local-dispatch")];
+  const answer = checkBoundary({ kind: "hosted-review" });
+  await waitFor(() => expect([review.current, handoff.current]).toEqual([true, false]));
+  await press("Approve this dispatch");
+  expect(await answer).toMatchObject({ allowed: true });
+  await waitFor(() => expect(review.current).toBe(false));
 });
 
 it("refuses forbidden actions without asking, and stops those that nobody can be asked about", async () => {

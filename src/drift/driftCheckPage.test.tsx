@@ -52,7 +52,8 @@ test("replaces a pulled return by the next one, but never what the operator type
 
 test("holds a project's return back after a look at another page too, if a rule says so", async () => {
   const driftCompare = vi.fn();
-  Object.assign(window, { tavrin: { authStatus: async () => ({ signedIn: true }), driftCompare } });
+  const authStatus = async () => ({ signedIn: true });
+  Object.assign(window, { tavrin: { hasHostedService: true, authStatus, driftCompare } });
   const { create, updateCrewStatus } = projectsStore.getState();
   const { id: projectId } = create({ ask: "Sort", workflow: "build", agents: ["claude"] });
   updateCrewStatus(projectId, [{ id: "claude", status: "returned", taskId: "TASK-2" }]);

@@ -11,7 +11,7 @@ import { ProductMark } from "../components/ui/ProductMark.js";
 import { CONNECT_AGENTS } from "../connect/antivirusAdvice.js";
 import { ConnectReport } from "../connect/ConnectReport.js";
 import { canConnectAgain } from "../connect/provisionView.js";
-import { getTavrinBridge } from "../lib/bridge.js";
+import { getTavrinBridge, hasHostedService } from "../lib/bridge.js";
 import { useFocusOnArrival } from "../lib/useFocusOnArrival.js";
 import { LOST_BOARD_TEXT, useLostBoard } from "./useLostBoard.js";
 import { useWelcome, type Welcome } from "./useWelcome.js";
@@ -68,8 +68,9 @@ function Wizard({ bridge }: { bridge: TavrinBridge }) {
       <footer>
         <UsageConsentAsk />
         <p className="hint">
-          Your board and its record stay on this machine until you sign in and use a hosted feature.
-          No account is required to start.
+          Your board and its record stay on this machine
+          {hasHostedService() && " until you sign in and use a hosted feature"}. No account is
+          required to start.
         </p>
       </footer>
     </div>

@@ -13,7 +13,7 @@ import { Button } from "../components/ui/Button.js";
 import { Quote } from "../components/ui/Quote.js";
 import { removedPassagesText } from "../drift/referee/refereeTexts.js";
 import { boundaryScope, projectIdsOf } from "../lanes/boundaryScope.js";
-import { getTavrinBridge } from "../lib/bridge.js";
+import { getTavrinBridge, hasHostedService } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { sendAct } from "../lib/sendAct.js";
 import { countNoun } from "../lib/shortTexts.js";
@@ -53,7 +53,7 @@ export function ReconcilePanel(props: Props) {
   const { response = null, failure } = answer ?? {};
   const [isDismissed, setIsDismissed] = useState(false);
   const bridge = getTavrinBridge();
-  if (!bridge || isDismissed) return null;
+  if (!bridge || !hasHostedService() || isDismissed) return null;
 
   const run = async () => {
     if (!boardFolderPath || !workspacePath) return;

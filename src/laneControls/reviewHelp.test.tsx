@@ -82,7 +82,7 @@ test("keeps the result of a comparison when its panel closes, and marks guesses 
         end = resolve;
       }),
   );
-  vi.stubGlobal("tavrin", { reconcileLane });
+  vi.stubGlobal("tavrin", { hasHostedService: true, reconcileLane });
   const panel = <ReconcilePanel {...lane} workspacePath="/copy" returnId="1" />;
   const { unmount } = render(panel);
   press("Reconcile");

@@ -1,5 +1,4 @@
 import type { TavrinBridge } from "../../common/bridge.js";
-import { DEFAULT_API_BASE, isSet } from "../../common/product.js";
 import { readStored } from "./storedValues.js";
 
 /** The desktop app's bridge to the main process. Undefined in a browser. */
@@ -34,8 +33,11 @@ export function setWebBridge(bridge: HostedBridge, hasService: boolean): void {
 
 /** Without a hosted service, nothing may offer a review, credits or a sign-in. */
 export function hasHostedService(): boolean {
-  return isWebShell() ? webHasService : isSet(DEFAULT_API_BASE);
+  return isWebShell() ? webHasService : window.tavrin?.hasHostedService === true;
 }
+
+/** Stands in the place of what such a service would cost, where the operator looks for it. */
+export const NO_SERVICE_TEXT = "This build of Ostrand has no hosted service.";
 
 export function getBridge(): HostedBridge | undefined {
   return getTavrinBridge() ?? webBridge;

@@ -163,6 +163,11 @@ export function isStorageFull(error: unknown): boolean {
   return isFull && localStorage.length > 0;
 }
 
+/** Whether a browser has refused the page all access to its storage, so that nothing can be there. */
+export function isStorageClosed(error: unknown): boolean {
+  return !files && error instanceof DOMException && error.name === "SecurityError";
+}
+
 export const NOTHING_KEPT_TEXT =
   "This browser doesn’t let Ostrand save anything. What you write here is gone when you close the page.";
 

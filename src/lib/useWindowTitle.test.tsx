@@ -1,6 +1,5 @@
 import { renderHook } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
-import type { TavrinBridge } from "../../common/bridge.js";
 import { useWindowTitle } from "./useWindowTitle.js";
 
 afterEach(() => {
@@ -14,7 +13,7 @@ test("shows the subject in the window's title, and restores the title afterwards
       sent.push(title);
       throw new Error("no window");
     },
-  } as TavrinBridge;
+  } as Window["tavrin"];
   const { rerender, unmount } = renderHook(useWindowTitle, { initialProps: " TASK-0031 " });
   expect(document.title).toBe("TASK-0031 · Ostrand");
   rerender("TASK-0032");

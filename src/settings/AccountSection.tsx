@@ -13,6 +13,7 @@ import { Card } from "../components/ui/Card.js";
 import { Chip } from "../components/ui/Chip.js";
 import { ProductMark } from "../components/ui/ProductMark.js";
 import { Spinner } from "../components/ui/Spinner.js";
+import { hasHostedService, NO_SERVICE_TEXT } from "../lib/bridge.js";
 import { SettingsSection } from "./SettingsSection.js";
 
 /** Signing in to and out of the hosted service. */
@@ -20,19 +21,22 @@ export function AccountSection({ account }: { account: Account }) {
   const status = accountStatusView(account);
   const { session } = account;
   const isSignedIn = session?.signedIn && session.source === "session";
+  const hasService = hasHostedService();
   return (
     <SettingsSection
       id="settings-account"
       title="Account"
-      status={<Chip tone={status.tone}>{status.label}</Chip>}
+      status={hasService && <Chip tone={status.tone}>{status.label}</Chip>}
     >
-      <Banner title="Installed apps work without an Ostrand cloud sign-in">
-        <p>
-          Ostrand sits between your IDEs and agent apps as the review and proof layer. Signing in
-          serves the hosted features alone: hosted briefs, account tracking, team sync and managed
-          automation.
-        </p>
-      </Banner>
+      {hasService && (
+        <Banner title="Installed apps work without an Ostrand cloud sign-in">
+          <p>
+            Ostrand sits between your IDEs and agent apps as the review and proof layer. Signing in
+            serves the hosted features alone: hosted briefs, account tracking, team sync and managed
+            automation.
+          </p>
+        </Banner>
+      )}
       {isSignedIn ? <SignedIn account={account} session={session} /> : <SignIn account={account} />}
     </SettingsSection>
   );
@@ -64,16 +68,19 @@ interface SignedInProps {
 
 function SignIn({ account }: { account: Account }) {
   const { flow, signIn, cancelSignIn, answerConfirmation } = account;
+  const hasService = hasHostedService();
   return (
     <Card className="stack">
       <p className="line">
         <ProductMark />
         <b>Connect your Ostrand account</b>
       </p>
-      <p>
-        Continue in your browser and confirm your email. There is no password to make up or to
-        remember.
-      </p>
+      {hasService && (
+        <p>
+          Continue in your browser and confirm your email. There is no password to make up or to
+          remember.
+        </p>
+      )}
       {flow.kind === "waiting" ? (
         <div role="status" className="stack">
           <p className="line">
@@ -95,13 +102,15 @@ function SignIn({ account }: { account: Account }) {
         </div>
       ) : (
         <p className="line">
-          <Button busy={flow.kind === "opening"} onClick={signIn}>
+          <Button busy={flow.kind === "opening"} disabled={!hasService} onClick={signIn}>
             {flow.kind === "opening" ? "Opening browser…" : "Continue in browser"}
           </Button>
           {flow.kind === "opening" ? (
             <Button onClick={cancelSignIn}>Cancel sign-in</Button>
           ) : (
-            <span className="hint">Secure, passwordless sign-in</span>
+            <span className="hint">
+              {hasService ? "Secure, passwordless sign-in" : NO_SERVICE_TEXT}
+            </span>
           )}
         </p>
       )}

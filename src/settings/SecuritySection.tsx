@@ -1,5 +1,6 @@
 import type { Account } from "../account/useAccount.js";
 import { Banner } from "../components/ui/Banner.js";
+import { hasHostedService } from "../lib/bridge.js";
 import { SettingsSection } from "./SettingsSection.js";
 
 const CREDENTIAL_SOURCES = {
@@ -20,7 +21,7 @@ export function SecuritySection({ account }: { account: Account }) {
     <SettingsSection
       id="settings-security"
       title="Security"
-      lead="Control the local credentials Ostrand uses for hosted services. Provider keys stay in the OS keystore; agent app sessions stay in their native apps."
+      lead={`${hasHostedService() ? "Control the local credentials Ostrand uses for hosted services. " : ""}Provider keys stay in the OS keystore; agent app sessions stay in their native apps.`}
     >
       {credential?.configured && !isSession && <p>{CREDENTIAL_SOURCES[credential.source]}</p>}
       {credential?.storeAvailable === false && (

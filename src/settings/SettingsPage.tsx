@@ -3,7 +3,7 @@ import type { TavrinBridge } from "../../common/bridge.js";
 import { type Account, useAccount } from "../account/useAccount.js";
 import { useAgentLook } from "../agents/useAgentLook.js";
 import { useBoard } from "../board/useBoard.js";
-import { getTavrinBridge } from "../lib/bridge.js";
+import { getTavrinBridge, hasHostedService } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
 import { lastTwoPathParts } from "../lib/pathName.js";
 import { countNoun } from "../lib/shortTexts.js";
@@ -37,7 +37,7 @@ function DesktopSettings({ bridge }: { bridge: TavrinBridge }) {
   }
   return (
     <SettingsShell
-      groups={settingsNavGroups}
+      groups={settingsNavGroups()}
       subtitle={settingsSummary(folder, look.detected, account)}
       onBack={goBack}
     >
@@ -63,7 +63,7 @@ function settingsSummary(
   return [
     folder && `Board in ${lastTwoPathParts(folder)}`,
     agents && `${countNoun(agents.length, "agent")} on this machine`,
-    (session || credential) && (isSignedIn ? "signed in" : "not signed in"),
+    hasHostedService() && (session || credential) && (isSignedIn ? "signed in" : "not signed in"),
   ]
     .filter(Boolean)
     .join(" · ");

@@ -1,5 +1,6 @@
 import {
   CreditCard,
+  Gauge,
   type LucideIcon,
   Plug,
   Settings,
@@ -7,6 +8,7 @@ import {
   UserRound,
   Wrench,
 } from "lucide-react";
+import { hasHostedService } from "../lib/bridge.js";
 
 interface SettingsNavItem {
   /** The id of the section's element. */
@@ -20,24 +22,35 @@ export interface SettingsNavGroup {
   items: readonly SettingsNavItem[];
 }
 
-export const settingsNavGroups: readonly SettingsNavGroup[] = [
-  {
-    label: "Personal",
-    items: [
-      { id: "settings-general", label: "General", icon: Settings },
-      { id: "settings-account", label: "Account", icon: UserRound },
-      { id: "settings-usage", label: "Usage & billing", icon: CreditCard },
-    ],
-  },
-  {
-    label: "Workspace",
-    items: [
-      { id: "settings-connections", label: "Connected apps", icon: Plug },
-      { id: "settings-security", label: "Security", icon: Shield },
-      { id: "settings-advanced", label: "Advanced", icon: Wrench },
-    ],
-  },
-];
+/** Without a hosted service, only the agents' own usage is left. */
+export function usageTitle(): string {
+  return hasHostedService() ? "Usage & billing" : "Usage";
+}
+
+export function settingsNavGroups(): readonly SettingsNavGroup[] {
+  return [
+    {
+      label: "Personal",
+      items: [
+        { id: "settings-general", label: "General", icon: Settings },
+        { id: "settings-account", label: "Account", icon: UserRound },
+        {
+          id: "settings-usage",
+          label: usageTitle(),
+          icon: hasHostedService() ? CreditCard : Gauge,
+        },
+      ],
+    },
+    {
+      label: "Workspace",
+      items: [
+        { id: "settings-connections", label: "Connected apps", icon: Plug },
+        { id: "settings-security", label: "Security", icon: Shield },
+        { id: "settings-advanced", label: "Advanced", icon: Wrench },
+      ],
+    },
+  ];
+}
 
 /** Returns the groups with only the items whose label contains the text. */
 export function findSections(

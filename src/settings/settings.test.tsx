@@ -9,7 +9,7 @@ it.each([
   ["ACC", 1],
   ["nothing", 0],
 ])("finds %j in %d sections", (search, count) => {
-  const found = findSections(settingsNavGroups, search).flatMap(({ items }) => items);
+  const found = findSections(settingsNavGroups(), search).flatMap(({ items }) => items);
   expect(found).toHaveLength(count);
 });
 

@@ -1,9 +1,9 @@
-import type { TavrinBridge } from "../../common/bridge.js";
+import type { PageFacts, TavrinBridge } from "../../common/bridge.js";
 
 declare global {
   interface Window {
     /** Absent in an ordinary browser. */
-    tavrin?: TavrinBridge;
+    tavrin?: TavrinBridge & PageFacts;
     __corvaneDiagnosticsInstalled?: boolean;
   }
 }

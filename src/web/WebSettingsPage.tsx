@@ -3,7 +3,7 @@ import { ownerName } from "../account/RemoveWorkDialog.js";
 import { setWebLocalMode, useWebSession } from "../account/webSession.js";
 import { Button } from "../components/ui/Button.js";
 import { Chip } from "../components/ui/Chip.js";
-import { hasHostedService } from "../lib/bridge.js";
+import { hasHostedService, NO_SERVICE_TEXT } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
 import { canStore, savedHereText } from "../lib/storedValues.js";
 import { SettingsSection } from "../settings/SettingsSection.js";
@@ -15,7 +15,7 @@ const OF_SERVICE = ["settings-account", "settings-usage"];
 
 function groupsWith(hasService: boolean): readonly SettingsNavGroup[] {
   const shown = hasService ? [...OF_BROWSER, ...OF_SERVICE] : OF_BROWSER;
-  return settingsNavGroups.map(({ label, items }) => ({
+  return settingsNavGroups().map(({ label, items }) => ({
     label,
     items: items.filter(({ id }) => shown.includes(id)),
   }));
@@ -37,7 +37,7 @@ export function WebSettingsPage() {
         id="settings-general"
         title="General"
         status={<Chip>{isSignedIn ? "Web workspace" : "Local mode"}</Chip>}
-        lead={`Tasks are created from Ostrand’s built-in plan templates${canStore() ? " and saved in this browser" : ""}.${hasService ? "" : " This build of Ostrand has no hosted service."}`}
+        lead={`Tasks are created from Ostrand’s built-in plan templates${canStore() ? " and saved in this browser" : ""}.${hasService ? "" : ` ${NO_SERVICE_TEXT}`}`}
       />
       {hasService && (
         <>

@@ -23,7 +23,7 @@ import {
 } from "../drift/referee/conflictVerdicts.js";
 import { useRefereeClosed } from "../drift/referee/refereeAccess.js";
 import { refereeLabelTexts } from "../drift/reviewTexts.js";
-import { getTavrinBridge } from "../lib/bridge.js";
+import { getTavrinBridge, hasHostedService } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
 
 /** Whether referees may check conflicts automatically, and if not, why. */
@@ -60,7 +60,7 @@ export function ConflictCheck({
   return (
     <>
       {entry && <Verdict entry={entry} conflict={conflict} />}
-      {!isChecked && conflictRefereeRequest(conflict, profiles).ok && (
+      {!isChecked && hasHostedService() && conflictRefereeRequest(conflict, profiles).ok && (
         <div className="line">
           {checkLines(conflict, kept, surface === "my-work" ? gate : null).map((line) => (
             <span key={line} className="hint">

@@ -3,6 +3,7 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import { agentShortName } from "../drift/driftNotifications.js";
 import { conflictSentence, type FileConflict } from "../drift/fileConflicts.js";
 import { useConflictVerdicts } from "../drift/referee/conflictVerdicts.js";
+import { hasHostedService } from "../lib/bridge.js";
 import { useNow } from "../lib/useNow.js";
 import { ConflictCheck, DeclareAgentLinks, useAutoRefereeGate } from "./ConflictChecks.js";
 import { conflictNotes, otherSide } from "./sameFiles.js";
@@ -25,7 +26,7 @@ export function ConflictPairs({ conflicts, reviewedTaskId, onOpen }: Props) {
   const now = useNow();
   const othersOf = (conflict: FileConflict) =>
     reviewedTaskId === undefined ? conflict.sides : [otherSide(conflict, reviewedTaskId)];
-  const notes = conflictNotes(conflicts, kept, {
+  const notes = conflictNotes(hasHostedService() ? conflicts : [], kept, {
     gate,
     profiles,
     now,

@@ -5,7 +5,7 @@ import { pageAccount } from "../../account/accountLane.js";
 import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
 import { type OperatorChip, operatorIdentity } from "../../account/operatorIdentity.js";
 import { useSession } from "../../account/useSession.js";
-import { getTavrinBridge } from "../../lib/bridge.js";
+import { getTavrinBridge, hasHostedService } from "../../lib/bridge.js";
 import { sentenceText } from "../../lib/errorTexts.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { notify } from "../../lib/notify.js";
@@ -26,7 +26,11 @@ export function OperatorPill({ collapsed }: { collapsed: boolean }) {
       credits={creditsMeter(wallet)}
       theme={theme}
       onSetTheme={setTheme}
-      onSignIn={session?.signedIn ? undefined : () => goTo("/settings#settings-account")}
+      onSignIn={
+        session?.signedIn || !hasHostedService()
+          ? undefined
+          : () => goTo("/settings#settings-account")
+      }
       onSettings={() => goTo("/settings")}
       onDocs={isSet(DOCS_URL) ? () => void window.open(DOCS_URL, "_blank", "noopener") : undefined}
       onSignOut={session?.signedIn ? () => void signOut() : undefined}

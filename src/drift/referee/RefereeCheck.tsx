@@ -9,7 +9,7 @@ import { Button } from "../../components/ui/Button.js";
 import { Field } from "../../components/ui/Field.js";
 import { SelectControl } from "../../components/ui/SelectControl.js";
 import { TwoSides } from "../../components/ui/TwoSides.js";
-import { getTavrinBridge } from "../../lib/bridge.js";
+import { getTavrinBridge, hasHostedService, NO_SERVICE_TEXT } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { askReferee } from "./askReferee.js";
@@ -40,6 +40,7 @@ export function RefereeCheck({
   avoidVendors,
   onVendorChange,
 }: Props) {
+  const hasService = hasHostedService();
   const closed = useRefereeClosed();
   const [blocked, setBlocked] = useState<string | null>(null);
   const request: DriftCompareRequest = {
@@ -77,15 +78,16 @@ export function RefereeCheck({
         <Field label="Your agent's vendor">
           <SelectControl
             value={vendor || null}
+            disabled={!hasService}
             placeholder="Pick the company whose model your agent uses…"
             options={companies.map((id) => ({ value: id, name: modelVendorLabel(id) }))}
             onChange={onVendorChange}
           />
         </Field>
-        <Button busy={isAwaited} onClick={() => void run()}>
+        <Button busy={isAwaited} disabled={!hasService} onClick={() => void run()}>
           {isAwaited ? "Checking…" : "Run referee check"}
         </Button>
-        <span className="hint">{CHARGED_TEXT}</span>
+        <span className="hint">{hasService ? CHARGED_TEXT : NO_SERVICE_TEXT}</span>
       </div>
       {blocked && (
         <p role="status" className="pending">

@@ -2,7 +2,7 @@ import { CHARGED_TEXT } from "../../account/credits.js";
 import { createPaidAnswers } from "../../account/paidAnswers.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Button } from "../../components/ui/Button.js";
-import { getTavrinBridge } from "../../lib/bridge.js";
+import { getTavrinBridge, hasHostedService } from "../../lib/bridge.js";
 import { useRefereeClosed } from "./refereeAccess.js";
 import {
   type RefereeOutcomeNote,
@@ -28,7 +28,7 @@ export function RefereeRunButton({ target, isRefereed }: Props) {
   const question = JSON.stringify(target);
   const { isAwaited: isRunning, answer: outcome } = usePaidAnswer(question);
   const bridge = getTavrinBridge();
-  if (!bridge) return null;
+  if (!bridge || !hasHostedService()) return null;
 
   async function run(): Promise<void> {
     if (!bridge) return;

@@ -24,6 +24,7 @@ beforeEach(() => {
   refereeDayBook.book(refereeToday(), 0);
   autoRefereeConsent.setState({ paused: null });
   answerRefereePermission(true);
+  vi.stubGlobal("tavrin", { hasHostedService: true });
 });
 
 /**

@@ -19,6 +19,7 @@ test("an operator who leaves during a comparison finds its answer later, and pay
   );
   Object.assign(window, {
     tavrin: {
+      hasHostedService: true,
       authStatus: async () => ({ signedIn: true }),
       fleetIsAuthConfigured: async () => true,
       fleetCredits: async () => ({ ok: true, wallet: {} }),

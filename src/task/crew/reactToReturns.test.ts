@@ -31,6 +31,7 @@ beforeEach(async () => {
     readReturnReport: readReturnReportBody,
     notifyDrift: notifyDrift.mockResolvedValue({ shown: true }),
     driftCompare,
+    hasHostedService: true,
     authStatus: async () => ({ signedIn: true }),
   };
   vi.stubGlobal("window", { tavrin: bridge });

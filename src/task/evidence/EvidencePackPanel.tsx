@@ -7,7 +7,7 @@ import { Facts } from "../../components/ui/Facts.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { PageLink } from "../../components/ui/PageLink.js";
 import { type Tone, toneClass } from "../../components/ui/tone.js";
-import { getTavrinBridge } from "../../lib/bridge.js";
+import { getTavrinBridge, hasHostedService } from "../../lib/bridge.js";
 import { formatByteSize } from "../../lib/byteSize.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { notify } from "../../lib/notify.js";
@@ -43,12 +43,12 @@ export function EvidencePackPanel({ project }: { project: ProjectRecord }) {
     <div className="stack">
       <h2>Evidence Pack</h2>
       <p className="muted">
-        Bundle this project's audit trail into a portable <code>.tar.gz</code>. When you are signed
-        in to Ostrand cloud, export fetches the platform release pack (hash-chained; sealed with the
-        platform's Ed25519 key when its signer is available — the result below says which you got).
-        Without a sign-in, or if the platform call fails, it falls back to the local pack: a SHA-256
-        hash chain that detects whether any record was altered after export. The local pack is
-        unsigned.
+        Bundle this project's audit trail into a portable <code>.tar.gz</code>
+        {hasHostedService()
+          ? ". When you are signed in to Ostrand cloud, export fetches the platform release pack (hash-chained; sealed with the platform's Ed25519 key when its signer is available — the result below says which you got). Without a sign-in, or if the platform call fails, it falls back to the local pack"
+          : ""}
+        : a SHA-256 hash chain that detects whether any record was altered after export. The local
+        pack is unsigned.
       </p>
       <PackContents />
       <header className="line">
@@ -127,10 +127,12 @@ const PACK_FILES = [
 function PackContents() {
   return (
     <Disclosure summary="What's inside the local pack">
-      <p className="hint">
-        (The platform release pack has its own layout — tasks, events, policy decisions, an
-        audit-chain extract, and an embedded offline verifier — documented in its README.md.)
-      </p>
+      {hasHostedService() && (
+        <p className="hint">
+          (The platform release pack has its own layout — tasks, events, policy decisions, an
+          audit-chain extract, and an embedded offline verifier — documented in its README.md.)
+        </p>
+      )}
       <ul className="hint">
         {PACK_FILES.map(([name, content]) => (
           <li key={name}>
@@ -157,7 +159,7 @@ function SavedPack({ pack }: { pack: ExportedPack }) {
         <Measured>{pack.filename}</Measured>
       </p>
       <p className="muted">{detail}</p>
-      {isLocal && pack.platformFallbackReason && (
+      {isLocal && hasHostedService() && pack.platformFallbackReason && (
         <p className="hint">Platform release pack unavailable — {pack.platformFallbackReason}</p>
       )}
       <Facts
@@ -171,8 +173,14 @@ function SavedPack({ pack }: { pack: ExportedPack }) {
       <p className="hint">
         Hand the file + SHA-256 to the recipient. They can confirm the downloaded archive matches
         this checksum with <code>sha256sum</code> (Linux/macOS) or <code>Get-FileHash</code>{" "}
-        (PowerShell). For a platform pack, run its embedded verifier or <code>corvane-verify</code>{" "}
-        to check the contents and report the detached-signature state.
+        (PowerShell).
+        {hasHostedService() && (
+          <>
+            {" "}
+            For a platform pack, run its embedded verifier or <code>corvane-verify</code> to check
+            the contents and report the detached-signature state.
+          </>
+        )}
       </p>
     </>
   );

@@ -1,3 +1,4 @@
+import { CHARGED_TEXT } from "../../account/credits.js";
 import { Block } from "../../components/ui/Block.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
@@ -129,14 +130,16 @@ function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
   const checkFirst = !facts.setAside && prefersChecking(project);
   const launch = launchControl(facts);
   const ask = onAsk && hostedReview?.isSignedIn && (
-    <Button
-      key="ask"
-      kind={web && !project.isDogfood ? "primary" : "plain"}
-      busy={isReviewing}
-      onClick={onAsk}
-    >
-      {isReviewing ? "Reviewing..." : "Ask Ostrand"}
-    </Button>
+    <span key="ask" className="line">
+      <Button
+        kind={web && !project.isDogfood ? "primary" : "plain"}
+        busy={isReviewing}
+        onClick={onAsk}
+      >
+        {isReviewing ? "Reviewing..." : "Ask Ostrand"}
+      </Button>
+      {!isReviewing && <span className="hint">{CHARGED_TEXT}</span>}
+    </span>
   );
   const check = isLocal(facts) && onCheck && (
     <Button key="check" kind={checkFirst ? "primary" : "plain"} busy={isChecking} onClick={onCheck}>

@@ -1,4 +1,5 @@
 import { RefreshCw } from "lucide-react";
+import { CHARGED_TEXT } from "../../account/credits.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Mark } from "../../components/ui/Mark.js";
@@ -74,14 +75,19 @@ function PrimaryButton({ facts, onAsk }: Omit<Props, "onResume">) {
     else openTab(page, leadsTo);
   }
   return (
-    <Button
-      kind="primary"
-      icon={icon}
-      disabled={disabledReason !== undefined}
-      title={disabledReason}
-      onClick={act}
-    >
-      {label}
-    </Button>
+    <>
+      {leadsTo === "hosted-review" && !disabledReason && (
+        <span className="hint">{CHARGED_TEXT}</span>
+      )}
+      <Button
+        kind="primary"
+        icon={icon}
+        disabled={disabledReason !== undefined}
+        title={disabledReason}
+        onClick={act}
+      >
+        {label}
+      </Button>
+    </>
   );
 }

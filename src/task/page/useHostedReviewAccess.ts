@@ -13,11 +13,13 @@ export function useHostedReviewAccess(): HostedReviewAccess | null {
   const web = isWebShell();
   const { isSignedIn } = useWebSession();
   const session = useSession();
-  const isThere = session?.signedIn === true || hasHostedService();
+  const hasService = hasHostedService();
   const { value, error } = useKeyedBridgeRead(
-    isThere && !web ? String(session?.signedIn) : null,
+    hasService && !web ? String(session?.signedIn) : null,
     () => Promise.resolve(getBridge()?.fleetIsAuthConfigured() ?? false),
+    // The last answer holds while it is read again, so that no button is closed for a moment.
+    { identity: () => "account" },
   );
-  if (!isThere) return null;
+  if (!hasService) return null;
   return { isSignedIn: web ? isSignedIn : error === null ? value : false };
 }

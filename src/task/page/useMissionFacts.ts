@@ -2,6 +2,7 @@ import { lanesWithNext } from "../../../common/board/nextActs.js";
 import { isAcceptedStage } from "../../../common/board/standing.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
+import { useIsAskedFirst } from "../../boundaries/boundaryConfirm.js";
 import { isJudgeable } from "../../laneControls/LaneVerdict.js";
 import { useNextStep } from "../../laneControls/useNextStep.js";
 import { lostReturns } from "../../lanes/lostReturns.js";
@@ -38,6 +39,10 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
   const { next } = useNextStep({ ops, boardFolderPath, taskId, lane });
   const nextAct = next ?? standing.acts[0];
   const isSetAside = nextAct === "unpark" || nextAct === "unblock";
+  const isLaunching = useProjectWork(project.id, "launch");
+  const isLaunchAsked = useIsAskedFirst("local-dispatch", "supervised-run");
+  const isReviewing = useIsReviewing(project);
+  const isReviewAsked = useIsAskedFirst("hosted-review");
   const isTaken = isAcceptedStage(standing.stage);
   return {
     project,
@@ -52,8 +57,8 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
     judgedLanes: standing.lanes.filter(isJudgeable).map(({ laneId }) => laneId),
     lostReturns: lostReturns(ops)(taskId, standing),
     endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
-    isLaunching: useProjectWork(project.id, "launch"),
-    isReviewing: useIsReviewing(project),
+    isLaunching: isLaunching && !isLaunchAsked,
+    isReviewing: isReviewing && !isReviewAsked,
     isSaved: useProjects(({ unsaved }) => unsaved === null),
     web: isWebShell(),
     hostedReview: useHostedReviewAccess(),

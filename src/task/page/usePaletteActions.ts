@@ -1,5 +1,6 @@
 import { Cloud, Columns2, FileCheck, FolderGit2 } from "lucide-react";
 import { useMemo } from "react";
+import { CHARGED_TEXT } from "../../account/credits.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { type PaletteAction, useOfferedActions } from "../../lib/paletteActions.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
@@ -26,7 +27,7 @@ export function usePaletteActions(
     const ask: PaletteAction = {
       id: "run-cloud-synth",
       label: "Ask Ostrand",
-      hint: "Ask Ostrand for a brief on the current task",
+      hint: `Ask Ostrand for a brief on the current task · ${CHARGED_TEXT}`,
       keywords: "ask brief synth synthesis generate run cloud",
       icon: Cloud,
       disabled: isDogfood,
