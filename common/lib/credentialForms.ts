@@ -80,8 +80,13 @@ export function redactCredentialForms(original: string): RedactedText {
 }
 
 const SINGLE_WORDS = CREDENTIAL_FORMS.filter(({ kind }) => kind !== "private_key").map(
-  ({ kind, pattern }) => ({ kind, pattern: new RegExp(pattern, "g") }),
+  ({ kind, pattern }) => ({ kind, pattern: inEachWord(pattern) }),
 );
+
+/** Finds the pattern also after a line break that is written as `\n`, as in the logs of agents. */
+export function inEachWord({ source }: RegExp): RegExp {
+  return new RegExp(source.replaceAll("\\b", "(?:\\b|(?<=\\\\[nrt]))"), "g");
+}
 
 /** Up to the end of the text if the key has no end marker. */
 const PRIVATE_KEY = new RegExp(

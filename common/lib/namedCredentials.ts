@@ -41,7 +41,11 @@ const TYPE =
     .source;
 /** In code, a type follows. Alone, it could be a password. */
 const READONLY = /[ \t]*readonly[ \t]+[\w(]/.source;
-const NAME_RE = new RegExp(`(?<![\\w-]|\\$\\{)([\\w-]+)${SIGN}(?!${READONLY})(?:${TYPE})?`, "g");
+/** A line break that is written as `\n` isn't part of the name after it. */
+const NAME_RE = new RegExp(
+  `(?<![\\w-]|\\$\\{)(?:(?<=\\\\)[nrt](?=[A-Z]))?([\\w-]+)${SIGN}(?!${READONLY})(?:${TYPE})?`,
+  "g",
+);
 
 /** What tells several of a kind apart, as in `API_KEY_2`, `TOKEN_PROD` and `tokenA`. */
 const WHICH_RE =

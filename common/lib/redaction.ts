@@ -3,7 +3,7 @@
  * megabyte without a single blank. Each pattern therefore starts at the beginning of a word or at a
  * fixed text, so that it takes linear time.
  */
-import { type RedactedText, redactCredentialForms } from "./credentialForms.js";
+import { inEachWord, type RedactedText, redactCredentialForms } from "./credentialForms.js";
 import { CREDENTIAL_PLACES } from "./credentialPlaces.js";
 import { mapLeaves } from "./mapTexts.js";
 import { isNamedCredential, redactNamedCredentials } from "./namedCredentials.js";
@@ -80,4 +80,4 @@ const SHORT_FORMS = [
   /\bLS0tLS1CRUdJTiB(?!DRVJU|QVUJM)[\w+/]{20,}={0,2}/g,
   // From the hash of a short password, the password can be guessed.
   /\$(?:2[abxy]?|apr1|[156y]|argon2\w{1,2})\$(?:[\w./=,+]{1,40}\$){0,3}[\w./+]{20,}/g,
-];
+].map(inEachWord);
