@@ -1,5 +1,6 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
 import {
   isJsonObject,
@@ -18,6 +19,7 @@ import type { Exam } from "../../verify/examFiles.js";
 import { examFilesOf, readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
 import { assertOwnCopy } from "../lanes/copyHolder.js";
+import { dispatchesByTask } from "../lanes/dispatchRecord.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /** The dispatch that belongs to a copy, or the reason why none can be used. */
@@ -55,12 +57,22 @@ export async function findPinnedDispatch(
       `event chain broken at line ${brokenLineOf(walked)} — pinned values cannot be trusted`,
     );
   }
-  const pinned = walked.chained.flatMap(({ type, id, taskId: task, pin }) =>
-    type === "dispatch" &&
-    task === taskId &&
-    typeof id === "string" &&
-    isJsonObject(pin) &&
-    typeof pin.sandboxWorkspace === "string"
+  const board = eventChainBoardRoot(eventPath);
+  return await pinnedDispatchIn(walked.chained, board, taskId, workspacePath);
+}
+
+/**
+ * The same for a caller that holds the validated records. Whoever asks about many copies must use
+ * this one: reading a long record takes longer than everything else.
+ */
+export async function pinnedDispatchIn(
+  records: readonly BoardEventRecord[],
+  boardFolderPath: string,
+  taskId: string,
+  workspacePath: string,
+): Promise<PinnedDispatchLookup> {
+  const pinned = (dispatchesByTask(records).get(taskId) ?? []).flatMap(({ id, pin }) =>
+    typeof id === "string" && isJsonObject(pin) && typeof pin.sandboxWorkspace === "string"
       ? [{ id, pin, workspace: pin.sandboxWorkspace }]
       : [],
   );
@@ -84,7 +96,7 @@ export async function findPinnedDispatch(
       `verified workspace is not a dispatched sandbox for ${taskId} (got ${realWorkspace}; latest dispatched: ${newest.workspace})`,
     );
   }
-  await assertOwnCopy(realWorkspace, eventChainBoardRoot(eventPath));
+  await assertOwnCopy(realWorkspace, boardFolderPath, records);
   const exam = pinnedExam(match.pin);
   if (!exam) throw new Error("the dispatch pin is incomplete; start the task again");
   return {

@@ -7,7 +7,9 @@ import type {
 } from "../../../common/board/laneReviews.js";
 import { type LaneTarget, laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
+import { addTo } from "../../../common/lib/groups.js";
 import { textOrEmpty } from "../../../common/lib/json.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { isAgentId, isCanonicalTaskId, isOneLine, textFields } from "./fields.js";
 
@@ -84,6 +86,18 @@ export interface ProjectedDispatch extends LaneTarget {
   at: string;
   chainPosition: number;
 }
+
+/** The dispatches of each task, oldest first. `records` are the validated ones. */
+export const dispatchesByTask = rememberedWithWalk(
+  (records: readonly BoardEventRecord[]): ReadonlyMap<string, readonly BoardEventRecord[]> => {
+    const tasks = new Map<string, BoardEventRecord[]>();
+    for (const record of records) {
+      const { type, taskId } = record;
+      if (type === "dispatch" && typeof taskId === "string") addTo(tasks, taskId, record);
+    }
+    return tasks;
+  },
+);
 
 /** The agent to which a dispatch was sent: its id or, for older records, its slug. */
 export function dispatchedAgent({ agentId, agent }: BoardEventRecord): string {

@@ -8,9 +8,11 @@ import { TASK_FILE_RE } from "../../../common/board/packet/packet.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { benchLimit, medianMs } from "../../../tools/benchLimits.js";
 import { sha256 } from "../../platform/sha256.js";
+import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { writeLongLog } from "../../record/testing/longLog.js";
+import { dispatchOf, pinOf } from "../lanes/testing/chain.js";
 import { scanQueueFolder } from "../queueScan.js";
 import { readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { readOpsSnapshot } from "./readOpsSnapshot.js";
@@ -50,6 +52,28 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
       });
       await writeFile(packet, `# TASK-0007 - Mend\nState: IN_PROGRESS\n\n${blocks.join("\n\n")}\n`);
       // On a slow disk, one read may not process all returns.
+      while (!(await readEventLinesWithIngestion(long, eventPathOf(long))).report.complete);
+    }, pass);
+    return takeInMs / passMs;
+  });
+
+  // Each of them is looked for in its agent's copy, which here is gone.
+  benchLimit("taking in a return of each of 100 dispatched tasks, in passes", 60, async () => {
+    const taskIds = Array.from({ length: 100 }, (_, index) => `TASK-${50_000 + index}`);
+    const packetOf = (taskId: string) => path.join(long, "queue", `${taskId}-mend.md`);
+    for (const taskId of taskIds) {
+      const pin = pinOf(path.join(folder, `copies-worktrees/codex-${taskId}`));
+      const dispatch = dispatchOf(taskId, "codex", { pin, packetPath: packetOf(taskId) });
+      await appendBoardEventLine(long, dispatch);
+    }
+    let returned = 0;
+    const [takeInMs = 0, passMs = 0] = await medianMs(async () => {
+      returned += 1;
+      for (const taskId of taskIds) {
+        const next = `Look at ${returned}`;
+        const block = signalBlock({ taskId, agent: "codex", state: "RETURNED", next });
+        await writeFile(packetOf(taskId), `# ${taskId} - Mend\nState: IN_PROGRESS\n\n${block}\n`);
+      }
       while (!(await readEventLinesWithIngestion(long, eventPathOf(long))).report.complete);
     }, pass);
     return takeInMs / passMs;

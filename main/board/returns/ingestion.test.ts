@@ -13,7 +13,7 @@ import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js
 import { appendRecord, makeBoard } from "../../record/testing/boards.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
 import { startHolder } from "../../record/testing/secondWriter.js";
-import { dispatchOf } from "../lanes/testing/chain.js";
+import { dispatchOf, pinOf } from "../lanes/testing/chain.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import { readEventLinesWithIngestion } from "./ingestion.js";
 import { contentOfSources } from "./scannedSignals.js";
@@ -135,6 +135,24 @@ describe("a return in the task's packet", () => {
     expect((await read()).report.signalsAppended).toBe(1);
     expect(await stateOf()).toBe("READY");
   });
+});
+
+it("takes in the returns of many copies in several passes, each only once", async () => {
+  const taskIds = Array.from({ length: 6 }, (_, index) => `TASK-010${index}`);
+  for (const taskId of taskIds) {
+    const pin = pinOf(path.join(board, "gone-worktrees", taskId));
+    await appendBoardEventLine(board, dispatchOf(taskId, "codex", { pin }));
+    const file = path.join(board, "queue", `${taskId}-mend.md`);
+    await writeFile(file, `# ${taskId} - Mend\n${returned().replace("TASK-0007", taskId)}`);
+  }
+  const appended = async (lookingMs?: number) => {
+    const { report } = await read(lookingMs === undefined ? {} : { lookingMs });
+    return [report.signalsAppended, report.complete];
+  };
+  expect(await appended(0)).toEqual([4, false]);
+  expect(await appended()).toEqual([2, true]);
+  expect(await appended()).toEqual([0, true]);
+  expect((await signalsOnRecord()).map(({ taskId }) => taskId).sort()).toEqual(taskIds);
 });
 
 it("moves the dispatched packet for a return in the dispatch's own instruction file", async () => {

@@ -11,6 +11,7 @@ import { addTo } from "../../../common/lib/groups.js";
 import { refusalOf } from "../../../common/lib/refusals.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 import { errorCodeOf, whyUnwritable } from "../../platform/heldFiles.js";
+import { mapWithConcurrency } from "../../platform/mapWithConcurrency.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withEventLogLock } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
@@ -38,7 +39,7 @@ import {
   memoryOf,
   type SourcesContent,
 } from "./scannedSignals.js";
-import { OBSERVING_MS, scopeNoteOf } from "./scopeNote.js";
+import { scopeNoteOf } from "./scopeNote.js";
 import {
   type FoundReturn,
   isExcludedSignalPath,
@@ -66,19 +67,29 @@ interface IngestionOptions {
   limits?: Partial<SignalScanLimits>;
   /** In milliseconds. */
   clock?: () => number;
+  /**
+   * How long git may begin to look at copies, since the board waits for it. The other returns have
+   * their turn in the next pass.
+   */
+  lookingMs?: number;
   effects?: BoardEffects;
 }
 
 export async function readEventLinesWithIngestion(
   boardFolderPath: string,
   eventPath: string,
-  { limits, clock = Date.now, effects }: IngestionOptions = {},
+  { limits, clock = Date.now, lookingMs = LOOKING_MS, effects }: IngestionOptions = {},
 ): Promise<IngestedBoard> {
   const memory = memoryOf(boardFolderPath);
   const scan = await scanBoard(boardFolderPath, memory, limits);
   const content = await contentOfSources(boardFolderPath, scan.sources, memory);
   const { tried, states } = content;
-  const returns = await withScopeNotes(boardFolderPath, eventPath, content.returns);
+  const { returns, left } = await withScopeNotes(
+    boardFolderPath,
+    eventPath,
+    content.returns,
+    lookingMs,
+  );
 
   let releaseWarning: string | undefined;
   let appended = 0;
@@ -97,6 +108,7 @@ export async function readEventLinesWithIngestion(
         };
       }
       const pass = await ingestAgentSignals(boardFolderPath, eventPath, returns, before, clock);
+      pass.deferred += left;
       appended = pass.appended;
       const { walk, lines } = appended > 0 ? await readRecord(eventPath) : before;
       return { walk, recentLines: lines.recent, report: reportOf(scan, pass) };
@@ -123,45 +135,62 @@ export async function readEventLinesWithIngestion(
  */
 const recorded = new WeakSet<FoundReturn>();
 
+/** What git saw, for returns that wait for a later pass. */
+const scopeNotes = new WeakMap<FoundReturn, string | undefined>();
+const LOOKS_AT_ONCE = 4;
+const LOOKING_MS = 3000;
+
+interface NotedReturns {
+  returns: readonly FoundReturn[];
+  /** New ones that are left for the next pass. */
+  left: number;
+}
+
 /**
- * Lets git look at the copies of new returns. This can take long, so it happens before the record is
- * locked.
+ * Lets git look at the copies of new returns, as many as one pass records. This can take long, so it
+ * happens before the record is locked.
  */
 async function withScopeNotes(
   boardFolderPath: string,
   eventPath: string,
   returns: readonly FoundReturn[],
-): Promise<readonly FoundReturn[]> {
-  if (returns.every((found) => recorded.has(found))) return returns;
+  lookingMs: number,
+): Promise<NotedReturns> {
+  if (returns.every((found) => recorded.has(found))) return { returns, left: 0 };
   const record = await readRecord(eventPath).catch(() => undefined);
-  if (!record || !isWhole(record.walk)) return returns;
+  if (!record || !isWhole(record.walk)) return { returns, left: 0 };
   const { walk, lines } = record;
-  const unrecorded = new Set(newReturns(returns, lines));
-  for (const found of returns) if (!unrecorded.has(found)) recorded.add(found);
+  const unrecorded = newReturns(returns, lines);
+  const isNew = new Set(unrecorded);
+  for (const found of returns) if (!isNew.has(found)) recorded.add(found);
+
+  const left = new Set(unrecorded.slice(MAX_SIGNAL_INGESTS_PER_PASS));
   // One return often comes in twice: in the packet, and in the agent's instruction file.
   const lanes = new Map<string, FoundReturn[]>();
-  for (const found of unrecorded) {
+  for (const found of unrecorded.slice(0, MAX_SIGNAL_INGESTS_PER_PASS)) {
     const { signal } = found;
-    if (signal.sourceKind === "report" || isConsoleAct(signal)) continue;
-    const laneId = laneControlId(signal.taskId, signal.agent);
-    addTo(lanes, laneId, found);
+    const hasNoCopy = signal.sourceKind === "report" || isConsoleAct(signal);
+    if (hasNoCopy || scopeNotes.has(found)) continue;
+    addTo(lanes, laneControlId(signal.taskId, signal.agent), found);
   }
-  if (lanes.size === 0) return returns;
-  const deadline = performance.now() + OBSERVING_MS;
-  const notes = new Map<FoundReturn, string | undefined>();
-  for (const ofLane of lanes.values()) {
+  const begun = performance.now();
+  await mapWithConcurrency([...lanes.values()], LOOKS_AT_ONCE, async (ofLane, index) => {
     const signal = ofLane.at(-1)?.signal;
-    if (!signal) continue;
+    if (!signal) return;
+    if (index >= LOOKS_AT_ONCE && performance.now() > begun + lookingMs) {
+      for (const found of ofLane) left.add(found);
+      return;
+    }
     const filesChanged = ofLane.findLast((found) => found.filesChanged !== undefined)?.filesChanged;
-    const newReturn = { signal, filesChanged };
-    const note = await scopeNoteOf(boardFolderPath, walk.chained, newReturn, deadline);
-    for (const found of ofLane) notes.set(found, note);
-  }
-  return returns.map((found) =>
-    notes.has(found)
-      ? { ...found, signal: { ...found.signal, scopeNote: notes.get(found) } }
-      : found,
-  );
+    const note = await scopeNoteOf(boardFolderPath, walk.chained, { signal, filesChanged });
+    for (const found of ofLane) scopeNotes.set(found, note);
+  });
+  const noted = returns.flatMap((found) => {
+    if (left.has(found)) return [];
+    if (!scopeNotes.has(found)) return found;
+    return { ...found, signal: { ...found.signal, scopeNote: scopeNotes.get(found) } };
+  });
+  return { returns: noted, left: left.size };
 }
 
 /**
@@ -169,7 +198,13 @@ async function withScopeNotes(
  * rejects: if the record can't be written, the action itself will report that.
  */
 export async function takeInReturns(boardFolderPath: string): Promise<void> {
-  await readEventLinesWithIngestion(boardFolderPath, eventPathOf(boardFolderPath)).catch(() => {});
+  const takeIn = () => readEventLinesWithIngestion(boardFolderPath, eventPathOf(boardFolderPath));
+  let left = true;
+  while (left) {
+    const report = (await takeIn().catch(() => undefined))?.report;
+    left = report?.deferrals.some(({ axis }) => axis === "appends") === true;
+    if (!report?.signalsAppended) return;
+  }
 }
 
 interface RecordAsRead {

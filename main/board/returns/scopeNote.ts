@@ -6,14 +6,13 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import type { PolicyViolation } from "../../../common/verify/scopePolicy.js";
 import { byDeadline } from "../../platform/deadlines.js";
-import { eventPathOf } from "../../record/headRecords.js";
 import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";
 import { examOf } from "../../verify/examFiles.js";
 import { enforceWorkspacePolicy, loadPolicy } from "../../verify/scopePolicy.js";
 import { observeChanges } from "../../verify/worktreeChanges.js";
-import { findPinnedDispatch, originOf } from "../acceptance/pinnedDispatch.js";
-import { dispatchedAgent } from "../lanes/dispatchRecord.js";
+import { originOf, pinnedDispatchIn } from "../acceptance/pinnedDispatch.js";
+import { dispatchedAgent, dispatchesByTask } from "../lanes/dispatchRecord.js";
 
 /** A return that isn't on the record yet. */
 interface NewReturn {
@@ -23,7 +22,7 @@ interface NewReturn {
 }
 
 /** Git can take long in a large repository, and the board waits for its returns. */
-export const OBSERVING_MS = 15_000;
+const OBSERVING_MS = 15_000;
 
 /**
  * Describes which files git saw change in the agent's copy, and whether the project's path rules
@@ -42,7 +41,7 @@ export async function scopeNoteOf(
   if (copy === undefined) return filesChanged === undefined ? undefined : "not observed";
   try {
     return await byDeadline(
-      () => observe({ board, taskId, copy, filesChanged }),
+      () => observe({ board, records, taskId, copy, filesChanged }),
       deadline,
       () => "could not observe — git took too long",
     );
@@ -56,7 +55,7 @@ function copyOf(
   records: readonly BoardEventRecord[],
   { taskId, agent, dispatchId }: NewReturn["signal"],
 ): string | undefined {
-  const own = records.filter((record) => record.type === "dispatch" && record.taskId === taskId);
+  const own = dispatchesByTask(records).get(taskId) ?? [];
   const dispatch =
     own.find(({ id }) => id === dispatchId) ??
     own.findLast((record) => dispatchedAgent(record) === safeAgentSlug(agent));
@@ -65,13 +64,15 @@ function copyOf(
 
 interface ObservedCopy {
   board: string;
+  records: readonly BoardEventRecord[];
   taskId: string;
   copy: string;
   filesChanged: string | undefined;
 }
 
-async function observe({ board, taskId, copy, filesChanged }: ObservedCopy): Promise<string> {
-  const origin = originOf(await findPinnedDispatch(eventPathOf(board), taskId, copy));
+async function observe({ records, copy, ...lane }: ObservedCopy): Promise<string> {
+  const { board, taskId, filesChanged } = lane;
+  const origin = originOf(await pinnedDispatchIn(records, board, taskId, copy));
   const commit = required(await headCommit(copy));
   const { files, count } = await observeChanges({ folder: copy, commit, origin });
   const policy = await loadPolicy(copy, examOf(copy));
