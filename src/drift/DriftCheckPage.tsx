@@ -13,6 +13,7 @@ import { emptyStates } from "../lib/emptyStates.js";
 import { focusableElements } from "../lib/focusable.js";
 import { useGoTo } from "../lib/goTo.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
+import { countNoun } from "../lib/shortTexts.js";
 import { useProjects } from "../project/projectsStore.js";
 import { EmptyWithExample } from "./EmptyWithExample.js";
 import { type TaskWithReturn, tasksWithReturn } from "./pulledReturn.js";
@@ -26,6 +27,7 @@ import {
   mergeDecisionLines,
   projectDecisionOption,
   projectsWithDecisions,
+  withoutLines,
 } from "./textCheck/decisionLines.js";
 import { LocalCheckResult } from "./textCheck/LocalCheckResult.js";
 import {
@@ -42,6 +44,8 @@ interface Check {
   /** The return as it was pulled. The operator may have edited it since. */
   pulled: string;
   decisions: string;
+  /** The lines that came with the pulled return. They leave with it. */
+  pulledDecisions: readonly string[];
   /** The tasks that both texts were taken from. */
   taskIds: readonly string[];
   /** The projects whose recorded decisions were added, the last one at the end. */
@@ -56,6 +60,7 @@ const CHECK: DraftForm<Check> = {
     returned: "",
     pulled: "",
     decisions: "",
+    pulledDecisions: [],
     taskIds: [],
     projectIds: [],
     vendor: "",
@@ -92,24 +97,31 @@ export function DriftCheckPage() {
     setReport(null);
   }
 
-  function pull({ packet, returned: { agent, state, text } }: TaskWithReturn): void {
-    const own = extractPacketDecisions(packet.rawMarkdown);
+  function pull({ packet, returned: { agent, state, text: said } }: TaskWithReturn): void {
+    const others = withoutLines(decisions, check.pulledDecisions);
+    const text = mergeDecisionLines(others, extractPacketDecisions(packet.rawMarkdown));
+    const pulledDecisions = linesOf(text).slice(linesOf(others).length);
     const taskIds = [...new Set([...check.taskIds, packet.id])];
-    const merged = { decisions: mergeDecisionLines(decisions, own), taskIds };
+    const merged = { decisions: text, pulledDecisions, taskIds };
+    const added =
+      pulledDecisions.length > 0 &&
+      `${countNoun(pulledDecisions.length, "line")} of ${packet.id} ${pulledDecisions.length === 1 ? "was" : "were"} added to the decisions.`;
+    const tell = (...sentences: (string | false | null)[]) =>
+      setNote([...sentences, added].filter(Boolean).join(" "));
     if (returned.trim() !== "" && returned !== check.pulled) {
       change(merged);
-      setNote(
+      tell(
         "Nothing was pulled, because the box below holds your own text. Empty it, then pick the task again.",
       );
       return;
     }
     setTaskPath(packet.filePath);
     const { note: vendorNote, ...vendors } = refereeVendorForReturn(agent, ops?.agents);
-    change({ ...merged, ...vendors, returned: text, pulled: text });
+    change({ ...merged, ...vendors, returned: said, pulled: said });
     const source = agent
       ? `Pulled the latest return from ${nameOnBoard(agent, ops?.agents)} (${state ?? "recorded"}) off the record.`
       : "Pulled the latest recorded return off the record.";
-    setNote(vendorNote ? `${source} ${vendorNote}` : source);
+    tell(source, vendorNote);
   }
 
   function load(id: string): void {
@@ -117,7 +129,10 @@ export function DriftCheckPage() {
     if (!project) return;
     const counts = loadProjectDecisions(decisions, project);
     const others = check.projectIds.filter((other) => other !== id);
-    change({ decisions: counts.text, projectIds: [...others, id] });
+    // What the project decided too stays when the task's lines leave.
+    const own = new Set(project.canon?.decisions.map(decisionLine));
+    const pulledDecisions = check.pulledDecisions.filter((line) => !own.has(line));
+    change({ decisions: counts.text, pulledDecisions, projectIds: [...others, id] });
     setNote(decisionLoadMessage(project.title, counts));
   }
 

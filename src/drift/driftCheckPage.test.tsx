@@ -50,6 +50,29 @@ test("replaces a pulled return by the next one, but never what the operator type
   expect(screen.getByText(/^Nothing was pulled/)).toBeDefined();
 });
 
+test("judges a return by its own task's criteria, not by those of the task picked before", async () => {
+  const criteria = "\n## Acceptance\n\n- Server sessions\n- No new packages\n";
+  const { packets } = boardClient.getState();
+  boardClient.setState({
+    packets: packets.map((packet) =>
+      packet.id === "TASK-1" ? { ...packet, rawMarkdown: packet.rawMarkdown + criteria } : packet,
+    ),
+  });
+  open();
+  const decisions = () =>
+    screen.getByRole<HTMLTextAreaElement>("textbox", { name: /^The decisions/ });
+  fireEvent.change(decisions(), { target: { value: "Whole cents" } });
+  await pick("Task with a return", /^TASK-1/);
+  expect(decisions().value).toBe("Whole cents\nServer sessions\nNo new packages");
+  screen.getByText(/2 lines of TASK-1 were added to the decisions\.$/);
+  // What the operator has changed is his.
+  const edited = decisions().value.replace("No new packages", "No new packages at all");
+  fireEvent.change(decisions(), { target: { value: edited } });
+  await pick("Task with a return", /^TASK-2/);
+  expect(decisions().value).toBe("Whole cents\nNo new packages at all");
+  expect(screen.queryByText(/added to the decisions/)).toBeNull();
+});
+
 test("holds a project's return back after a look at another page too, if a rule says so", async () => {
   const driftCompare = vi.fn();
   const authStatus = async () => ({ signedIn: true });

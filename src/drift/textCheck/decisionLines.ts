@@ -22,6 +22,15 @@ export function mergeDecisionLines(field: string, candidates: readonly string[])
   return [field.trimEnd(), ...added].filter((text) => text !== "").join("\n");
 }
 
+/** Removes each of these lines, if the operator hasn't changed it. */
+export function withoutLines(field: string, lines: readonly string[]): string {
+  const leaving = new Set(lines);
+  return field
+    .split("\n")
+    .filter((line) => !leaving.has(line.trim()))
+    .join("\n");
+}
+
 export function linesOf(field: string): string[] {
   return field
     .split("\n")
