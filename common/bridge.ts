@@ -300,7 +300,10 @@ export const REQUESTS = {
   // Agents
   detectAgents: ["board:detectAgents", call<() => KnownAgent[]>],
   /** The work folder matters, because settings in it can supply a sign-in. */
-  probeAgentAuth: ["board:probeAgentAuth", call<(workFolderPath?: string) => AgentAuthState[]>],
+  probeAgentAuth: [
+    "board:probeAgentAuth",
+    call<(workFolderPath?: string, agentId?: string) => AgentAuthState[]>,
+  ],
   provisionAgents: ["agents:provision", call<(input?: ProvisionRequest | null) => ProvisionReport>],
   launchAgent: ["board:launchAgent", call<(input: LaunchAgentRequest) => LaunchAgentResult>],
   approveLaunchCommand: [

@@ -1,7 +1,9 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { KnownAgent } from "../../common/agents/agentPrograms.js";
+import { isProcessAlive } from "../platform/processFacts.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { environmentOfAgent, probeAgentAuth, probeSignIn } from "./agentAuthProbe.js";
 import { makeProgram } from "./testing/standIn.js";
@@ -59,6 +61,19 @@ test.each<[KnownAgent & keyof typeof ANSWERS, keyof (typeof ANSWERS)["claude"], 
 ])("%s, asked while signed %s, is %s", async (agent, answer, state) => {
   await makeProgram(join(machine, "bin", agent), ANSWERS[agent][answer]);
   expect((await probeSignIn(agent, { patient: true })).state).toBe(state);
+});
+
+test("only the program that will start is asked, and what it started ends with the question", async () => {
+  const left = join(machine, "left");
+  const silent = `sleep 60 & echo $! > ${left}; wait`;
+  await makeProgram(join(machine, "bin", "codex"), silent);
+  await makeProgram(join(machine, "bin", "claude"), ANSWERS.claude.in);
+  expect(await probeAgentAuth({}, "claude-review")).toMatchObject([{ id: "claude" }]);
+  expect(await probeAgentAuth({}, "my-bot")).toEqual([]);
+  expect(existsSync(left)).toBe(false);
+
+  expect(await probeAgentAuth({ withinMs: 500 }, "codex")).toMatchObject([{ state: "unknown" }]);
+  expect(isProcessAlive(Number(await readFile(left, "utf8")))).toBe(false);
 });
 
 test("a program that can't be asked is never reported as signed out", async () => {

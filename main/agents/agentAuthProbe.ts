@@ -1,11 +1,17 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { agentPrograms, KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agentPrograms.js";
+import {
+  agentPrograms,
+  KNOWN_AGENTS,
+  type KnownAgent,
+  programNamedIn,
+} from "../../common/agents/agentPrograms.js";
 import type { AgentAuthState } from "../../common/agents/agents.js";
 import { isJsonObject, membersOf, parseJson } from "../../common/lib/json.js";
 import { withoutFolderSearch } from "../platform/commandLaunch.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { runProgram } from "../platform/processes.js";
+import { killProcessTree } from "../platform/processStops.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { processOfAgent } from "./agentProcess.js";
 import { claudeStateFile, settingsFolderOf } from "./settingsFolders.js";
@@ -23,6 +29,8 @@ interface ProbeOptions {
   patient?: boolean;
   /** Default: that of this process. */
   environment?: NodeJS.ProcessEnv;
+  /** How long a program has time for its answer. */
+  withinMs?: number;
 }
 
 type Answer = Omit<AgentAuthState, "id">;
@@ -34,9 +42,17 @@ const PROBES: Record<KnownAgent, (options: ProbeOptions) => Promise<Answer> | An
   kimi: probeKimi,
 };
 
-/** The sign-in of each program. The answers contain no credentials. Never rejects. */
-export function probeAgentAuth(options: ProbeOptions = {}): Promise<AgentAuthState[]> {
-  return Promise.all(KNOWN_AGENTS.map((id) => probeSignIn(id, options)));
+/**
+ * The sign-in of each program, or only of the one that this agent uses. The answers contain no
+ * credentials. Never rejects.
+ */
+export function probeAgentAuth(
+  options: ProbeOptions = {},
+  agentId?: string,
+): Promise<AgentAuthState[]> {
+  const own = agentId === undefined ? undefined : programNamedIn(agentId);
+  const asked = agentId === undefined ? KNOWN_AGENTS : own ? [own] : [];
+  return Promise.all(asked.map((id) => probeSignIn(id, options)));
 }
 
 export async function probeSignIn(
@@ -85,7 +101,7 @@ const ANSWER_WITHIN_MS = 10_000;
 async function ask(
   agent: KnownAgent,
   question: readonly string[],
-  { projectDir, environment = process.env }: ProbeOptions,
+  { projectDir, environment = process.env, withinMs = ANSWER_WITHIN_MS }: ProbeOptions,
 ): Promise<{ code: number; stdout: string; stderr: string } | undefined> {
   const { program, args, ...options } = processOfAgent({ program: agent, args: question });
   const { end, stdout, stderr } = await runProgram(program, args, {
@@ -96,7 +112,10 @@ async function ask(
       CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
     },
     ...(projectDir && { folder: projectDir }),
-    timeLimitMs: ANSWER_WITHIN_MS,
+    timeLimitMs: withinMs,
+    // What doesn't answer may be a launcher, whose program would live on.
+    ownGroup: true,
+    stop: killProcessTree,
   });
   if (end.kind !== "exited") return undefined;
   return { code: end.code, stdout: stdout.text, stderr: stderr.text };

@@ -236,7 +236,7 @@ async function factsOfStart(
   if (judged !== true) return judged === false ? null : refusal(judged);
   // Settings in the folder can provide the sign-in.
   const folder = folderOf(place) ?? copy ?? undefined;
-  const probes = await bridge.probeAgentAuth(folder).catch(() => null);
+  const probes = await bridge.probeAgentAuth(folder, lane.agentId).catch(() => null);
   const signIn = (handsOver ? laneSignInGate : checkRunSignIn)(lane.agentId, probes);
   return signIn.allow ? { ...facts, signInWarning: signIn.warning } : refusal(signIn.refusal);
 }

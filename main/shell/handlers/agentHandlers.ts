@@ -23,12 +23,18 @@ import type { RequestHandlers } from "./requestHandlers.js";
 export function agentHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
   return {
     "board:detectAgents": () => detectInstalledAgents(),
-    async "board:probeAgentAuth"(_request, workFolder) {
-      if (workFolder === undefined) return probeAgentAuth();
+    async "board:probeAgentAuth"(_request, workFolder, agentId) {
+      if (agentId !== undefined && typeof agentId !== "string") {
+        throw new Error("probeAgentAuth: agentId must be text");
+      }
+      if (workFolder === undefined) return probeAgentAuth({}, agentId);
       if (typeof workFolder !== "string" || !path.isAbsolute(workFolder)) {
         throw new Error("probeAgentAuth: workFolderPath must be an absolute path");
       }
-      return probeAgentAuth({ projectDir: await folderWithSettings(workFolder, dataFolder) });
+      return probeAgentAuth(
+        { projectDir: await folderWithSettings(workFolder, dataFolder) },
+        agentId,
+      );
     },
     "board:saveAgentProfile": (_request, input) => saveAgentProfile(input),
     "board:setAgentDeclaration": (_request, input) => setAgentDeclaration(input),
