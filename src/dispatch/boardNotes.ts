@@ -3,23 +3,27 @@
  * opened, this finds those that lost their connection to it: the folder was moved, it is a copy, or
  * the page has lost its storage.
  */
-import type { MissionTransmission } from "../../common/authority/missions.js";
-import type { BoardCanon } from "../../common/board/canon.js";
-import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { boardClient } from "../board/useBoard.js";
-import { projectOfNote, projectOfTask } from "../lanes/projectTasks.js";
+import { projectOfTask } from "../lanes/projectTasks.js";
 import { getTavrinBridge } from "../lib/bridge.js";
-import { clockTime } from "../lib/times.js";
-import { validateContinuityCanon } from "../project/canonChanges.js";
 import { missionIdOf } from "../project/missionEvents.js";
-import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { isAbsoluteLocalPath } from "../project/projectSource.js";
 import { projectsStore } from "../project/projectsStore.js";
-import { taskPanelCopy } from "../project/taskPanelCopy.js";
 import { isOfBoard, tasksOfProject } from "../project/tasksOfProject.js";
-import { projectForTask } from "./taskProject.js";
+import {
+  areWordsIn,
+  entriesOf,
+  type KeptNotes,
+  type Logs,
+  notesByTask,
+  notesOn,
+  partOfNotes,
+  wordsHeldBy,
+} from "./keptNotes.js";
+import { forgetReceivedWords, receiveWords, takeOver } from "./receivedWords.js";
 
 type NotesBridge = Pick<
   TavrinBridge,
@@ -33,6 +37,7 @@ export function startBoardNotes(): void {
   boardClient.subscribe(({ folderPath }, before) => {
     if (folderPath === before.folderPath) return;
     latest = undefined;
+    forgetReceivedWords();
     if (folderPath !== null) void notesOfBoard(folderPath);
   });
 }
@@ -55,9 +60,6 @@ async function findNotes(bridge: NotesBridge, folder: string): Promise<void> {
     console.warn(`[board-notes] the notes of ${folder} weren't read: ${errorMessageOf(error)}`);
   }
 }
-
-/** The ids of the projects' logs on a board. */
-type Logs = ReadonlySet<string>;
 
 async function logsIn(bridge: NotesBridge, board: string): Promise<Logs> {
   return new Set((await bridge.missionList(board)).map(({ missionId }) => missionId));
@@ -115,116 +117,36 @@ function leaveFormerBoard(folder: string, logs: Logs): void {
   }
 }
 
-/** What the board has of a project that the page doesn't know there. */
-interface KeptNotes {
-  projectId: string;
-  missionId: string;
-  canon?: BoardCanon;
-  /** What the operator wrote, his request first. */
-  messages: readonly ChatMessage[];
-  taskIds: readonly string[];
-}
-
-/** A task without a project gets one, with the decisions and messages that the board has for it. */
+/**
+ * Finds the words that the board has for its tasks. Those that this page holds for another board are
+ * taken over; the operator is asked about all others.
+ */
 async function takeOverNotes(bridge: NotesBridge, folder: string, logs: Logs): Promise<void> {
   const notes = await notesOn(bridge, folder, logs);
   if (notes.length === 0) return;
-  const ops = await bridge.readOpsSnapshot(folder);
+  const opsSnapshot = await bridge.readOpsSnapshot(folder);
   const { folderPath, packetsById } = boardClient.getState();
   if (folderPath !== folder) return;
-  for (const [taskId, { projectId, missionId, canon, messages }] of notesByTask(notes, ops)) {
-    const packet = packetsById.get(taskId);
-    if (!packet) continue;
-    const { list, get, create, change } = projectsStore.getState();
-    const known = projectOfTask(list(), { boardFolderPath: folder, ops }, taskId);
-    const keep = (id: string, changes: Partial<ProjectRecord>) =>
-      change(id, (project) => ({
-        ...project,
-        ...changes,
-        ...(canon && { canon: { ...canon, projectId: id } }),
-      }));
-    if (known) {
-      if (!known.canon) keep(known.id, {});
-      continue;
-    }
-    const [ask, ...later] = messages;
-    // The page may know the project already, from the board of which this one is a copy.
-    const original = get(projectId);
-    const { id, chat } = create({
-      ...projectForTask(packet, { folderPath: folder, opsSnapshot: ops }),
-      ...(ask && { ask: ask.body }),
-      ...(!original && { formerId: projectId }),
-    });
-    const source = original?.source;
-    keep(id, { missionId, chat: [...chat, ...later], ...(source && { source }) });
+  const board = { folderPath: folder, opsSnapshot };
+  const received = new Map<string, KeptNotes>();
+  for (const [taskId, found] of notesByTask(notes, opsSnapshot)) {
+    if (!packetsById.has(taskId)) continue;
+    const { list } = projectsStore.getState();
+    const known = projectOfTask(list(), { boardFolderPath: folder, ops: opsSnapshot }, taskId);
+    const originals = list().filter(
+      (project) => project.id === found.projectId || missionIdOf(project) === found.missionId,
+    );
+    const isOwn = areWordsIn(originals.map(wordsHeldBy));
+    const own = partOfNotes(found, isOwn);
+    if (!known && entriesOf(own).length > 0) takeOver(taskId, own, board);
+    if (known && !known.canon)
+      takeOver(taskId, { ...own, request: undefined, messages: [] }, board);
+
+    const isKnown = areWordsIn(known ? [wordsHeldBy(known)] : []);
+    received.set(
+      taskId,
+      partOfNotes(found, (entry) => !isOwn(entry) && !isKnown(entry)),
+    );
   }
-}
-
-async function notesOn(bridge: NotesBridge, folder: string, logs: Logs): Promise<KeptNotes[]> {
-  const file = await bridge.loadContinuityCanon(folder);
-  const canons = new Map(
-    Object.values(file?.canons ?? {})
-      .flatMap((stored) => validateContinuityCanon(stored) ?? [])
-      .filter(({ decisions }) => decisions.length > 0)
-      .map((canon) => [canon.projectId, canon]),
-  );
-  const here = projectsStore
-    .getState()
-    .list()
-    .filter((project) => isOfBoard(project, folder));
-  const known = new Set(here.map(missionIdOf));
-  const missions = await Promise.all(
-    [...logs]
-      .filter((missionId) => !known.has(missionId))
-      .map((missionId) =>
-        bridge.missionLoad({ boardFolderPath: folder, missionId }).catch(() => null),
-      ),
-  );
-  const written = missions.flatMap((mission): KeptNotes[] => {
-    if (!mission) return [];
-    const { id: missionId, projectId, taskId, transmissions } = mission;
-    const canon = canons.get(projectId);
-    canons.delete(projectId);
-    const messages = transmissions.filter(({ text }) => !isSourceNotice(text)).map(messageOf);
-    // With the request alone, nothing is lost: the task says it too.
-    if (!canon && messages.length < 2) return [];
-    const taskIds = [...(canon?.taskIds ?? []), ...(taskId ? [taskId] : [])];
-    return [{ projectId, missionId, ...(canon && { canon }), messages, taskIds }];
-  });
-  const unwritten = [...canons.values()].map((canon) => {
-    const { projectId, taskIds = [] } = canon;
-    const missionId = missionIdOf({ id: projectId, missionId: "" });
-    return { projectId, missionId, canon, messages: [], taskIds };
-  });
-  return [...unwritten, ...written];
-}
-
-/** The log also says when the operator changed the source. */
-function isSourceNotice(text: string): boolean {
-  const { sourceCleared, sourceUpdated } = taskPanelCopy;
-  return [sourceCleared, sourceUpdated("")].some((notice) => text.startsWith(notice));
-}
-
-function messageOf({ id, text: body, dispatchedAt: at }: MissionTransmission): ChatMessage {
-  const label = `You · ${clockTime(new Date(at))}`;
-  return { id: `m-${id}`, role: "operator", label, at, body };
-}
-
-/** If several projects had the same task, the one that changed last counts. */
-function notesByTask(
-  notes: readonly KeptNotes[],
-  { recentDispatches, openLaneDispatches }: OpsSnapshot,
-): ReadonlyMap<string, KeptNotes> {
-  const dispatches = [...recentDispatches, ...openLaneDispatches];
-  const changedAt = ({ canon, messages }: KeptNotes) =>
-    canon?.updatedAt ?? messages.at(-1)?.at ?? "";
-  const oldestFirst = notes.toSorted((a, b) => (changedAt(a) < changedAt(b) ? -1 : 1));
-  return new Map(
-    oldestFirst.flatMap((each) => {
-      // Earlier versions didn't store the tasks, but each dispatch names its project.
-      const sent = dispatches.filter(({ note }) => projectOfNote(note) === each.projectId);
-      const taskIds = [...sent.map(({ taskId }) => taskId), ...each.taskIds];
-      return taskIds.map((taskId) => [taskId, each] as const);
-    }),
-  );
+  receiveWords(board, received);
 }

@@ -3,7 +3,6 @@ import type { CanonDecision, CanonThread, ContinuityCanon } from "../../common/b
 import { sanitizeContinuityCanon } from "../../main/board/dispatch/briefInputs.js";
 import { canonPromptLines } from "../dispatch/canonPrompt.js";
 import { dispatchCanonFor } from "../dispatch/dispatchCanon.js";
-import { mergeContinuityCanon } from "../task/canon/canonMerge.js";
 import { canonOpsFromSignals } from "../task/canon/canonOperations.js";
 import { serializeCanonForReview } from "../task/hostedReview/conversationText.js";
 import {
@@ -15,6 +14,7 @@ import {
   resolveCanonThreadRecord,
   validateContinuityCanon,
 } from "./canonChanges.js";
+import { mergeContinuityCanon } from "./canonMerge.js";
 import { newProjectRecord } from "./newProject.js";
 import type { GeneratedRoadmap } from "./projectRecord.js";
 import { ROADMAP } from "./testing/roadmap.js";

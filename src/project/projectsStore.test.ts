@@ -175,7 +175,7 @@ test("marks a project as working after a dispatch, and forgets the old return", 
   expect([lane?.taskId, lane?.returnState]).toEqual(["TASK-1", undefined]);
 });
 
-test("saves decisions to the board once, and doesn't restore a deleted one from an older copy", async () => {
+test("saves decisions to the board once, and takes none from there", async () => {
   vi.useFakeTimers();
   const saved: ContinuityCanonFile[] = [];
   let saveAnswers = { ok: true };
@@ -208,24 +208,23 @@ test("saves decisions to the board once, and doesn't restore a deleted one from 
   await vi.advanceTimersByTimeAsync(60_000);
   expect([decisions(), saved.length]).toEqual([["b", "c"], 2]);
 
-  // A decision from another window arrives and isn't sent back.
+  // Others can write to the board, so nothing comes from there without a question.
   const [canon] = Object.values(saved.at(-1)?.canons ?? {});
   const [decision] = canon?.decisions ?? [];
   if (!canon || !decision) throw new Error("Nothing was saved.");
-  const updatedAt = new Date().toISOString();
-  const added = { ...decision, id: "other", decisionText: "d", decidedAt: updatedAt };
-  const decisionsNow = [...canon.decisions, added];
-  saved.push({ version: 1, canons: { [id]: { ...canon, updatedAt, decisions: decisionsNow } } });
-  await vi.advanceTimersByTimeAsync(30_000);
-  expect([decisions(), saved.length]).toEqual([["b", "c", "d"], 3]);
+  const added = { ...decision, id: "other", decisionText: "d" };
+  const theirs = { ...canon, decisions: [...canon.decisions, added] };
+  saved.push({ version: 1, canons: { [id]: theirs } });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([decisions(), saved.length]).toEqual([["b", "c"], 3]);
 
   // The page reloads before the board has received the newest change.
   curateCanon(id, (held) => ({ ...held, decisions: held.decisions.slice(1) }));
   const loadedAgain = await loadPage();
   (await import("../task/canon/canonMirror.js")).startCanonMirror();
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(loadedAgain.get(id)?.canon?.decisions).toHaveLength(2);
-  expect(saved.at(-1)?.canons[id]?.decisions).toHaveLength(2);
+  expect(loadedAgain.get(id)?.canon?.decisions).toHaveLength(1);
+  expect(saved.at(-1)?.canons[id]?.decisions).toHaveLength(1);
   vi.useRealTimers();
 });
 

@@ -9,6 +9,7 @@ import { Choice } from "../components/ui/Choice.js";
 import { Page } from "../components/ui/Page.js";
 import { PageHeader } from "../components/ui/PageHeader.js";
 import { Rows } from "../components/ui/Rows.js";
+import { ReceivedWordsQuestion } from "../dispatch/WhoseWords.js";
 import { useGoTo } from "../lib/goTo.js";
 import { useFirstRead } from "../lib/pageSurface.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
@@ -136,6 +137,7 @@ export function MyWorkPage() {
         <BoardNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
         <FleetLine fleet={fleet} onOpen={openTask} />
       </div>
+      <ReceivedWordsQuestion />
       {view === "list" && summary && <CalmHeadline text={summary} />}
       {view !== "list" && <MyWorkInstead view={view} />}
       {view === "list" && order === "newest" && <Rows>{newestFirst(cards).map(rowOf)}</Rows>}

@@ -1,11 +1,12 @@
 import { memo, useCallback, useLayoutEffect, useRef } from "react";
 import { boardClient } from "../../board/useBoard.js";
+import { OthersWords } from "../../dispatch/WhoseWords.js";
 import { askForChanges } from "../../laneControls/acts/askForChanges.js";
 import { isWebShell } from "../../lib/bridge.js";
 import type { Artifact } from "../../project/artifact.js";
 import type { ChatMessage } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
-import { latestTaskOf } from "../../project/tasksOfProject.js";
+import { latestTaskOf, tasksOfProject } from "../../project/tasksOfProject.js";
 import { newestAwaited } from "../hostedReview/runningReview.js";
 import { launchControl, type MissionFacts } from "../page/missionStatus.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
@@ -28,6 +29,7 @@ export function TaskChatPane({ facts, onAsk }: Props) {
     <section className="thread" aria-label="Task thread">
       <Messages
         projectId={project.id}
+        taskIds={tasksOfProject(project).join()}
         chat={project.chat}
         reviewId={isReviewing ? newestAwaited(project.chat)?.id : undefined}
         launchClosed={launch.closed}
@@ -43,6 +45,8 @@ export function TaskChatPane({ facts, onAsk }: Props) {
 
 interface MessagesProps {
   projectId: string;
+  /** The ids, separated by commas, so that an unchanged list isn't drawn again. */
+  taskIds: string;
   chat: readonly ChatMessage[];
   /** The message that waits for the running review. */
   reviewId: string | undefined;
@@ -53,7 +57,16 @@ interface MessagesProps {
 }
 
 const Messages = memo(function Messages(props: MessagesProps) {
-  const { projectId, chat, reviewId, launchClosed, relaunchNote, canSendBack, judgedLane } = props;
+  const {
+    projectId,
+    taskIds,
+    chat,
+    reviewId,
+    launchClosed,
+    relaunchNote,
+    canSendBack,
+    judgedLane,
+  } = props;
   const list = useFollowedEnd(chat.length);
   const page = useTaskPageStore();
   const openArtifact = useCallback(
@@ -85,6 +98,7 @@ const Messages = memo(function Messages(props: MessagesProps) {
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
     <section ref={list} className="messages" tabIndex={0} aria-label="Messages">
       <ol>
+        <OthersWords taskIds={taskIds.split(",")} />
         {chat.map((message) => (
           <ThreadMessage
             key={message.id}

@@ -1,7 +1,7 @@
-import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
-import { keepUnchanged } from "../../lib/keepUnchanged.js";
-import { byTime } from "../../lib/times.js";
-import { MAX_DECISIONS, MAX_STATE_ENTRIES, MAX_THREADS } from "../../project/canonChanges.js";
+import type { CanonDecision, ContinuityCanon } from "../../common/board/canon.js";
+import { keepUnchanged } from "../lib/keepUnchanged.js";
+import { byTime } from "../lib/times.js";
+import { MAX_DECISIONS, MAX_STATE_ENTRIES, MAX_THREADS } from "./canonChanges.js";
 
 /**
  * Merges the page's copy of a canon with the board's. If both have the same time, the board's

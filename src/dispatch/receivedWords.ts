@@ -1,0 +1,166 @@
+/**
+ * A board keeps copies of what its operator wrote, for when his page loses its storage. If it came
+ * from somebody else, those are that person's words. So whatever this page doesn't hold itself waits
+ * for the operator's word that it is his, and no agent gets it before.
+ */
+import { useStore } from "zustand";
+import { createStore } from "zustand/vanilla";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { membersOf, parseJson } from "../../common/lib/json.js";
+import { taskObjective } from "../board/taskObjective.js";
+import { boardClient } from "../board/useBoard.js";
+import { projectOfTask } from "../lanes/projectTasks.js";
+import { readStored, writeStored } from "../lib/storedValues.js";
+import { mergeContinuityCanon } from "../project/canonMerge.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
+import {
+  areWordsIn,
+  type Entry,
+  entriesOf,
+  type KeptNotes,
+  partOfNotes,
+  wordsHeldBy,
+} from "./keptNotes.js";
+import { projectForTask } from "./taskProject.js";
+
+interface OpenBoard {
+  folderPath: string;
+  opsSnapshot: OpsSnapshot;
+}
+
+/** What a task has of them. */
+export interface TaskWords {
+  title: string;
+  notes: KeptNotes;
+  /** Without what the task itself says too. */
+  messages: readonly string[];
+  rules: readonly string[];
+}
+
+interface ReceivedWords {
+  /** Undefined if no board is open, or if it brings nothing. */
+  board?: OpenBoard;
+  /** By task. */
+  asked: ReadonlyMap<string, TaskWords>;
+  declined: ReadonlyMap<string, TaskWords>;
+}
+
+const NOTHING: ReceivedWords = { asked: new Map(), declined: new Map() };
+export const receivedWords = createStore<ReceivedWords>()(() => NOTHING);
+
+export function useReceivedWords<Selected>(select: (words: ReceivedWords) => Selected): Selected {
+  return useStore(receivedWords, select);
+}
+
+/** Shows the words that nobody on this page has written. */
+export function receiveWords(board: OpenBoard, found: ReadonlyMap<string, KeptNotes>): void {
+  const answers = readAnswers();
+  const answered = (answer: Answer | undefined) =>
+    new Map(
+      [...found].flatMap(([taskId, notes]) => {
+        const part = partOfNotes(notes, (entry) => answers.get(keyOf(entry)) === answer);
+        const words = wordsOfTask(taskId, part);
+        return words.messages.length + words.rules.length > 0 ? [[taskId, words] as const] : [];
+      }),
+    );
+  receivedWords.setState({ board, asked: answered(undefined), declined: answered("other") }, true);
+}
+
+function wordsOfTask(taskId: string, notes: KeptNotes): TaskWords {
+  const { request, messages, canon } = notes;
+  const packet = boardClient.getState().packetsById.get(taskId);
+  const task = packet ? [packet.title, taskObjective(packet.bodyMarkdown)] : [];
+  const isNew = request && !task.some((text) => text?.includes(request.body.trim()));
+  return {
+    title: packet?.title ?? "",
+    notes,
+    messages: distinct([...(isNew ? [request] : []), ...messages].map(({ body }) => body)),
+    rules: distinct(canon?.decisions.map(({ decisionText }) => decisionText) ?? []),
+  };
+}
+
+function distinct(texts: readonly string[]): string[] {
+  return [...new Set(texts)];
+}
+
+export function forgetReceivedWords(): void {
+  receivedWords.setState(NOTHING, true);
+}
+
+/** The operator's answer for all words that were asked about. */
+export function answerReceivedWords(areOwn: boolean): void {
+  const { board, asked, declined } = receivedWords.getState();
+  if (!board || boardClient.getState().folderPath !== board.folderPath) return;
+  const answers = readAnswers();
+  for (const [taskId, { notes }] of asked) {
+    for (const entry of entriesOf(notes)) answers.set(keyOf(entry), areOwn ? "own" : "other");
+    if (areOwn) takeOver(taskId, asWrittenNow(notes), board);
+  }
+  writeStored(ANSWERS_KEY, JSON.stringify(Object.fromEntries(answers)));
+  const rest = areOwn ? declined : new Map([...declined, ...asked]);
+  receivedWords.setState({ board, asked: new Map(), declined: rest }, true);
+}
+
+/** Agents that were sent the task without these words get it once more. */
+function asWrittenNow({ request, messages, canon, ...notes }: KeptNotes): KeptNotes {
+  const at = new Date().toISOString();
+  return {
+    ...notes,
+    request: request && { ...request, at },
+    messages: messages.map((message) => ({ ...message, at })),
+    canon: canon && { ...canon, updatedAt: at },
+  };
+}
+
+/** Gives the words to the task's project. Without one, it gets the project that had them. */
+export function takeOver(taskId: string, notes: KeptNotes, board: OpenBoard): void {
+  const packet = boardClient.getState().packetsById.get(taskId);
+  if (!packet) return;
+  const { list, get, create, change } = projectsStore.getState();
+  const place = { boardFolderPath: board.folderPath, ops: board.opsSnapshot };
+  const known = projectOfTask(list(), place, taskId);
+  if (known) {
+    change(known.id, (project) => withWords(project, notes));
+    return;
+  }
+  const { projectId, missionId, request } = notes;
+  // The page may know the project already, from the board of which this one is a copy.
+  const original = get(projectId);
+  const { id } = create({
+    ...projectForTask(packet, board),
+    ...(request && { ask: request.body }),
+    ...(!original && { formerId: projectId }),
+  });
+  const source = original?.source;
+  change(id, (project) => withWords({ ...project, missionId, ...(source && { source }) }, notes));
+}
+
+function withWords(project: ProjectRecord, notes: KeptNotes): ProjectRecord {
+  const isHeld = areWordsIn([wordsHeldBy(project)]);
+  const { request, messages, canon } = partOfNotes(notes, (entry) => !isHeld(entry));
+  const merged = canon && mergeContinuityCanon(project.canon, { ...canon, projectId: project.id });
+  // The request stays first, and whatever was written here since stays behind the older messages.
+  const { chat } = project;
+  const added = chat.findIndex(({ role }, index) => index > 0 && role === "operator");
+  const place = added === -1 ? chat.length : added;
+  return {
+    ...project,
+    chat: chat.toSpliced(place, 0, ...(request ? [request] : []), ...messages),
+    ...(merged && { canon: merged }),
+  };
+}
+
+type Answer = "own" | "other";
+
+const ANSWERS_KEY = "corvane.boardWords";
+
+function readAnswers(): Map<string, unknown> {
+  return new Map(Object.entries(membersOf(parseJson(readStored(ANSWERS_KEY) ?? ""))));
+}
+
+/** A decision that was reworded since is another one. */
+function keyOf(entry: Entry): string {
+  const { id } = entry;
+  return "rewordedAt" in entry ? `${id} ${entry.rewordedAt}` : id;
+}
