@@ -206,10 +206,15 @@ export interface AcceptedTask {
   byChecks?: true;
   /** The operator merged the work without accepting it. */
   byMerge?: true;
-  /** The operator's branch has all of the work, or the work left no branch to merge. */
+  /** The operator's branch has the accepted work. */
   isMerged?: true;
   /** Its branch has changed since its checks ran, so they don't cover what a merge would take. */
   hasNewCommits?: true;
+  /**
+   * There is nothing to merge although the operator's branch lacks the work: it was never committed,
+   * or its commit isn't in the lane's branch any more. He may have squashed the latter.
+   */
+  missing?: "uncommitted" | "lost";
 }
 
 /** Both members are present only when the entry is a validated record. */

@@ -27,6 +27,8 @@ const STAGES = [
   "accepted",
   /** He accepted it, and there is nothing to merge. */
   "merged",
+  /** He accepted it, but neither his branch nor the lane's has it. He may have squashed it. */
+  "lost",
   /** It waits for his verdict. */
   "returned",
   /** Its agent ran, and can't or didn't finish the work. */
@@ -42,7 +44,12 @@ export type Stage = (typeof STAGES)[number];
 
 /** Whether the operator accepted this work, merged or not. */
 export function isAcceptedStage(stage: Stage | undefined): boolean {
-  return stage === "accepted" || stage === "merged";
+  return stage === "accepted" || stage === "merged" || stage === "lost";
+}
+
+/** He accepted the work although some of it isn't committed, so a merge can't bring it. */
+export function lacksCommit({ stage, acts }: Pick<LaneStanding, "stage" | "acts">): boolean {
+  return stage === "accepted" && acts[0] === "requestChanges";
 }
 
 export type StandingAct =
@@ -140,6 +147,8 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   returnedSinceAccept: boolean;
   isSentBack: boolean;
   isAcceptOutdated: boolean;
+  /** Its branch has something that the operator's lacks, as far as git was asked. */
+  isMergeable: boolean;
   /** The operator asked for changes, and no instructions say so yet. */
   lacksInstructions: boolean;
   /** The packet's State can't be another agent's, from which the operator took the task. */
@@ -201,6 +210,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       returnedSinceAccept: returnedAt > (accepted.get(taskId)?.chainPosition ?? Infinity),
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),
+      isMergeable: accepted.get(taskId)?.missing === undefined,
       lacksInstructions: !isGiven || sentBackAt > givenAt,
       ownsState: lane.reassignRecordId === undefined || saidAt > Math.max(givenAt, sentBackAt),
     };
@@ -322,7 +332,8 @@ function recordedStage(lane: LaneFacts, task: Task): Stage {
   const accepted = acceptedWork(task);
   if (accepted) {
     if (!isWorkOf(accepted, lane.agent)) return "notChosen";
-    return accepted.isMerged || !lane.hasCopy ? "merged" : "accepted";
+    if (accepted.isMerged || !lane.hasCopy) return "merged";
+    return accepted.missing === "lost" ? "lost" : "accepted";
   }
   if (lane.returned) return lane.returned === "BLOCKED" ? "ended" : "returned";
   return lane.dispatchId === undefined ? "new" : "given";
@@ -381,6 +392,7 @@ const STATES: Readonly<Record<Stage, { fit: ReadonlySet<StateRead>; usual: Packe
   working: { fit: new Set(), usual: "IN_PROGRESS" },
   accepted: { fit: new Set(), usual: "AUDITED" },
   merged: { fit: new Set(), usual: "AUDITED" },
+  lost: { fit: new Set(), usual: "AUDITED" },
   returned: { fit: RETURN_ON_TABLE_STATES, usual: UNPROVEN_ACCEPT_STATE },
   ended: { fit: new Set(), usual: "IN_PROGRESS" },
   given: { fit: new Set(), usual: "IN_PROGRESS" },
@@ -411,9 +423,12 @@ function actsOf(
   switch (stage) {
     case "working":
     case "notChosen":
+    case "lost":
       return [];
-    case "accepted":
-      return [...(next === "checks" ? ["checks" as const] : []), "merge", ...sendBack];
+    case "accepted": {
+      const checks: StandingAct[] = next === "checks" ? ["checks"] : [];
+      return [...checks, ...(lane.isMergeable ? ["merge" as const] : []), ...sendBack];
+    }
     case "merged":
       return lane.returnedSinceAccept ? ["requestChanges"] : [];
     case "returned": {

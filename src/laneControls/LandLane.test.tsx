@@ -37,24 +37,22 @@ test("work counts as merged only if git or the record says so, not by the packet
   const { rerender } = render(await page());
   await screen.findByRole("button", { name: "Land this lane…" }, { timeout: 10_000 });
 
-  // After a conflict, work is sent back only where that is possible.
+  // After a conflict, the work is sent back.
   const merge = laneAct("promotion", { ...request, taskId: TASK, lane: `claude::${TASK}` });
   rerender(await page("AUDITED"));
   act(() => merge.set({ kind: "draft", problem: "Both sides changed it.", isConflict: true }));
   screen.getByRole("button", { name: "Request changes" });
   act(() => merge.set({ kind: "draft", problem: "Commit first.", isNotReady: true }));
   expect(screen.queryByRole("button", { name: "Request changes" })).toBeNull();
-  act(() => merge.set({ kind: "draft", problem: "Both sides changed it.", isConflict: true }));
-  rerender(await page());
-  expect(screen.queryByRole("button", { name: "Request changes" })).toBeNull();
   act(() => merge.set(undefined));
 
-  // A refusal from before the newest checks says nothing about the next merge.
+  // A refusal from before the newest accept says nothing about the next merge.
   copy.commit({ "more.txt": "more\n" });
   rerender(await page("AUDITED"));
   act(() => merge.set({ kind: "draft", problem: "The lane advanced." }));
   screen.getByText("The lane advanced.");
   await verifyReturnedPacket(request);
+  await appendPacketEvent({ ...verdict, action: "accept", state: "AUDITED" });
   rerender(await page("AUDITED"));
   expect(screen.queryByText("The lane advanced.")).toBeNull();
 

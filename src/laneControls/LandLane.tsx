@@ -1,6 +1,11 @@
 import { laneControlId } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { type LaneStanding, laneOf, type TaskStanding } from "../../common/board/standing.js";
+import {
+  type LaneStanding,
+  lacksCommit,
+  laneOf,
+  type TaskStanding,
+} from "../../common/board/standing.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
@@ -13,6 +18,7 @@ import { readDefaultRepoPath } from "../lib/workSettings.js";
 import { askForChanges, COMMIT_REQUEST } from "./acts/askForChanges.js";
 import { type LanePlace, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
 import { isMergeConflict } from "./acts/promotion.js";
+import { GitCommands } from "./GitCommands.js";
 import { HistoryNotes } from "./LaneChanges.js";
 import { PromoteLane } from "./PromoteLane.js";
 import { uncommittedNote } from "./UncommittedReturn.js";
@@ -28,7 +34,7 @@ interface Props {
 /** The merge of the work that the operator accepted. */
 export function LandAccepted(props: Props) {
   return props.standing.lanes
-    .filter(({ stage, acts }) => stage === "merged" || acts.includes("merge"))
+    .filter(({ stage, acts }) => stage === "merged" || stage === "lost" || acts.includes("merge"))
     .map(({ laneId, agent }) => <LandLane key={laneId} agentId={agent} {...props} />);
 }
 
@@ -46,12 +52,34 @@ export function LandLane({ standing, ...lane }: LaneProps) {
   // The result of a merge made in this window says more than the record does.
   const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
   const landed = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
+  if (own?.stage === "lost") return <LostWork {...lane} />;
+  if (own && lacksCommit(own)) return <p className="pending">{uncommittedNote}</p>;
   if (own?.stage !== "merged" || isTold || !landed) return <Merge own={own} {...lane} />;
   const agent = nameOnBoard(agentId, ops.agents);
   return (
     <p className="verified">
       Landed — the work of {agent} was merged {timeAgo(landed.at, Date.now())} · chain-recorded
     </p>
+  );
+}
+
+/** Neither the lane's branch nor the operator's has the accepted commit. */
+function LostWork({ ops, taskId, agentId }: Omit<LaneProps, "standing">) {
+  const pin = trustedDispatchPin(ops, taskId, agentId);
+  const { commit } = ops.acceptedTasks.find((task) => task.taskId === taskId) ?? {};
+  const repoPath = pin.ok ? repositoryBesideCopy(pin.workspacePath) : readDefaultRepoPath();
+  if (commit === undefined || repoPath === null) {
+    return <p className="pending">Git no longer has the commit that you accepted.</p>;
+  }
+  return (
+    <div className="stack">
+      <p className="pending">Otherwise, this merges what you accepted into your branch:</p>
+      <GitCommands
+        folder={repoPath}
+        commands={[`merge --no-ff ${commit}`]}
+        label="Command that brings the work back"
+      />
+    </div>
   );
 }
 

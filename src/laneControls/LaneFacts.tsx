@@ -1,3 +1,4 @@
+import type { StandingAct } from "../../common/board/standing.js";
 import { cueTypeLabel, packetStateLabel, truthGapLabel } from "../board/stateLabels.js";
 import { Chip } from "../components/ui/Chip.js";
 import type { MarkState } from "../components/ui/Mark.js";
@@ -19,6 +20,13 @@ const CUE_MARKS: Partial<Record<LaneCueType, MarkState>> = {
   BREACH: "caution",
 };
 
+/** What accepted work waits for. */
+const ACCEPTED_LABELS: Partial<Record<StandingAct, string>> = {
+  merge: "To merge",
+  checks: "To check",
+  requestChanges: "To commit",
+};
+
 interface CueProps {
   type: LaneCueType;
   row: LedgerRow;
@@ -30,7 +38,7 @@ export function CueTypeChip({ type, row, title }: CueProps) {
   const { stage, acts } = row.standing;
   return (
     <Chip tone={cueTone(type)} {...(mark && { mark })} {...(title && { title })}>
-      {stage !== "accepted" ? cueTypeLabel(type) : acts[0] === "checks" ? "To check" : "To merge"}
+      {(stage === "accepted" && acts[0] && ACCEPTED_LABELS[acts[0]]) || cueTypeLabel(type)}
     </Chip>
   );
 }

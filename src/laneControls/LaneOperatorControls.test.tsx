@@ -148,9 +148,10 @@ test("accepted work is checked again before anything else once its agent has wor
   expect((await button("Run checks")).closest("details")).toBeNull();
   await press("Run checks");
   await screen.findByText(/^1 check passed/, {}, SLOW);
-  expect((await button("Run checks")).closest("details")).not.toBeNull();
 
-  // A failed check of the new commit ends the accept.
+  // The accept was about the commit before.
+  await press("Accept");
+  await screen.findByText(/^Accepted\. The task is AUDITED/, {}, SLOW);
   work.copy.git("rm", "--quiet", "done.txt");
   work.copy.commit({});
   rerender(<Panel work={work} state="AUDITED" layout="review" changes={1} />);

@@ -1,5 +1,10 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { type LaneStanding, laneOf, type TaskStanding } from "../../common/board/standing.js";
+import {
+  type LaneStanding,
+  lacksCommit,
+  laneOf,
+  type TaskStanding,
+} from "../../common/board/standing.js";
 import { Quote } from "../components/ui/Quote.js";
 import { isReviewDue } from "../lanes/gauntletArming.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
@@ -17,7 +22,8 @@ export const isVerdict = (name: LaneActName) => name === "accept" || name === "c
 
 /** A return waits for the operator's verdict. Accepted work is sent back once a merge was refused. */
 export function isJudgeable({ stage, acts }: LaneStanding): boolean {
-  return stage !== "accepted" && (acts.includes("accept") || acts.includes("requestChanges"));
+  if (stage === "accepted") return lacksCommit({ stage, acts });
+  return acts.includes("accept") || acts.includes("requestChanges");
 }
 
 interface Props {
@@ -69,7 +75,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
       {canSendBack && (
         <LaneRequestChangesControl
           {...lane}
-          isNext={own?.stage === "returned" && next === "requestChanges"}
+          isNext={own?.stage !== "merged" && next === "requestChanges"}
           suggestion={isUncommitted && !own?.isCommitRefused ? COMMIT_REQUEST : undefined}
           onRequested={() => tell("changes_requested")}
         />

@@ -1,5 +1,5 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import type { LaneStanding, StandingAct } from "../../common/board/standing.js";
+import { type LaneStanding, lacksCommit, type StandingAct } from "../../common/board/standing.js";
 import { uncommittedStep } from "../lanes/returnStep.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 
@@ -20,9 +20,8 @@ export function useNextStep({ lane, ...place }: Question): {
 } {
   const isReturned = lane?.stage === "returned" && lane.acts.includes("accept");
   const diff = useLaneDiff({ ...place, agentId: isReturned ? lane.agent : null });
-  const isUncommitted = isReturned && diff.value?.uncommitted === true;
-  return {
-    next: isUncommitted ? uncommittedStep(lane.isCommitRefused) : lane?.acts[0],
-    isUncommitted,
-  };
+  if (isReturned && diff.value?.uncommitted === true) {
+    return { next: uncommittedStep(lane.isCommitRefused), isUncommitted: true };
+  }
+  return { next: lane?.acts[0], isUncommitted: lane !== undefined && lacksCommit(lane) };
 }

@@ -6,6 +6,7 @@ import { recordVerdictOf } from "../../common/board/recordVerdict.js";
 import {
   isAcceptedStage,
   type LaneStanding,
+  lacksCommit,
   type TaskStanding,
 } from "../../common/board/standing.js";
 import { nameOnBoard } from "../agents/agentNames.js";
@@ -159,8 +160,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       actions={
         <div ref={actions} className="stack">
           <LostReturns returns={row.lostReturns} />
-          {isUncommitted && (
-            <UncommittedReturn {...{ ops, taskId, isCommitRefused }} agentId={onScreen.agent} />
+          {agentId !== null && (isUncommitted || lacksCommit(standing)) && (
+            <UncommittedReturn {...{ ops, taskId, agentId, isCommitRefused }} />
           )}
           <LockInDrawer ops={present} boardFolderPath={boardFolderPath} onRefresh={refresh} />
           <LaneOperatorControls

@@ -55,7 +55,7 @@ export interface JobCard {
   /** The card counts as working only because its agent says so. */
   agentReportsWorking?: true;
   /** What accepted work waits for. */
-  waits?: "to merge" | "to check again";
+  waits?: "to merge" | "to check again" | "to commit";
   /** Names returns that don't count, which the operator has to know of. */
   lostReturns?: string;
 }
@@ -64,6 +64,7 @@ const STAGE_CARDS: Readonly<Record<Stage, JobCardState>> = {
   working: "working",
   accepted: "needs-you",
   merged: "proven",
+  lost: "proven",
   returned: "needs-you",
   ended: "needs-you",
   given: "needs-you",
@@ -84,6 +85,7 @@ function jobCardState(row: LedgerRow): JobCardState {
 const ACCEPTED_WAITS: Partial<Record<StandingAct, JobCard["waits"]>> = {
   merge: "to merge",
   checks: "to check again",
+  requestChanges: "to commit",
 };
 
 export function jobCardFromLedgerRow(row: LedgerRow): JobCard {

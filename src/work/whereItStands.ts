@@ -109,11 +109,14 @@ const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
   accepted: (facts) =>
     facts.standing.acts[0] === "checks"
       ? ACCEPTED_AND_CHANGED
-      : withMerge(
-          facts.verify?.kind === "failed" ? ACCEPTED_AND_FAILED : acceptedGuidance(facts),
-          facts,
-        ),
+      : facts.standing.acts[0] === "requestChanges"
+        ? ACCEPTED_UNCOMMITTED
+        : withMerge(
+            facts.verify?.kind === "failed" ? ACCEPTED_AND_FAILED : acceptedGuidance(facts),
+            facts,
+          ),
   merged: (facts) => (facts.isOnlyMerged ? ONLY_MERGED : acceptedGuidance(facts)),
+  lost: () => ACCEPTED_AND_LOST,
   notChosen: acceptedGuidance,
   returned,
   ended,
@@ -136,6 +139,7 @@ const LIES_THERE: Readonly<Record<Stage, ((agent: string) => string) | null>> = 
   working: (agent) => `${agent} is still working on it.`,
   accepted: (agent) => `${agent}’s accepted work waits to be merged.`,
   merged: null,
+  lost: null,
   returned: (agent) => `${agent}’s return waits for your review.`,
   ended: (agent) => `${agent}’s last run brought nothing back.`,
   given: (agent) => `${agent} has its instructions and hasn’t run yet.`,
@@ -255,6 +259,19 @@ const ACCEPTED_AND_CHANGED: Guidance = {
   stands: `You accepted this — but ${WORKED_SINCE_CHECKS}.`,
   why: "A merge takes only what the checks have seen.",
   steps: [...ACCEPTED_AND_FAILED.steps, ...stepsFrom("Run the checks again", MERGE_IT)],
+};
+
+const ACCEPTED_UNCOMMITTED: Guidance = {
+  ...ACCEPTED_AND_FAILED,
+  stands: "You accepted this — but some of its changes aren’t committed, so they can’t be merged.",
+  why: "A merge takes commits alone. Request changes, and its agent commits them.",
+  steps: [...ACCEPTED_AND_FAILED.steps, ...stepsFrom("Have its changes committed", MERGE_IT)],
+};
+
+const ACCEPTED_AND_LOST: Guidance = {
+  ...ACCEPTED_AND_FAILED,
+  stands: "You accepted this — but Ostrand can’t find it in your branch.",
+  why: "If you merged it in another way, for example with a squash, nothing is left to do.",
 };
 
 const ONLY_MERGED: Guidance = {

@@ -1,67 +1,136 @@
 import { renameSync } from "node:fs";
 import { cp } from "node:fs/promises";
 import path from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 
-async function acceptedWork() {
+const BRANCH = `cv/claude/${TASK}`;
+
+type Work = Awaited<ReturnType<typeof returnedWork>>;
+
+async function returnedWork() {
   const work = await makeReturnedWork();
   const { request } = work;
-  const act = { ...request, agentId: "claude", verdict: "Done." };
-  await verifyReturnedPacket(request);
-  await appendPacketEvent({ ...act, action: "submit_review", state: "REVIEW_READY" });
-  await appendPacketEvent({ ...act, action: "accept", state: "AUDITED" });
-  const facts = async () => (await readOpsSnapshot(request.boardFolderPath)).acceptedTasks[0];
-  return { ...work, facts };
+  const act = (action: string, changes: Partial<PacketEventRequest>) =>
+    appendPacketEvent({ ...request, agentId: "claude", verdict: "Done.", action, ...changes });
+  await act("submit_review", { state: "REVIEW_READY" });
+  return {
+    ...work,
+    accept: (overrideReason?: string) =>
+      act("accept", { state: "AUDITED", ...(overrideReason && { overrideReason }) }),
+    facts: async () => (await readOpsSnapshot(request.boardFolderPath)).acceptedTasks[0],
+  };
 }
 
-test("accepted work counts as merged once the operator's branch has it, or its branch is gone", async () => {
-  const { shop, copy, folder, facts } = await acceptedWork();
-  const isMerged = async () => (await facts())?.isMerged ?? false;
-  const branch = `cv/claude/${TASK}`;
+async function acceptedWork() {
+  const work = await returnedWork();
+  await verifyReturnedPacket(work.request);
+  await work.accept();
+  return work;
+}
 
-  expect(await isMerged()).toBe(false);
-  shop.git("merge", "--quiet", "--no-ff", "-m", "by hand", branch);
-  expect(await isMerged()).toBe(true);
-  shop.git("reset", "--quiet", "--hard", "HEAD^");
-  expect(await isMerged()).toBe(false);
-  shop.git("merge", "--quiet", "--squash", branch);
+/** How accepted work stands, in one word. */
+async function standingOf({ facts }: Work): Promise<string> {
+  const { isMerged, missing, hasNewCommits } = (await facts()) ?? {};
+  return isMerged ? "merged" : (missing ?? (hasNewCommits ? "changed" : "open"));
+}
+
+/** Git is asked in the background whether a squash contains the work. */
+const expectStanding = (work: Work, standing: string) =>
+  vi.waitFor(async () => expect(await standingOf(work)).toBe(standing), 10_000);
+
+const squash = ({ shop }: Work) => {
+  shop.git("merge", "--quiet", "--squash", BRANCH);
   shop.git("commit", "--quiet", "-m", "by hand");
-  expect(await isMerged()).toBe(true);
-  shop.git("reset", "--quiet", "--hard", "HEAD^");
-  expect(await isMerged()).toBe(false);
+};
+const deleteBranch = ({ shop, copy }: Work) => {
   copy.git("checkout", "--quiet", "--detach");
-  shop.git("branch", "--quiet", "-D", branch);
-  expect(await isMerged()).toBe(true);
-  renameSync(shop.top, path.join(folder, "elsewhere"));
-  expect(await isMerged()).toBe(false);
+  shop.git("branch", "--quiet", "-D", BRANCH);
+};
+const mergeByHand = ({ shop }: Work) =>
+  shop.git("merge", "--quiet", "--no-ff", "-m", "by hand", BRANCH);
+
+test.each<[does: string, standing: string, act: (work: Work) => unknown]>([
+  ["does nothing", "open", () => {}],
+  ["merges it by hand", "merged", mergeByHand],
+  ["squashes it", "merged", squash],
+  ["deletes its branch", "lost", deleteBranch],
+  ["resets its branch", "lost", ({ copy }) => copy.git("reset", "--quiet", "--hard", "main")],
+  [
+    "merges it by hand and deletes its branch",
+    "merged",
+    (work) => {
+      mergeByHand(work);
+      deleteBranch(work);
+    },
+  ],
+  [
+    "squashes it, and removes its copy and branch",
+    "merged",
+    (work) => {
+      squash(work);
+      work.shop.git("worktree", "remove", work.copy.top);
+      work.shop.git("branch", "--quiet", "-D", BRANCH);
+    },
+  ],
+  [
+    "can't reach its repository",
+    "open",
+    ({ shop, folder }) => renameSync(shop.top, path.join(folder, "elsewhere")),
+  ],
+  ["lets its agent commit again", "changed", ({ copy }) => copy.commit({ "more.txt": "more\n" })],
+  [
+    "merges it by hand, and lets its agent commit again",
+    "changed",
+    (work) => {
+      mergeByHand(work);
+      work.copy.commit({ "more.txt": "more\n" });
+    },
+  ],
+])("if the operator %s, accepted work is %s", async (_, standing, act) => {
+  const work = await acceptedWork();
+  await act(work);
+  await expectStanding(work, standing);
+});
+
+test("work that was accepted without being committed isn't merged", async () => {
+  const work = await returnedWork();
+  const { copy, accept } = work;
+  copy.git("reset", "--quiet", "--mixed", "main");
+  await accept("I trust it.");
+  await expectStanding(work, "uncommitted");
+  copy.commit({});
+  await expectStanding(work, "changed");
+});
+
+test("an accepted task without any changes has nothing to merge", async () => {
+  const work = await returnedWork();
+  work.copy.git("reset", "--quiet", "--hard", "main");
+  await work.accept("It needed no files.");
+  await expectStanding(work, "merged");
 });
 
 test("accepted work isn't merged because a copy of its board goes on with it", async () => {
-  const { request, dispatch, folder, facts } = await acceptedWork();
+  const work = await acceptedWork();
+  const { request, dispatch, folder } = work;
   const boardFolderPath = path.join(folder, "board");
   await cp(request.boardFolderPath, boardFolderPath, { recursive: true });
   const filePath = request.filePath.replace(request.boardFolderPath, boardFolderPath);
   const { sandbox } = await dispatch({ boardFolderPath, filePath });
   expect(sandbox?.workspace).toBe(request.workspacePath);
-  expect((await facts())?.isMerged ?? false).toBe(false);
+  expect(await standingOf(work)).toBe("open");
 });
 
-test("accepted work needs new checks once its branch has other commits than they saw", async () => {
-  const { copy, request, facts } = await acceptedWork();
-  const hasNewCommits = async () => (await facts())?.hasNewCommits ?? false;
-  expect(await hasNewCommits()).toBe(false);
-  copy.commit({ "more.txt": "more\n" });
-  expect(await hasNewCommits()).toBe(true);
-  await verifyReturnedPacket(request);
-  expect(await hasNewCommits()).toBe(false);
-
-  // Checks can't cover what a merge takes while the work is on another branch.
+test("checks can't cover what a merge takes while the work is on another branch", async () => {
+  const work = await returnedWork();
+  const { copy, request, accept } = work;
   copy.git("checkout", "--quiet", "-b", "mine");
   copy.commit({ "aside.txt": "aside\n" });
   await verifyReturnedPacket(request);
-  expect(await hasNewCommits()).toBe(false);
+  await accept("I move it myself.");
+  expect(await standingOf(work)).toBe("open");
 });

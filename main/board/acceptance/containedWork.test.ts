@@ -4,7 +4,7 @@ import { isContainedWork } from "./containedWork.js";
 test("a look at the board doesn't wait long for git, and the last answer counts meanwhile", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const work = { eventPath: "/log", taskId: "TASK-0001", copy: "/copy", commit: "a", onto: "b" };
+  const work = { folder: "/copy", commit: "a", onto: "b" };
   expect(await isContainedWork(work, async () => true)).toBe(true);
 
   const moved = { ...work, onto: "c" };

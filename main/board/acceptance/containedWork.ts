@@ -1,40 +1,37 @@
 import { byDeadline } from "../../platform/deadlines.js";
+import type { CopyAtCommit } from "../../verify/copyView.js";
 import { isNothingToMerge } from "../../verify/laneHistory.js";
-import { findPinnedDispatch, originOf } from "./pinnedDispatch.js";
 
-interface AcceptedWork {
-  eventPath: string;
-  taskId: string;
-  copy: string;
-  commit: string;
+interface AcceptedWork extends CopyAtCommit {
   /** The last commit of the operator's branch. */
   onto: string;
 }
 
 interface Answer {
-  commits: string;
+  onto: string;
   isContained: Promise<boolean>;
   /** Counts until `isContained` is known. */
   last: boolean;
 }
 
-/** By copy. An answer stays valid until one of the two branches has moved. */
+/** By folder and accepted commit. An answer stays valid until the operator's branch has moved. */
 const answers = new Map<string, Answer>();
 let newest: Promise<unknown> = Promise.resolve();
 
 /** After each commit of the operator's, all accepted work is compared anew. */
-const PATIENCE_MS = 3000;
+const PATIENCE_MS = 200;
 
 /**
- * Whether the operator's branch has all of this work, although git doesn't count it as merged. One
- * question is asked after the other, because each takes git several steps. If that takes long, the
- * last answer counts, and a later look at the board gets the new one.
+ * Whether the operator's branch has all of this work, although git doesn't count its commit as
+ * merged, as after a squash. One question is asked after the other, because each takes git several
+ * steps. Until the answer is there, the last one counts, and a later look at the board gets the new
+ * one.
  */
-export function isContainedWork(work: AcceptedWork, ask = compare): Promise<boolean> {
-  const commits = `${work.onto} ${work.commit}`;
-  const known = answers.get(work.copy);
+export function isContainedWork(work: AcceptedWork, ask = isNothingToMerge): Promise<boolean> {
+  const place = `${work.folder} ${work.commit}`;
+  const known = answers.get(place);
   const answer =
-    known?.commits === commits ? known : newAnswer(work, commits, known?.last ?? false, ask);
+    known?.onto === work.onto ? known : newAnswer(place, work, known?.last ?? false, ask);
   const deadline = performance.now() + PATIENCE_MS;
   return byDeadline(
     () => answer.isContained,
@@ -43,7 +40,12 @@ export function isContainedWork(work: AcceptedWork, ask = compare): Promise<bool
   );
 }
 
-function newAnswer(work: AcceptedWork, commits: string, last: boolean, ask: typeof compare) {
+function newAnswer(
+  place: string,
+  work: AcceptedWork,
+  last: boolean,
+  ask: typeof isNothingToMerge,
+): Answer {
   const isContained = newest
     .then(() => ask(work))
     .then((found) => {
@@ -51,16 +53,11 @@ function newAnswer(work: AcceptedWork, commits: string, last: boolean, ask: type
       return found;
     })
     .catch(() => {
-      answers.delete(work.copy);
+      answers.delete(place);
       return false;
     });
-  const answer: Answer = { commits, isContained, last };
+  const answer: Answer = { onto: work.onto, isContained, last };
   newest = isContained;
-  answers.set(work.copy, answer);
+  answers.set(place, answer);
   return answer;
-}
-
-async function compare({ eventPath, taskId, copy, commit }: AcceptedWork): Promise<boolean> {
-  const origin = originOf(await findPinnedDispatch(eventPath, taskId, copy));
-  return await isNothingToMerge({ folder: copy, commit, origin });
 }

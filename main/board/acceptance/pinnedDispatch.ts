@@ -106,11 +106,29 @@ export async function pinnedDispatchIn(
     checkInputs: match.pin.checkInputs,
     realWorkspace,
     branch: textOrNull(match.pin.sandboxBranch),
-    origin: {
-      commit: textOrNull(first.pin.sandboxHeadCommit),
-      checkout: pinnedCheckout(match.pin.checkout),
-    },
+    origin: originFrom(first.pin, match.pin),
   };
+}
+
+/** The first dispatch tells where a lane began, and the newest one how its files are written. */
+function originFrom(first: JsonObject, newest: JsonObject): LaneOrigin {
+  return {
+    commit: textOrNull(first.sandboxHeadCommit),
+    checkout: pinnedCheckout(newest.checkout),
+  };
+}
+
+/** The same for one copy in a validated record. Null if no dispatch of the task names it. */
+export function laneOriginIn(
+  records: readonly BoardEventRecord[],
+  taskId: string,
+  copy: string,
+): LaneOrigin | null {
+  const pins = (dispatchesByTask(records).get(taskId) ?? []).flatMap(({ pin }) =>
+    isJsonObject(pin) && pin.sandboxWorkspace === copy ? [pin] : [],
+  );
+  const [first, newest] = [pins[0], pins.at(-1)];
+  return first && newest ? originFrom(first, newest) : null;
 }
 
 /** Null when the record doesn't name the copy or can't be trusted. */

@@ -77,7 +77,10 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const renamed = await renamedPackets(board, [...assignments, ...heldLanes]);
   const lanes = laneFactsOf(walk, renamed);
   const [acceptedTasks, agentList, access] = await Promise.all([
-    withBranches(allTime.acceptedTasks, openLanes, board),
+    withBranches(allTime.acceptedTasks, openLanes, {
+      boardFolderPath: board,
+      records: trusted,
+    }),
     started
       ? readAgentList(paths.agentRegistryPath, board)
       : { agents: defaultAgentRegistry(board).agents },

@@ -61,6 +61,7 @@ const lane = (changes: Partial<StandingFacts["lanes"][number]> = {}) => ({
     returnedSinceAccept: false,
     isSentBack: false,
     isAcceptOutdated: false,
+    isMergeable: true,
   },
   ...{ lacksInstructions: false, ownsState: true },
   ...changes,

@@ -1,4 +1,9 @@
-import type { StandingAct, TaskStanding } from "../../../common/board/standing.js";
+import {
+  lacksCommit,
+  type Stage,
+  type StandingAct,
+  type TaskStanding,
+} from "../../../common/board/standing.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
@@ -168,13 +173,18 @@ function takenStatus({ taskId, standing }: TakenTask, needsChecks: boolean): Mis
   return {
     headline,
     explanation: `${taken}.`,
-    next:
-      standing.stage === "accepted"
-        ? "Land it: merge it into your branch, from its row in Crew status."
-        : "Nothing is left to merge.",
+    next: lane && lacksCommit(lane) ? TO_COMMIT : (TAKEN_STEPS[standing.stage] ?? ALL_MERGED),
     tone: "verified",
   };
 }
+
+const ALL_MERGED = "Nothing is left to merge.";
+const TO_COMMIT =
+  "Some of its changes aren't committed. Request changes, and its agent commits them.";
+const TAKEN_STEPS: Partial<Record<Stage, string>> = {
+  accepted: "Land it: merge it into your branch, from its row in Crew status.",
+  lost: "Ostrand can't find it in your branch. Its row in Crew status has a command that merges it.",
+};
 
 function waitingStatus({ project, endedRuns }: MissionFacts): MissionStatus {
   if (endedRuns.length > 0) {
