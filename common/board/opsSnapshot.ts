@@ -273,6 +273,8 @@ export interface RecentVerify extends TrustedPlace {
   workspaceClean?: boolean;
   /** That commit wasn't the last one of the lane's branch. */
   isOffBranch?: true;
+  /** The copy only lacked a push, of a submodule's commit. */
+  isUnpushed?: true;
   /** The copy had no checks when the task was started, and has none now. */
   startedWithoutChecks?: true;
   checkInputs?: Pick<CheckInputsStatus, "status" | "caveats">;

@@ -1,3 +1,5 @@
+import { namesInWords } from "./namesInWords.js";
+
 /**
  * Asks for the changes in an isolated copy. When the board and task are given, they are counted
  * from the commit at which the lane began, otherwise from where its branch seems to have left
@@ -49,6 +51,11 @@ export interface LaneDiff {
    */
   patchSha256: string | null;
   uncommitted: boolean;
+  /**
+   * Submodules at a commit that exists only in the copy. Empty if there are other uncommitted
+   * changes, since those come first.
+   */
+  unpushed: string[];
 }
 
 export interface LaneDiffFile {
@@ -69,6 +76,22 @@ export interface ForeignCommits {
   upstream: { name: string; count: number } | null;
   /** Other branches that a merge would bring in whole. */
   branches: string[];
+}
+
+/**
+ * Says that submodules are at commits that nobody could get after a merge, and how to push them to a
+ * branch of this name. Without a full stop.
+ */
+export function unpushedText(submodules: readonly string[], branch: string): string {
+  const names = namesInWords(submodules);
+  const [are, place] =
+    submodules.length === 1 ? ["is at a commit", names] : ["are at commits", "each of them"];
+  return `${names} ${are} that only this copy has — “git ${pushOf(branch)}” in ${place} there pushes it, and then run the checks again`;
+}
+
+/** Pushes the commit of a submodule. Git's arguments. */
+export function pushOf(branch: string): string {
+  return `push origin HEAD:refs/heads/${branch}`;
 }
 
 /** For the operator, whose branch something else moved to the lane's work. Without a full stop. */

@@ -46,6 +46,7 @@ diff --git a/secretStore.ts b/secretStore.ts
   truncated: false,
   patchSha256: "",
   uncommitted: false,
+  unpushed: [],
 };
 const verify: RecentVerify = {
   id: "v",

@@ -148,6 +148,20 @@ describe("the isolated copy", () => {
     );
   });
 
+  it("isn't made or used without the checks that a sparse checkout leaves out", async () => {
+    shop.commit({ ".corvane/verify.json": "{}" });
+    for (const place of [shop, repositoryAt(copy)]) {
+      if (place.top === copy) await prepare();
+      place.git("sparse-checkout", "set", "src");
+      const refusal = await prepare().then(String, String);
+      expect(refusal).toContain(`sparse checkout of ${place.top} leaves out .corvane`);
+      const [, remedy = ""] = /“git (.+?)” there/.exec(refusal) ?? [];
+      place.git(...remedy.split(" "));
+    }
+    expect(await prepare()).toMatchObject({ created: false });
+    expect(existsSync(path.join(copy, ".corvane/verify.json"))).toBe(true);
+  });
+
   it("says that there is no commit to start from", async () => {
     const empty = path.join(folder.path, "empty");
     mkdirSync(empty);

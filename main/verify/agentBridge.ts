@@ -16,6 +16,7 @@ import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { workTreeOf } from "../repository/git/topFolder.js";
 import { workTreeElsewhere } from "../repository/git/workTreeSetting.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
+import { assertExamIsCheckedOut } from "./examFiles.js";
 import { markWorktreeOwned, readOwnershipMarker, renewOwnership } from "./worktreeLifecycle.js";
 
 /**
@@ -66,6 +67,7 @@ export async function prepareWorkspace(
   const registration = await findRegistration(repo, workspace);
   if (registration && !registration.prunable) {
     if (await canBeUsed(registration, workspace)) {
+      await assertExamIsCheckedOut(workspace);
       const branch = registration.branch ?? ownBranch;
       await renewOwnership(workspace);
       return { workspace, branch, repo, baseRef, created: false };
@@ -80,6 +82,8 @@ export async function prepareWorkspace(
     // temporarily not connected.
     await runGit(repo, ["worktree", "remove", workspace]);
   }
+  // A new copy leaves out the same folders.
+  await assertExamIsCheckedOut(repo);
   await makeFolderOfCopies(path.dirname(workspace));
   await assertCopyIsClosed(workspace);
   if (await isThere(workspace)) {

@@ -25,6 +25,12 @@ interface CopyContent {
 
 /** A submodule whose content differs from its commit. */
 const CHANGED_SUBMODULE = " m";
+/** A submodule at a commit that exists nowhere else, so that nobody could get it after a merge. */
+const UNPUSHED_SUBMODULE = "m ";
+
+export function isUnpushed({ code }: StatusEntry): boolean {
+  return code === UNPUSHED_SUBMODULE;
+}
 
 const STATUS = [
   "status",
@@ -64,7 +70,7 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
     const unlisted = names.filter((name) => !listed.has(name));
     content.beyond.push(...unlisted.map((name) => ({ code, name, source: null })));
   };
-  add(CHANGED_SUBMODULE, await changedSubmodules(view));
+  for (const { code, name } of await changedSubmodules(view)) add(code, [name]);
   add("??", await hiddenGitFolders(view));
   // Without such a list, no attribute of the commit can hide a file.
   const hasAttributes = [...view.tracked, ...entries].some(({ name }) => ATTRIBUTES.test(name));
@@ -91,43 +97,38 @@ export async function hasTrackedChanges(repository: string): Promise<boolean> {
 const SUBMODULE_ELSEWHERE = /^1 \.M SC\.\. /;
 
 /** Submodules that contain something which isn't available from the commit alone. */
-async function changedSubmodules(view: CopyView): Promise<string[]> {
-  const changed: string[] = [];
+async function changedSubmodules(view: CopyView): Promise<Omit<StatusEntry, "source">[]> {
+  const changed: Omit<StatusEntry, "source">[] = [];
   for (const { mode, id, name } of view.tracked) {
     if (mode !== SUBMODULE_MODE) continue;
     const inside = await readdir(path.join(view.top, name)).catch((): string[] => []);
     // The folder of a submodule that was never fetched is empty, and git doesn't look into it.
     if (inside.length === 0) continue;
-    const isHeld = inside.includes(".git") && (await isSubmoduleHeld(view, name, id));
-    if (!isHeld) changed.push(name);
+    const code = inside.includes(".git")
+      ? await submoduleChange(view, name, id).catch(() => CHANGED_SUBMODULE)
+      : CHANGED_SUBMODULE;
+    if (code !== null) changed.push({ code, name });
   }
   return changed;
 }
 
-async function isSubmoduleHeld(
+async function submoduleChange(
   { git, top, origin }: CopyView,
   name: string,
   commit: string,
-): Promise<boolean> {
+): Promise<string | null> {
   const folder = path.join(top, name);
   // The patterns of a sparse checkout refer to the outer repository only.
   const checkout = origin?.checkout ? { ...origin.checkout, sparse: null } : null;
-  try {
-    const paths = ["config", "-z", "--blob", "HEAD:.gitmodules", "--get-regexp", "\\.path$"];
-    if (!(await git(paths)).split("\0").some((entry) => entry.endsWith(`\n${name}`))) return false;
-    const before = origin?.commit && (await git(["ls-tree", origin.commit, "--", name]));
-    if (before !== undefined && before !== null && !before.includes(commit)) {
-      // The agent changed the submodule's commit, perhaps to one of its own that exists nowhere
-      // else.
-      const pushed = ["for-each-ref", "--count=1", "--contains", commit, "refs/remotes"];
-      if ((await runGit(folder, pushed)) === "") return false;
-    }
-    return (
-      (await readContentBeyond({ folder, commit, origin: { commit: null, checkout } })).length === 0
-    );
-  } catch {
-    return false;
-  }
+  const paths = ["config", "-z", "--blob", "HEAD:.gitmodules", "--get-regexp", "\\.path$"];
+  const isListed = (await git(paths)).split("\0").some((entry) => entry.endsWith(`\n${name}`));
+  const inside = { folder, commit, origin: { commit: null, checkout } };
+  if (!isListed || (await readContentBeyond(inside)).length > 0) return CHANGED_SUBMODULE;
+  const before = origin?.commit && (await git(["ls-tree", origin.commit, "--", name]));
+  if (before === undefined || before === null || before.includes(commit)) return null;
+  // The agent changed the submodule's commit, perhaps to one of its own.
+  const pushed = ["for-each-ref", "--count=1", "--contains", commit, "refs/remotes"];
+  return (await runGit(folder, pushed)) === "" ? UNPUSHED_SUBMODULE : null;
 }
 
 /** Finds anything called `.git` beside files of the commit, since git never looks there. */

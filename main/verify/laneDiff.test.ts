@@ -54,6 +54,7 @@ it("is empty for an untouched copy", async () => {
     truncated: false,
     patchSha256: createHash("sha256").digest("hex"),
     uncommitted: false,
+    unpushed: [],
   });
 });
 

@@ -6,7 +6,7 @@ import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
 import { checkedOut, requiredCommit } from "../repository/git/checkedOut.js";
 import type { NameStatusEntry, StatusEntry } from "../repository/git/lists.js";
-import { compareWithHead } from "./copyContent.js";
+import { compareWithHead, isUnpushed } from "./copyContent.js";
 import { type LaneOrigin, withCopyView } from "./copyView.js";
 import { foreignCommits, undoneFiles } from "./laneHistory.js";
 import { previewMerge } from "./mergePreview.js";
@@ -76,6 +76,7 @@ export async function computeLaneDiff(
       truncated: shown.isCut || !isWhole,
       patchSha256: isWhole ? shown.sha256 : null,
       uncommitted: beyond.length > 0,
+      unpushed: beyond.every(isUnpushed) ? beyond.map(({ name }) => normalizeName(name)) : [],
     };
   });
 }

@@ -49,7 +49,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const own = laneOf(standing, agentId);
   useCurrentRefusals(boardFolderPath ?? "", taskId, { stage: own?.stage, isUnderReview });
   const canJudge = own !== undefined && isJudgeable(own);
-  const { next, isUncommitted } = useNextStep({ ops, boardFolderPath, taskId, lane: own });
+  const { next, isForAgent } = useNextStep({ ops, boardFolderPath, taskId, lane: own });
   const tell = (verdict: ReviewVerdict) => {
     props.onRefresh();
     props.onReviewed?.(verdict);
@@ -76,7 +76,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
         <LaneRequestChangesControl
           {...lane}
           isNext={own?.stage !== "merged" && next === "requestChanges"}
-          suggestion={isUncommitted && !own?.isCommitRefused ? COMMIT_REQUEST : undefined}
+          suggestion={isForAgent ? COMMIT_REQUEST : undefined}
           onRequested={() => tell("changes_requested")}
         />
       )}

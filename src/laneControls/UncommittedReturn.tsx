@@ -1,6 +1,7 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { pushOf } from "../../common/verify/laneDiff.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
-import { CommitCommands } from "./GitCommands.js";
+import { CommitCommands, GitCommands } from "./GitCommands.js";
 
 export const uncommittedNote =
   "Some changes in this copy aren't committed. A merge leaves them out.";
@@ -10,13 +11,31 @@ interface Props {
   taskId: string;
   agentId: string;
   isCommitRefused: boolean | undefined;
+  /** Submodules that only lack a push. */
+  unpushed: readonly string[];
 }
 
 /** For returned work that isn't committed: the agent can commit it in another round, or the operator. */
-export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused }: Props) {
+export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, unpushed }: Props) {
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) {
     return <p className="pending">{uncommittedNote} Request changes to have them committed.</p>;
+  }
+  const [submodule] = unpushed;
+  if (submodule !== undefined) {
+    return (
+      <div className="stack">
+        <p className="pending">
+          All is committed, but {submodule} is at a commit that only this copy has. Push it, and
+          then run the checks:
+        </p>
+        <GitCommands
+          folder={`${pin.workspacePath}/${submodule}`}
+          commands={[pushOf(pin.branch)]}
+          label="Command that pushes the commit"
+        />
+      </div>
+    );
   }
   return (
     <div className="stack">

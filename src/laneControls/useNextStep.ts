@@ -16,12 +16,15 @@ interface Question {
  */
 export function useNextStep({ lane, ...place }: Question): {
   next: StandingAct | undefined;
-  isUncommitted: boolean;
+  /** The agent has to commit something first. */
+  isForAgent: boolean;
 } {
   const isReturned = lane?.stage === "returned" && lane.acts.includes("accept");
   const diff = useLaneDiff({ ...place, agentId: isReturned ? lane.agent : null });
   if (isReturned && diff.value?.uncommitted === true) {
-    return { next: uncommittedStep(lane.isCommitRefused), isUncommitted: true };
+    const isForOperator = lane.isCommitRefused || diff.value.unpushed.length > 0;
+    return { next: uncommittedStep(isForOperator), isForAgent: !isForOperator };
   }
-  return { next: lane?.acts[0], isUncommitted: lane !== undefined && lacksCommit(lane) };
+  const isForAgent = lane !== undefined && lacksCommit(lane) && !lane.isCommitRefused;
+  return { next: lane?.acts[0], isForAgent };
 }

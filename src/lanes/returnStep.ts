@@ -17,13 +17,14 @@ export function returnStep(
   if (isAccepted) return kind === "stale" ? "checks" : "accept";
   const step = STEPS[kind];
   // Work that isn't committed can't be merged, so no check of it counts.
-  const isCommitted = latestVerifyOnPin(ops, taskId, agent)?.workspaceClean !== false;
-  return step === "accept" && !isCommitted ? uncommittedStep(isCommitRefused) : step;
+  const { workspaceClean, isUnpushed = false } = latestVerifyOnPin(ops, taskId, agent) ?? {};
+  const isCommitted = workspaceClean !== false;
+  return step === "accept" && !isCommitted ? uncommittedStep(isCommitRefused || isUnpushed) : step;
 }
 
-/** The agent commits its work itself, unless git refuses that. Then only the operator can. */
-export function uncommittedStep(isCommitRefused: boolean): ReturnAct {
-  return isCommitRefused ? "checks" : "requestChanges";
+/** The agent commits its work itself, unless it isn't allowed to. Then only the operator can. */
+export function uncommittedStep(isForOperator: boolean): ReturnAct {
+  return isForOperator ? "checks" : "requestChanges";
 }
 
 /** If running the checks again can't change the result, the operator has to decide. */

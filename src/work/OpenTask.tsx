@@ -98,6 +98,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const diff = useLaneDiff(onScreen ? lane : { ...lane, agentId: null });
   const isUncommitted = onScreen?.stage === "returned" && diff.value?.uncommitted === true;
   const { isCommitRefused = false } = onScreen ?? {};
+  const unpushed = (isUncommitted && diff.value?.unpushed) || [];
 
   const guidance = whereItStands(
     standingFactsOf(
@@ -106,6 +107,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
         isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
         isUncommitted,
+        isUnpushed: unpushed.length > 0,
         isCommitRefused,
         isAcceptOutdated: onScreen?.isAcceptOutdated,
         heldBecause: row.lane.held
@@ -161,7 +163,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         <div ref={actions} className="stack">
           <LostReturns returns={row.lostReturns} />
           {agentId !== null && (isUncommitted || lacksCommit(standing)) && (
-            <UncommittedReturn {...{ ops, taskId, agentId, isCommitRefused }} />
+            <UncommittedReturn {...{ ops, taskId, agentId, isCommitRefused, unpushed }} />
           )}
           <LockInDrawer ops={present} boardFolderPath={boardFolderPath} onRefresh={refresh} />
           <LaneOperatorControls
@@ -171,7 +173,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             taskId={taskId}
             packetPath={packetPath}
             standing={standing}
-            isUncommitted={isUncommitted && !isCommitRefused}
+            isUncommitted={isUncommitted && !isCommitRefused && unpushed.length === 0}
             reviewedAgent={agentId}
             verifyDisabled={isAtWork(row.run)}
             startAgents={startersOf(standing, packet).map((id) => assigneeToAgent(id, agents))}

@@ -38,6 +38,8 @@ interface LaneDetails {
   verify?: VerifyState | undefined;
   /** The return under review holds changes that aren't committed. */
   isUncommitted?: boolean | undefined;
+  /** All that is missing is a push, of a submodule's commit. */
+  isUnpushed?: boolean | undefined;
   /** Git refused the agent's own commit, so the operator has to make it. */
   isCommitRefused?: boolean | undefined;
   /** The operator accepted the work under review, and its agent has worked on it since. */
@@ -282,17 +284,22 @@ const ONLY_MERGED: Guidance = {
 };
 
 function returned(facts: StandingFacts): Guidance {
-  const { verify, isUncommitted, isCommitRefused = false, standing } = facts;
-  const next = isUncommitted ? uncommittedStep(isCommitRefused) : standing.acts[0];
+  const { verify, isUncommitted, isUnpushed, isCommitRefused = false, standing } = facts;
+  const isForOperator = isCommitRefused || isUnpushed === true;
+  const next = isUncommitted ? uncommittedStep(isForOperator) : standing.acts[0];
   const isPassed = verify?.kind === "passed" && next === "accept";
   const { said, why } = facts.isAcceptOutdated ? ACCEPTED_BEFORE : CLAIMED;
   return {
-    stands: `${said}${isUncommitted ? UNCOMMITTED : whatChecksSay(verify)}.`,
+    stands: `${said}${isUnpushed ? UNPUSHED : isUncommitted ? UNCOMMITTED : whatChecksSay(verify)}.`,
     why,
     steps: isPassed
       ? PASSED_STEPS
-      : isUncommitted && isCommitRefused
-        ? COMMIT_STEPS
+      : isUncommitted && isForOperator
+        ? stepsFrom(
+            isUnpushed ? "Push the submodule’s commit" : "Commit its changes yourself",
+            "Run the checks",
+            ACCEPT_IT,
+          )
         : (RETURN_STEPS[next ?? "checks"] ?? []),
     action: "review",
     actionLabel: "Review what changed",
@@ -312,6 +319,9 @@ const ACCEPTED_BEFORE = {
 
 const UNCOMMITTED = " — but some of its changes aren’t committed, so they can’t be merged";
 
+const UNPUSHED =
+  " — but a submodule is at a commit that isn’t pushed, so nobody could get it after a merge";
+
 const RETURN_STEPS: Readonly<Partial<Record<StandingAct, readonly Step[]>>> = {
   checks: stepsFrom("Run the checks", ACCEPT_IT),
   accept: stepsFrom("Accept it with your reason on the record, or request changes"),
@@ -322,8 +332,6 @@ const RETURN_STEPS: Readonly<Partial<Record<StandingAct, readonly Step[]>>> = {
   ),
   start: stepsFrom("Put an agent on it", "It works, then returns for review", ACCEPT_IT),
 };
-
-const COMMIT_STEPS = stepsFrom("Commit its changes yourself", "Run the checks", ACCEPT_IT);
 
 const PASSED_STEPS: readonly Step[] = [
   { label: "Checks passed", state: "done" },

@@ -318,14 +318,15 @@ async function commitToMerge(
 
 /** The commit that the checks ran on, provided that a merge would take the same one. */
 function gradedHead(
-  { workspaceHead, workspaceClean, offBranch }: BoardEventRecord,
+  { workspaceHead, workspaceClean, offBranch, unpushed }: BoardEventRecord,
   laneHead: string | undefined,
   reviewed: string | undefined,
 ): string {
   const verified = workspaceClean === true ? textOrAbsent(workspaceHead) : undefined;
   if (verified === undefined) {
     refuse(
-      "the passing verify record does not pin the lane commit it graded (dirty workspace at verify time, or a record predating head pinning) — commit the work and re-run the checks",
+      textOrAbsent(unpushed) ??
+        "the passing verify record does not pin the lane commit it graded (dirty workspace at verify time, or a record predating head pinning) — commit the work and re-run the checks",
     );
   }
   const merged = laneHead ?? verified;

@@ -1,4 +1,5 @@
 import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
+import { unpushedText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { orNull, required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
@@ -6,7 +7,7 @@ import { mergeBase } from "../../repository/git/mergeBase.js";
 import { objectIds } from "../../repository/git/objectIds.js";
 import { runGit } from "../../repository/git/runner.js";
 import { ignoredNames, newlyIgnored } from "../../verify/commitRules.js";
-import { changeTimesOf, compareWithHead } from "../../verify/copyContent.js";
+import { changeTimesOf, compareWithHead, isUnpushed } from "../../verify/copyContent.js";
 import { withCopyView } from "../../verify/copyView.js";
 import type { Exam } from "../../verify/examFiles.js";
 import { previewMerge } from "../../verify/mergePreview.js";
@@ -25,6 +26,8 @@ interface FoundCommit {
   head: string;
   /** Files that differ from the commit or aren't in it. */
   beyond: string[];
+  /** Says that submodules are at commits that exist only in the copy. */
+  unpushed: string | undefined;
   /** Those of them that git ignores in the copy. */
   ignored: string[];
   /** Files that only the agent's own ignore rules exclude. */
@@ -68,12 +71,14 @@ async function readFoundCommit(
   const copy = { folder, commit: head, origin: originOf(lookup) };
   return await withCopyView(copy, async (view) => {
     const { beyond, ignored } = await compareWithHead(view);
-    const names = beyond.map(({ name }) => name);
+    const names = beyond.filter((entry) => !isUnpushed(entry)).map(({ name }) => name);
+    const unpushed = beyond.filter(isUnpushed).map(({ name }) => name);
     const leftOutByGit = await ignoredNames((...ask) => runGit(folder, ...ask), names);
     const merge = isAfterwards && (await previewMerge(view).catch(() => null));
     return {
       head,
       beyond: names,
+      unpushed: unpushed.length > 0 ? unpushedText(unpushed, laneBranch ?? "new") : undefined,
       ignored: names.filter((name) => leftOutByGit.has(name)),
       leftOut: await newlyIgnored(view, ignored),
       changeTimes: await changeTimesOf(view),
@@ -109,7 +114,9 @@ async function offBranchText(
 export interface Graded {
   exam: ExamPinGrade;
   /** Undefined when git couldn't tell. */
-  commit: (Pick<FoundCommit, "head" | "merge" | "offBranch"> & { clean: boolean }) | undefined;
+  commit:
+    | (Pick<FoundCommit, "head" | "merge" | "offBranch" | "unpushed"> & { clean: boolean })
+    | undefined;
   /** Reasons why merging the commit could bring in something that the checks didn't see. */
   caveats: string[];
 }
@@ -124,7 +131,7 @@ export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
     const unknown = "Ostrand could not tell whether the copy holds what its commit does";
     return { exam, commit: undefined, caveats: [unknown] };
   }
-  const { head, changeTimes, scripts, merge, offBranch } = left.commit;
+  const { head, changeTimes, scripts, merge, offBranch, unpushed } = left.commit;
   const timesBefore = found.commit.changeTimes;
   const touched = [...changeTimes.keys()].filter(
     (name) => timesBefore.has(name) && timesBefore.get(name) !== changeTimes.get(name),
@@ -133,6 +140,7 @@ export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
   const beyond = unique([...found.commit.beyond, ...left.commit.beyond]);
   const ignored = unique([...found.commit.ignored, ...left.commit.ignored]);
   const leftOut = unique([...found.commit.leftOut, ...left.commit.leftOut]);
+  const isWhole = stayed && beyond.length === 0 && touched.length === 0;
   const moved = `the copy got commit ${head.slice(0, 8)} while the checks ran — run them again`;
   const caveats: [names: string[], words: (names: string) => string][] = [
     [
@@ -159,13 +167,15 @@ export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
     exam: stayed ? exam : { ...exam, details: [...exam.details, moved] },
     commit: {
       ...{ head, merge, offBranch },
-      clean: stayed && beyond.length === 0 && touched.length === 0,
+      // Any other difference comes first.
+      unpushed: isWhole ? unpushed : undefined,
+      clean: isWhole && unpushed === undefined,
     },
     caveats: [
       ...caveats.flatMap(([names, words]) =>
         names.length > 0 ? [words(namesInWords(names))] : [],
       ),
-      ...(offBranch === undefined ? [] : [offBranch]),
+      ...[unpushed, offBranch].filter((text) => text !== undefined),
     ],
   };
 }

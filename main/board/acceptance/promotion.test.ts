@@ -448,9 +448,17 @@ test("a project with a submodule goes from start to merge as the warnings say", 
   library.commit({ "lib.c": "2\n" });
   copy.git("-C", "lib", "fetch", "--quiet", "origin");
   copy.git("-C", "lib", "checkout", "--quiet", "origin/main");
+  repositoryAt(path.join(copy.top, "lib")).commit({ "more.c": "1\n" });
   copy.commit({ "done.txt": "done\n" });
-  await verifyReturnedPacket({ ...target, workspacePath: copy.top });
-  const landed = await promoteLaneBranch({ ...request, agentId: "codex" });
+  const check = () => verifyReturnedPacket({ ...target, workspacePath: copy.top });
+  const merge = () => promoteLaneBranch({ ...request, agentId: "codex" });
+  await check();
+  const refusal = await merge().then(String, String);
+  const [, push = ""] =
+    /lib is at a commit that only this copy has — “git (.+)” in lib/.exec(refusal) ?? [];
+  copy.git("-C", "lib", ...push.split(" "));
+  await check();
+  const landed = await merge();
   expect(landed).toMatchObject({ merged: true, gateGreen: true });
   const [, update = ""] =
     /^Saved, but lib in .* Run “git (.+)” there/.exec(landed.warning ?? "") ?? [];

@@ -223,6 +223,7 @@ function verifyRecord(
     workspaceClean: graded?.clean,
     merge: graded?.merge,
     offBranch: graded?.offBranch,
+    unpushed: graded?.unpushed,
     checkInputs: { status: checkInputs.status, caveats: checkInputs.caveats },
     // Marks that acceptances get their own record. In older records, a passing check has to stand
     // for one.

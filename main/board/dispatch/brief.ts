@@ -264,6 +264,7 @@ function workspaceLines(input: BriefInput): string[] {
     `- branch: ${sandbox.branch}`,
     "",
     "Work ONLY inside the workspace above — never edit the shared repo tree.",
+    "Never use git stash: the operator's folder shares its list. Commit instead.",
     "Commit your work to the branch. Run the repo verification (.corvane/verify.json) before returning.",
     "Include `workspace=` in your TAVRIN_SIGNAL so the operator can verify your sandbox.",
     ...(emptySubmodules.length > 0

@@ -177,6 +177,7 @@ export function verifyOf(line: JsonObject, place: TrustedPlace): RecentVerify | 
       workspaceHead: textOrAbsent(line.workspaceHead),
       workspaceClean: typeof line.workspaceClean === "boolean" ? line.workspaceClean : undefined,
       ...(typeof line.offBranch === "string" && { isOffBranch: true }),
+      ...(typeof line.unpushed === "string" && { isUnpushed: true }),
       ...(line.startedWithoutChecks === true && { startedWithoutChecks: true }),
       ...place,
     }

@@ -53,5 +53,7 @@ test("a branch that stands in the way of every lane is named", async () => {
   const { shop, make } = await shopWith(null);
   shop.git("branch", "cv");
   shop.git("pack-refs", "--all");
-  await expect(make()).rejects.toThrow("'refs/heads/cv' exists");
+  await expect(make()).rejects.toThrow(
+    "while one is called cv. Rename that one (“git branch -m cv",
+  );
 });

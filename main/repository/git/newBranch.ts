@@ -6,6 +6,7 @@ import {
   removeQuietly,
   writeTempSynced,
 } from "../../platform/wholeFiles.js";
+import { AgentBridgeError } from "../agentBridgeError.js";
 import { required } from "./answers.js";
 import { gitFoldersOf } from "./folders.js";
 import { askGit } from "./runner.js";
@@ -29,6 +30,12 @@ export async function makeBranch(
   const input = `create ${reference} ${commit}\nprepare\n${areFiles ? "abort" : "commit"}\n`;
   const answer = await askGit(repository, ["update-ref", "--stdin"], { input });
   if (!answer.ok && isTaken(answer.said, reference)) return false;
+  const [, inTheWay] = answer.ok ? [] : (OUTER_BRANCH.exec(answer.said) ?? []);
+  if (inTheWay !== undefined) {
+    throw new AgentBridgeError(
+      `agents work on branches such as ${branch}, and git can't make any while one is called ${inTheWay}. Rename that one (“git branch -m ${inTheWay} <new name>”), then start again.`,
+    );
+  }
   required(answer);
   if (!areFiles) return true;
 
@@ -45,7 +52,10 @@ export async function branchesAreFiles(common: string): Promise<boolean> {
   return (await stat(path.join(common, "refs", "heads"))).isDirectory();
 }
 
-/** Other refusals concern every branch, such as one called `cv`. */
+/** Git's message when a branch has the name of a folder that the new one needs. */
+const OUTER_BRANCH = /'refs\/heads\/([^']+)' exists; cannot create/;
+
+/** Other refusals concern every branch of the agent. */
 function isTaken(said: string, reference: string): boolean {
   return (
     said.includes(`'${reference}/`) ||

@@ -34,6 +34,7 @@ test("summarizes a change with git's own numbers", () => {
     truncated: false,
     patchSha256: "",
     uncommitted: true,
+    unpushed: [],
   };
   expect(laneDiffSummary(diff)).toEqual({
     headline: "1 file changed · +1 −3",
