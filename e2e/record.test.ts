@@ -166,6 +166,11 @@ test("lists tasks and the latest project together, with filters and links betwee
   await entry.getByRole("heading", { name: second }).waitFor();
   await entry.getByText("chain head · no next row").waitFor();
   const hash = await entry.locator(".facts .measured").first().textContent();
+  await entry.getByRole("button", { name: "Locate in chain" }).click();
+  const located = page.getByText(`Entry ${hash} is in this list.`);
+  await located.waitFor();
+  await page.getByRole("button", { name: "Verify chain" }).click();
+  await located.waitFor({ state: "detached" });
 
   await filters.getByRole("button", { name: "Clear all" }).click();
   await filters.getByRole("button", { name: "Board tasks" }).click();

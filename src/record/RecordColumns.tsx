@@ -8,10 +8,11 @@ import { type ChainRecordRow, rowKey } from "./recordRow.js";
 interface Props {
   /** Newest first. */
   records: readonly ChainRecordRow[];
+  onLocate: (row: ChainRecordRow) => void;
 }
 
 /** The filters, the list of records, and the details of the selected one. */
-export function RecordColumns({ records }: Props) {
+export function RecordColumns({ records, onLocate }: Props) {
   const [filters, setFilters] = useState<RecordFilters>({});
   const [pageSize, setPageSize] = useState(RECORD_PAGE_SIZE);
   const { selected, select, walkTo, columns } = useSelection(records);
@@ -45,6 +46,7 @@ export function RecordColumns({ records }: Props) {
       />
       <RecordDetailPane
         row={selected}
+        onLocate={onLocate}
         onWalk={(hash) => {
           const row = records.find((each) => each.hash === hash);
           if (!row) return;

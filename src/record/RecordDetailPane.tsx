@@ -1,3 +1,5 @@
+import { Locate } from "lucide-react";
+import { Button } from "../components/ui/Button.js";
 import { Chip } from "../components/ui/Chip.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
 import { Facts } from "../components/ui/Facts.js";
@@ -16,14 +18,15 @@ interface Props {
   row: ChainRecordRow | undefined;
   /** Selects the row with this hash. */
   onWalk: (hash: string) => void;
+  onLocate: (row: ChainRecordRow) => void;
 }
 
 /** All details of one row. */
-export function RecordDetailPane({ row, onWalk }: Props) {
+export function RecordDetailPane({ row, ...acts }: Props) {
   return (
     <aside className="entry" aria-label="Record">
       {row ? (
-        <Entry row={row} onWalk={onWalk} />
+        <Entry row={row} {...acts} />
       ) : (
         <EmptyState title={emptyStates.recordUnselected.title}>
           {emptyStates.recordUnselected.body}
@@ -33,7 +36,7 @@ export function RecordDetailPane({ row, onWalk }: Props) {
   );
 }
 
-function Entry({ row, onWalk }: Props & { row: ChainRecordRow }) {
+function Entry({ row, onWalk, onLocate }: Props & { row: ChainRecordRow }) {
   const isTaskFile = row.source === "task-file";
   return (
     <>
@@ -100,6 +103,11 @@ function Entry({ row, onWalk }: Props & { row: ChainRecordRow }) {
             />
           </div>
         </section>
+      )}
+      {!isTaskFile && (
+        <Button small icon={Locate} onClick={() => onLocate(row)}>
+          Locate in chain
+        </Button>
       )}
     </>
   );

@@ -1,14 +1,16 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
+import { Measured } from "../components/ui/Measured.js";
 import { Page } from "../components/ui/Page.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import { useFirstRead } from "../lib/pageSurface.js";
 import { RecordColumns } from "./RecordColumns.js";
 import { RecordHeaderStrip } from "./RecordHeaderStrip.js";
+import type { ChainRecordRow } from "./recordRow.js";
 import { useChainCheck } from "./useChainCheck.js";
 import { useBoardTasks, useChainRecords } from "./useChainRecords.js";
 import { useReadProblems } from "./useReadProblems.js";
@@ -31,6 +33,11 @@ function BoardRecord({ folderPath }: { folderPath: string | null }) {
     boardTasks: useBoardTasks({ folderPath, packets }),
   });
   const { verdict, check } = useChainCheck(folderPath);
+  const [located, setLocated] = useState<ChainRecordRow>();
+  const verify = () => {
+    setLocated(undefined);
+    check();
+  };
   const problems = useReadProblems(chain);
   const { records, stats } = chain;
   const isReading = boardIsLoading || chain.isFirstRead;
@@ -42,10 +49,11 @@ function BoardRecord({ folderPath }: { folderPath: string | null }) {
     <Page width="wide" className="record-page">
       <RecordHeaderStrip
         verdict={verdict}
-        onCheck={check}
+        onCheck={verify}
         stats={stats}
         rowsHint={isReading ? "reading rows…" : hasRows ? undefined : withoutRows}
       />
+      {located && <LocatedNotice key={located.hash} hash={located.hash} />}
       <BoardWriteBlockedBanner
         folderPath={folderPath}
         // The banner checks the board again after each check of the record, so that both show the
@@ -64,15 +72,30 @@ function BoardRecord({ folderPath }: { folderPath: string | null }) {
           role={hasRows || isQuiet ? "status" : "alert"}
         />
       ))}
-      {hasRows && <RecordColumns records={records} />}
+      {hasRows && <RecordColumns records={records} onLocate={setLocated} />}
       {!hasRows && problems.length === 0 && (
         <WithoutRows isReading={isReading}>
-          <Button busy={verdict.state === "checking"} onClick={check}>
+          <Button busy={verdict.state === "checking"} onClick={verify}>
             {emptyStates.record.action}
           </Button>
         </WithoutRows>
       )}
     </Page>
+  );
+}
+
+/** Is brought into sight, because the button that shows it may be far below. */
+function LocatedNotice({ hash }: Pick<ChainRecordRow, "hash">) {
+  const notice = useRef<HTMLParagraphElement>(null);
+  useEffect(() => {
+    // Newer browsers return a promise, which isn't a cleanup.
+    notice.current?.scrollIntoView({ block: "center" });
+  }, []);
+  return (
+    <p ref={notice} role="status">
+      Entry <Measured>{hash.slice(0, 12)}</Measured> is in this list. To check every entry on this
+      board, use Verify chain at the top.
+    </p>
   );
 }
 
