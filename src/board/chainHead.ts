@@ -25,3 +25,22 @@ export function shownVerdictOf(ops: OpsSnapshot): RecordVerdict["kind"] | "unrea
 export function hasVerifiedChainHead(ops: HeadFacts | null): boolean {
   return laneControlVerified(ops) && Boolean(ops?.chainHeadHash?.trim());
 }
+
+export interface RecordHead {
+  position: number;
+  hash: string | undefined;
+}
+
+/** Undefined while the record can't be verified. */
+export function recordHeadOf(ops: OpsSnapshot | null): RecordHead | undefined {
+  return ops?.eventChain.status === "verified"
+    ? { position: chainHeadPositionOf(ops), hash: ops.chainHeadHash }
+    : undefined;
+}
+
+/** A record only ever grows, so a shorter one or another end means that it was replaced. */
+export function isOtherRecord(before: RecordHead, now: RecordHead): boolean {
+  return (
+    now.position < before.position || (now.position === before.position && now.hash !== before.hash)
+  );
+}

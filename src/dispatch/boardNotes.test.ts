@@ -1,4 +1,4 @@
-import { appendFile, cp, readFile, rename, writeFile } from "node:fs/promises";
+import { appendFile, cp, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
@@ -204,6 +204,25 @@ test.each(["a new board", "a moved one"])(
     expect(own && wordsToSend(own).attached).toContain("TypeError");
   },
 );
+
+test("a task gets no words of one that had its number before a backup was put back", async () => {
+  const opened = await openAfter(async (board) => board, { rule: RULE, isSent: true });
+  expect((await projectAtStart(opened))?.canon).toBeDefined();
+  const backup = await makeActBoard("READY");
+  await backup.record({ id: "g-1", type: "guard_settings", at: "2026-03-02T09:00:00.000Z" });
+  const task = await backup.packet();
+  await rm(backup.filePath);
+
+  // The window stays open.
+  await rm(opened, { recursive: true });
+  await cp(backup.boardFolderPath, opened, { recursive: true });
+  await boardClient.getState().refresh();
+  const created = signalBlock({ taskId: TASK, state: "READY", action: "create_packet" });
+  const filePath = backup.filePath.replace(backup.boardFolderPath, opened);
+  await writeFile(filePath, `${task}\n${created}\n`);
+  await boardClient.getState().refresh();
+  expect(await projectAtStart(opened)).toBeUndefined();
+});
 
 const receive = async (board: string) => {
   forget();

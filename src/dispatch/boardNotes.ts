@@ -1,10 +1,11 @@
 /**
  * The operator's notes and rules are stored by the page, but belong to a board. Each time a board is
- * opened, this finds those that lost their connection to it: the folder was moved, it is a copy, or
- * the page has lost its storage.
+ * opened or replaced, this finds those that lost their connection to it: the folder was moved, it is
+ * a copy, a backup was put back, or the page has lost its storage.
  */
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isOtherRecord, type RecordHead, recordHeadOf } from "../board/chainHead.js";
 import { boardClient } from "../board/useBoard.js";
 import { projectOfTask } from "../lanes/projectTasks.js";
 import { getTavrinBridge } from "../lib/bridge.js";
@@ -32,10 +33,19 @@ type NotesBridge = Pick<
 
 let latest: { folder: string; look: Promise<void> } | undefined;
 
-/** Looks for notes whenever another board is opened. */
+/**
+ * Looks for notes whenever another board is opened, or takes the place of the open one. The next
+ * task would otherwise get the words of a task that had its number.
+ */
 export function startBoardNotes(): void {
-  boardClient.subscribe(({ folderPath }, before) => {
-    if (folderPath === before.folderPath) return;
+  let head: RecordHead | undefined;
+  boardClient.subscribe(({ folderPath, opsSnapshot }, before) => {
+    const isOther = folderPath !== before.folderPath;
+    if (!isOther && opsSnapshot === before.opsSnapshot) return;
+    const now = recordHeadOf(opsSnapshot);
+    const isReplaced = head !== undefined && now !== undefined && isOtherRecord(head, now);
+    head = isOther ? now : (now ?? head);
+    if (!isOther && !isReplaced) return;
     latest = undefined;
     forgetReceivedWords();
     if (folderPath !== null) void notesOfBoard(folderPath);

@@ -1,5 +1,5 @@
 import { appendFileSync, chmodSync } from "node:fs";
-import { appendFile, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { appendFile, cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
@@ -13,6 +13,7 @@ import { makeTestRepository, repositoryAt } from "../../repository/testing/testR
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
+import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { recordedStanding } from "../readModel/recordedStanding.js";
 import { diffReturnedCopy } from "./copyReview.js";
 import { promoteLaneBranch } from "./promotion.js";
@@ -621,6 +622,21 @@ test("what another board did under the name of a deleted copy is neither judged 
   await expect(merge).rejects.toThrow(`${branch} was made anew after this task was started`);
   expect(await types()).toEqual(["dispatch", "verify"]);
   expect(await dispatch()).toMatchObject({ sandbox: { branch: `${branch}.2` } });
+});
+
+test("a board that was restored beside the damaged one shows its accepted work, and merges it", async () => {
+  const { shop, eventPath, request, target } = await verifiedWork();
+  const act = { ...target, agentId: "claude", verdict: "Good." };
+  await appendPacketEvent({ ...act, action: "submit_review", state: "REVIEW_READY" });
+  await appendPacketEvent({ ...act, action: "accept", state: "AUDITED" });
+  const boardFolderPath = path.join(path.dirname(shop.top), "restored");
+  await cp(request.boardFolderPath, boardFolderPath, { recursive: true });
+  await writeFile(eventPath, (await readFile(eventPath, "utf8")).replace("claude", "cloude"));
+
+  const [accepted] = (await readOpsSnapshot(boardFolderPath)).acceptedTasks;
+  expect([accepted?.taskId, accepted?.isMerged]).toEqual([TASK, undefined]);
+  expect(await promoteLaneBranch({ ...request, boardFolderPath })).toMatchObject({ merged: true });
+  expect(shop.git("show", "HEAD:done.txt")).toBe("done");
 });
 
 test("a repository that isn't ready, or a lane that isn't free, is refused before any record", async () => {
