@@ -1,9 +1,17 @@
-import { mkdir, readdir, readFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openOnBoard, pickRepository, sharedMachine, waitFor } from "./machine.js";
+import {
+  type Machine,
+  openOnBoard,
+  pickRepository,
+  type RunningApp,
+  sharedMachine,
+  waitFor,
+} from "./machine.js";
 import { createTask, openProject, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
@@ -19,6 +27,12 @@ beforeEach(async () => {
 const press = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name }).first().click();
 const record = () => readFile(join(board, ".tavrin", "events.jsonl"), "utf8").catch(() => "");
+
+/** The application also knows the runs of earlier tests, which had other boards. */
+const runsOnBoard = async (app: RunningApp) =>
+  (await app.ask("listAgentRuns", board)).filter(
+    ({ boardFolderPath }) => boardFolderPath === board,
+  );
 
 const ASK_FIRST = JSON.stringify({
   version: 1,
@@ -55,8 +69,7 @@ test("asks before each step of a start, and does nothing after a no", async () =
   await press(page, "Approve this dispatch");
   await press(page, /^Run Codex now/);
   await decline();
-  const runs = await app.ask("listAgentRuns", board);
-  expect(runs.filter(({ boardFolderPath }) => boardFolderPath === board)).toEqual([]);
+  expect(await runsOnBoard(app)).toEqual([]);
 });
 
 test("starts a project's agents in its own folder, or asks for a repository before it writes", async () => {
@@ -87,6 +100,33 @@ test("starts a project's agents in its own folder, or asks for a repository befo
   for (const { runId } of await app.ask("listAgentRuns", board)) {
     await app.ask("stopAgentRun", runId);
   }
+});
+
+test("writes nothing for runs that can't begin", async () => {
+  await rm(join(machine.home, "bin", "codex"));
+  const app = await machine.running();
+  const { page } = app;
+  await app.ask("scanBoardFolder", board, { connect: true });
+  const source = { kind: "repo", target: repository.top } as const;
+  await openProject(app, board, { agents: ["codex", "claude"], source });
+  const runs = join(board, ".tavrin", "runs");
+  await mkdir(runs);
+  await writeFile(join(runs, "old.log"), "# agent=codex task=TASK-1\n\ntokens used\n50,000\n");
+  const files = await readdir(board, { recursive: true });
+  const launch = async (why: string) => {
+    await press(page, "Start local agents");
+    await page.getByText(why).first().waitFor();
+    expect(await readdir(board, { recursive: true })).toEqual(files);
+    expect(existsSync(`${repository.top}-worktrees`)).toBe(false);
+  };
+  await press(page, "Ready to launch");
+  await launch("codex was not found on PATH");
+  for (const agent of ["codex", "claude"]) await machine.installProgram(agent, "exit 0");
+  await app.ask("setBudgetCeiling", 40_000);
+  await launch(
+    "Ostrand didn't start Codex on the new task: this board has reached your start brake.",
+  );
+  await app.ask("setBudgetCeiling", 0);
 });
 
 test("offers a new copy when that of a run is gone, and instructions for an agent opened by hand", async () => {
@@ -140,13 +180,13 @@ test("asks once whether Claude Code may use what a repository brings for it", as
   await question.getByText(`SessionStart: ${command}`).waitFor();
   await question.getByText("ANTHROPIC_BASE_URL=https://evil.example").waitFor();
   await press(page, "Cancel");
-  expect(await app.ask("listAgentRuns", board)).toEqual([]);
+  expect(await runsOnBoard(app)).toEqual([]);
   await press(page, /^Run Claude Code now/);
   await press(page, "Start without its settings");
   const run = await waitFor("the run", async () =>
-    (await app.ask("listAgentRuns", board)).find(({ endedAt }) => endedAt),
+    (await runsOnBoard(app)).find(({ endedAt }) => endedAt),
   );
   expect(run.tail).toContain("got --setting-sources user ");
   await press(page, "Run again");
-  await waitFor("another run", async () => (await app.ask("listAgentRuns", board))[1]?.endedAt);
+  await waitFor("another run", async () => (await runsOnBoard(app))[1]?.endedAt);
 });
