@@ -5,6 +5,7 @@ import type {
 } from "../../../common/board/dispatch.js";
 import type { WendrelBundle } from "../../../common/board/evidenceLinks.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
+import { singleLine } from "../../../common/board/signalText.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import type { LaterChecks } from "../../verify/laterChecks.js";
 import type { MergeConflict } from "../../verify/mergePreview.js";
@@ -69,11 +70,12 @@ export function buildDispatchMarkdown(input: BriefInput): string {
     ...regroundLines(input),
     ...revisionLines(input),
     ...buildCanonSection(input.continuityCanon),
-    ...buildBundleSection(input.wendrelBundle),
     ...workspaceLines(input),
-    // Last, because these can be long, and the tool server shortens its answers at the end.
+    // These can be long, and the tool server shortens its answers at the end.
     ...wordsLines(input),
     ...returnContractLines(input),
+    // Others wrote these, so they stand behind all that the operator and the console say.
+    ...buildBundleSection(input.wendrelBundle),
   ];
   return `${lines.join("\n")}\n`;
 }
@@ -218,18 +220,31 @@ function canonSource({ snapshotRecordId, snapshotVerifyUrl }: DispatchCanon): st
     : `Source: platform canon record ${id} (hash-chained, unsigned)`;
 }
 
+/** Together with the rest of a usual brief, this is what the tool server passes on. */
+const BUNDLE_MAX_CHARS = 20_000;
+
+/** Each record is whole or left out, because its hash covers all of it. */
 export function buildBundleSection(bundle: WendrelBundle | undefined): string[] {
   if (!bundle) return [];
   const { records } = bundle;
+  let room = BUNDLE_MAX_CHARS;
+  const fitting = records.filter(({ contentText }) => {
+    const isFitting = contentText.length <= room;
+    if (isFitting) room -= contentText.length;
+    return isFitting;
+  });
+  const left = records.length - fitting.length;
   return [
+    "",
     "## Wendrel Bundle",
     "",
-    `Bundle SHA-256: ${quoted(bundle.bundleHash)}`,
-    `Scope: ${quoted(bundle.scope)}`,
-    `Assembled at: ${quoted(bundle.assembledAt)}`,
+    `Bundle SHA-256: ${field(bundle.bundleHash)}`,
+    `Scope: ${field(bundle.scope)}`,
+    `Assembled at: ${field(bundle.assembledAt)}`,
     `Record count: ${records.length}`,
+    ...(left > 0 ? [`Left out here, because they are too long: ${left}`] : []),
     ...(bundle.truncated ? ["Truncated: yes (max_records cap hit; older records elided)"] : []),
-    ...(bundle.note ? [`Note: ${quoted(bundle.note)}`] : []),
+    ...(bundle.note ? [`Note: ${field(bundle.note)}`] : []),
     "",
     "Records below were chained, hashed, and recorded by the ORVEL Wendrel service before this dispatch fired. Tampering with them after the fact will break the chain — verify via `GET /v1/public/wendrel/injections/{injection_id}/verify`.",
     "",
@@ -239,19 +254,22 @@ export function buildBundleSection(bundle: WendrelBundle | undefined): string[] 
           "",
         ]
       : []),
-    ...records.flatMap((record, index) => [
-      `### Record ${index + 1} of ${records.length} - ${quoted(record.recordType)}`,
+    ...fitting.flatMap((record) => [
+      `### Record ${records.indexOf(record) + 1} of ${records.length} - ${field(record.recordType)}`,
       "",
-      `- id: ${quoted(record.id)}`,
-      ...(record.sourceRef ? [`- source: ${quoted(record.sourceRef)}`] : []),
-      `- record_hash: ${quoted(record.thisRecordHash)}`,
+      `- id: ${field(record.id)}`,
+      ...(record.sourceRef ? [`- source: ${field(record.sourceRef)}`] : []),
+      `- record_hash: ${field(record.thisRecordHash)}`,
       "",
-      "```text",
-      quoted(record.contentText),
-      "```",
+      ...fencedLines(record.contentText),
       "",
     ]),
   ];
+}
+
+/** On one line, so that it can't begin a section of its own. */
+function field(text: string): string {
+  return singleLine(quoted(text));
 }
 
 function workspaceLines(input: BriefInput): string[] {
