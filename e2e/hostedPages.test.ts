@@ -121,6 +121,9 @@ test("completes a sign-in on any page, and keeps it when the service shows a mai
   await page.keyboard.press("Control+1");
   await account.waitFor({ state: "detached" });
   await confirmSignIn(workshop.machine, service);
+  await page.getByRole("button", { name: "Continue as ada@example.com?" }).waitFor();
+  await page.keyboard.press("Control+,");
+  await account.getByRole("button", { name: "Continue", exact: true }).click();
   await page.locator(".rail .run-mode", { hasText: "$12.50" }).waitFor();
 
   service.expireAccessTokens();
@@ -139,6 +142,7 @@ test("shows the main process's state of the account, even after leaving Settings
   await account.getByRole("button", { name: "Continue in browser" }).click();
   await account.getByText("Finish in your browser").waitFor();
   await confirmSignIn(workshop.machine, service);
+  await account.getByRole("button", { name: "Continue", exact: true }).click();
   await account.getByText("Signed in as ada@example.com.").waitFor();
   await page.locator(".rail .run-mode", { hasText: "$12.50" }).waitFor();
   await page.getByText("Available credits").waitFor();

@@ -31,8 +31,10 @@ export async function signIn(
   expect(await app.ask("beginBrowserSignIn")).toMatchObject({ ok: true });
   expect(await app.ask("pollBrowserSignIn")).toMatchObject({ state: "pending" });
   await confirmSignIn(machine, service);
+  const question = await app.ask("pollBrowserSignIn");
+  const id = "confirmationId" in question ? question.confirmationId : "";
   const complete = { ok: true, state: "complete", email: "ada@example.com" };
-  expect(await app.ask("pollBrowserSignIn")).toEqual(complete);
+  expect(await app.ask("confirmBrowserSignIn", true, id)).toEqual(complete);
 }
 
 /** Does what the operator does in his browser, at the address that was opened there. */

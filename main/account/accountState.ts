@@ -70,8 +70,6 @@ export interface PendingBrowserSignIn {
 
 export interface SignInPlan {
   project?: SupabaseProject;
-  /** The operator is asked whether this is the right account. */
-  confirm: boolean;
 }
 
 export interface SessionTokens {

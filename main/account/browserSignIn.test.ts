@@ -10,7 +10,7 @@ import {
 } from "./browserSignIn.js";
 import { describeAuthSession } from "./describeAuthSession.js";
 import { handleLogout } from "./signOut.js";
-import { openTestAccount } from "./testing/testAccount.js";
+import { continueAs, openTestAccount } from "./testing/testAccount.js";
 
 const open = async () => {};
 
@@ -18,8 +18,12 @@ test("a sign-in ends with a sealed session that outlives the process", async () 
   const { account, service, opened, confirmSignIn, restart } = await openTestAccount();
   service.email = " Ada@Example.com ";
   await confirmSignIn();
-  const states = await Promise.all([1, 2, 3].map(() => pollBrowserSignIn(account)));
-  expect(states).toEqual(Array(3).fill({ ok: true, state: "complete", email: "ada@example.com" }));
+  const [state, ...others] = await Promise.all([1, 2, 3].map(() => pollBrowserSignIn(account)));
+  expect(state).toMatchObject({ ok: true, state: "confirm", email: "ada@example.com" });
+  expect(others).toEqual([state, state]);
+  expect(await describeAuthSession(account)).toMatchObject({ signedIn: false });
+  const complete = { ok: true, state: "complete", email: "ada@example.com" };
+  expect(await continueAs(account)).toEqual(complete);
   expect(service.requests.map(({ path }) => path)).toEqual([
     "/v1/corvane/desktop-auth/device",
     "/v1/corvane/desktop-auth/token",
@@ -138,7 +142,12 @@ describe("waiting for the operator", () => {
       expect(await pollBrowserSignIn(account)).toMatchObject({ error: "network" });
     }
     service.before.set(path, async () => ({ status: 400, body: { detail: " Too late. " } }));
-    const refusal = { ok: false, error: "backend_error", status: 400, message: "Too late." };
+    const refusal = {
+      ok: false,
+      error: "backend_error",
+      status: 400,
+      message: "The service says: Too late.",
+    };
     expect(await pollBrowserSignIn(account)).toEqual(refusal);
     expect(await pollBrowserSignIn(account)).toMatchObject({ error: "not_started" });
     expect(service.requests.filter((request) => request.path === "/elsewhere")).toEqual([]);
@@ -151,7 +160,7 @@ describe("waiting for the operator", () => {
     const { account, service, confirmSignIn } = await openTestAccount();
     await confirmSignIn();
     const held = service.hold("/v1/corvane/desktop-auth/token");
-    const poll = pollBrowserSignIn(account);
+    const poll = continueAs(account);
     await held.arrived;
     await end(account);
     held.release();

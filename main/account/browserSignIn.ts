@@ -29,11 +29,11 @@ import {
   discardAwaitingConfirmation,
   holdForConfirmation,
 } from "./confirmationHold.js";
-import { confirmableGrantEmail, disguisedEmailMessage, normalizeGrantEmail } from "./grantEmail.js";
+import { confirmableGrantEmail, disguisedEmailMessage } from "./grantEmail.js";
 import { STORE_UNAVAILABLE_MESSAGE } from "./sealedFiles.js";
 import type { AccountIdentity } from "./sessionRecord.js";
 import { isBoundedOpaqueToken, MAX_SESSION_TOKEN_LENGTH } from "./sessionTokens.js";
-import { commitBrowserGrant, dropGrant, failure } from "./signInGrant.js";
+import { dropGrant, failure } from "./signInGrant.js";
 import {
   checkRelayedAnswer,
   exchangePkceCode,
@@ -111,8 +111,7 @@ function replaceSignIn(account: Account) {
 
 async function planSignIn({ apiBase, fetch }: Account): Promise<SignInPlan> {
   const verdict = await fetchAuthConfig(apiBase, fetch);
-  if (verdict.kind === "enabled") return { project: verdict.project, confirm: true };
-  return { confirm: verdict.kind !== "dark_confirmed" };
+  return verdict.kind === "enabled" ? { project: verdict.project } : {};
 }
 
 type GrantOffer = Pick<PendingBrowserSignIn, "requestToken" | "expiresAt" | "interval"> & {
@@ -141,13 +140,23 @@ async function requestGrant(
   }
   if (!response.ok) {
     const fallback = "Ostrand could not start browser sign-in.";
-    const message = accountResponseMessage(response, fallback, [verifier]);
+    const message = refusalText(response, fallback, [verifier]);
     return failure("backend_error", message, response.status);
   }
   if (!response.data) {
     return failure("backend_error", "Ostrand returned an unreadable sign-in response.");
   }
   return readGrantOffer(response.data);
+}
+
+/** Marks the service's words, so that nobody takes them for Ostrand's own. */
+function refusalText(
+  response: AccountFetchResponse,
+  fallback: string,
+  secrets: readonly string[],
+): string {
+  const words = accountResponseMessage(response, "", secrets);
+  return words ? `The service says: ${words}` : fallback;
 }
 
 function readGrantOffer(data: JsonObject): GrantOffer | BrowserSignInFailure {
@@ -247,7 +256,7 @@ async function pollBrowserSignInOnce(
   }
   if (!response.ok) {
     const fallback = "Browser sign-in could not be completed.";
-    const message = accountResponseMessage(response, fallback, secrets);
+    const message = refusalText(response, fallback, secrets);
     return refuseGrant(account, grant, message, response.status);
   }
   if (!response.data) {
@@ -259,27 +268,32 @@ async function pollBrowserSignInOnce(
   return completeOwnGrant(account, grant, response.data);
 }
 
-/** A session of the hosted service itself. */
-async function completeOwnGrant(
+/**
+ * A session of the hosted service itself. Other accounts of this computer can read the address that
+ * was opened in its list of processes, and whoever confirms there first decides on the account. So
+ * the operator is always asked whether it is his.
+ */
+function completeOwnGrant(
   account: Account,
   grant: PendingBrowserSignIn,
   data: JsonObject,
-): Promise<BrowserSignInState> {
+): BrowserSignInState {
   const { access_token: accessToken, refresh_token: refreshToken } = data;
-  const email = grant.plan ? confirmableGrantEmail(data.email) : normalizeGrantEmail(data.email);
+  const email = confirmableGrantEmail(data.email);
   if (
     !isBoundedOpaqueToken(accessToken, MAX_SESSION_TOKEN_LENGTH) ||
     !isBoundedOpaqueToken(refreshToken, MAX_SESSION_TOKEN_LENGTH) ||
     !email
   ) {
-    const disguise = grant.plan && !email && disguisedEmailMessage(data.email);
+    const disguise = !email && disguisedEmailMessage(data.email);
     const incomplete = "Ostrand returned an incomplete account response.";
     return refuseGrant(account, grant, disguise || incomplete);
   }
-  const tokens = { accessToken, refreshToken };
-  const identity: AccountIdentity = { kind: "orvel", email };
-  if (!grant.plan?.confirm) return commitBrowserGrant(account, grant, tokens, identity);
-  return holdForConfirmation(account, grant, { tokens, identity, revoke: async () => {} });
+  return holdForConfirmation(account, grant, {
+    tokens: { accessToken, refreshToken },
+    identity: { kind: "orvel", email },
+    revoke: async () => {},
+  });
 }
 
 /**

@@ -123,7 +123,7 @@ describe("what the hosted service relays", () => {
   });
 });
 
-test("the service's own sign-in is asked about too, unless it says that there is no other", async () => {
+test("the service's own sign-in is asked about too, whatever else it offers", async () => {
   const { account, service, confirmSignIn } = await openTestAccount({ acceptSupabase: true });
   service.before.set("/v1/public/corvane/auth-config", async () => ({ status: 404 }));
   await confirmSignIn();
@@ -131,7 +131,7 @@ test("the service's own sign-in is asked about too, unless it says that there is
   expect(await confirmBrowserSignIn(account, true, id)).toMatchObject({ state: "complete" });
   service.before.clear();
   await confirmSignIn();
-  expect(await pollBrowserSignIn(account)).toMatchObject({ state: "complete" });
+  idOf(await pollBrowserSignIn(account));
   const devices = service.requests.filter(({ path }) => path.endsWith("/device"));
   expect(devices.every(({ body }) => isJsonObject(body) && !("grants" in body))).toBe(true);
 });

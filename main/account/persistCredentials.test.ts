@@ -2,13 +2,12 @@ import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises"
 import { join } from "node:path";
 import { describe, expect, it, test } from "vitest";
 import type { Account } from "./accountState.js";
-import { pollBrowserSignIn } from "./browserSignIn.js";
 import { describeAuthSession } from "./describeAuthSession.js";
 import { markAccountQuarantined } from "./operatorCreds.js";
 import { handleLogin } from "./passwordSignIn.js";
 import { persistCredentialBundle } from "./persistCredentials.js";
 import { handleLogout } from "./signOut.js";
-import { openTestAccount } from "./testing/testAccount.js";
+import { continueAs, openTestAccount } from "./testing/testAccount.js";
 import { getAccountJwtWithRefresh, refreshAccessToken } from "./tokenRefresh.js";
 
 /** Makes the nth text that is sealed from now on fail. */
@@ -30,7 +29,7 @@ describe("a sign-in that can't be stored whole", () => {
     service.email = "grace@example.com";
     await confirmSignIn();
     failSeal(account, 2);
-    expect(await pollBrowserSignIn(account)).toMatchObject({
+    expect(await continueAs(account)).toMatchObject({
       error: "credential_storage",
       message: expect.stringContaining("previous session was preserved"),
     });
@@ -45,7 +44,7 @@ describe("a sign-in that can't be stored whole", () => {
     await markAccountQuarantined(account.store, "credential_update_in_progress");
     await confirmSignIn();
     failSeal(account, 2);
-    expect(await pollBrowserSignIn(account)).toMatchObject({
+    expect(await continueAs(account)).toMatchObject({
       message: expect.stringContaining("The incomplete session was removed"),
     });
     expect(await describeAuthSession(account)).toMatchObject({ signedIn: false });
@@ -56,7 +55,7 @@ describe("a sign-in that can't be stored whole", () => {
     const obstacle = join(account.store.folder, "operator-refresh.bin");
     await mkdir(obstacle, { recursive: true });
     await confirmSignIn();
-    expect(await pollBrowserSignIn(account)).toMatchObject({
+    expect(await continueAs(account)).toMatchObject({
       message: expect.stringContaining(`can't read what stands at ${obstacle}. Move it`),
     });
     await rm(obstacle, { recursive: true });
@@ -75,7 +74,7 @@ describe("a sign-in that can't be stored whole", () => {
         return secrets.seal(text);
       },
     };
-    expect(await pollBrowserSignIn(account)).toMatchObject({ error: "credential_storage" });
+    expect(await continueAs(account)).toMatchObject({ error: "credential_storage" });
     expect(await logout).toEqual({ ok: true });
     expect(await readdir(folder)).toEqual([]);
   });

@@ -1,11 +1,20 @@
 import { onTestFinished } from "vitest";
+import type { BrowserSignInState } from "../../../common/account/account.js";
 import { createFakeDesktop } from "../../platform/testing/fakeDesktop.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { createAccount } from "../account.js";
 import type { Account } from "../accountState.js";
 import { beginBrowserSignIn, pollBrowserSignIn } from "../browserSignIn.js";
+import { confirmBrowserSignIn } from "../confirmationHold.js";
 import type { CredentialStore } from "../operatorCreds.js";
 import { type AccountService, startAccountService } from "./accountService.js";
+
+/** Asks for the session, and says that the account is the operator's. */
+export async function continueAs(account: Account): Promise<BrowserSignInState> {
+  const state = await pollBrowserSignIn(account);
+  if (!("confirmationId" in state)) return state;
+  return await confirmBrowserSignIn(account, true, state.confirmationId);
+}
 
 export interface TestAccount {
   account: Account;
@@ -50,7 +59,7 @@ export async function openTestAccount(
     confirmSignIn,
     async signIn() {
       await confirmSignIn();
-      const state = await pollBrowserSignIn(account);
+      const state = await continueAs(account);
       if (!state.ok) throw new Error(state.message);
     },
     restart,

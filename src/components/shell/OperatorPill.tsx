@@ -2,6 +2,7 @@ import { Ellipsis } from "lucide-react";
 import { DOCS_URL, isSet } from "../../../common/product.js";
 import { AccountMenu } from "../../account/AccountMenu.js";
 import { pageAccount } from "../../account/accountLane.js";
+import { continueAsText, useSignInFlow } from "../../account/browserSignIn.js";
 import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
 import { type OperatorChip, operatorIdentity } from "../../account/operatorIdentity.js";
 import { useSession } from "../../account/useSession.js";
@@ -17,7 +18,10 @@ export function OperatorPill({ collapsed }: { collapsed: boolean }) {
   const goTo = useGoTo();
   const session = useSession();
   const [theme, setTheme] = useThemePreference();
-  const operator = operatorIdentity(session);
+  const known = operatorIdentity(session);
+  // He may have left Settings, where this question waits for his answer.
+  const flow = useSignInFlow();
+  const operator = flow.kind === "confirm" ? { ...known, name: continueAsText(flow.email) } : known;
   const { wallet } = useCreditsWallet();
   return (
     <AccountMenu
