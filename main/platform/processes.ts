@@ -1,5 +1,5 @@
 import { type ChildProcess, type ChildProcessByStdio, spawn, spawnSync } from "node:child_process";
-import type { Readable, Writable } from "node:stream";
+import { Readable, type Writable } from "node:stream";
 import { findProgram, isFullPath, ProgramNotFoundError } from "./findProgram.js";
 import { errorCodeOf, pause } from "./heldFiles.js";
 import {
@@ -64,7 +64,7 @@ export function startProgram(
 
 export interface RunOptions extends ProgramOptions {
   /** Written to the program's input, which is then closed. */
-  input?: string | Uint8Array;
+  input?: string | Uint8Array | Readable;
   timeLimitMs?: number;
   /** Default: up to 8 MiB. */
   stdout?: OutputRule;
@@ -166,7 +166,8 @@ function untilEnd(
     child.on("error", () => {});
     // If the program ends before it has read all input, its exit code explains why.
     child.stdin?.on("error", () => {});
-    child.stdin?.end(input);
+    if (child.stdin && input instanceof Readable) input.pipe(child.stdin);
+    else child.stdin?.end(input);
   });
 }
 

@@ -14,6 +14,7 @@ import { mergeBase } from "../repository/git/mergeBase.js";
 import { makeBranch } from "../repository/git/newBranch.js";
 import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { workTreeOf } from "../repository/git/topFolder.js";
+import { objectNamesIn, requireTrueObjects } from "../repository/git/trueObjects.js";
 import { workTreeElsewhere } from "../repository/git/workTreeSetting.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
 import { assertExamIsCheckedOut } from "./examFiles.js";
@@ -139,6 +140,15 @@ async function makeFolderOfCopies(folder: string): Promise<void> {
   }
 }
 
+/**
+ * A copy's first exam is read from its files, so they must be those that were committed. All other
+ * files are compared with the commit when the checks run.
+ */
+async function requireTrueExam(repo: string, commit: string): Promise<void> {
+  const list = ["rev-list", "--objects", "--no-walk", commit, "--", ".corvane"];
+  await requireTrueObjects(repo, objectNamesIn(await runGit(repo, list, { encoding: "latin1" })));
+}
+
 /** The copy is made from the commit itself, since the agent can already move the branch. */
 async function addOnNewBranch(
   repo: string,
@@ -146,6 +156,7 @@ async function addOnNewBranch(
   branch: string,
   commit: string,
 ): Promise<string | null> {
+  await requireTrueExam(repo, commit);
   if (!(await makeBranch(repo, branch, commit))) throw nameTaken(branch);
   const reference = `refs/heads/${branch}`;
   try {

@@ -6,6 +6,7 @@ import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.j
 import { makeOwnFolder, userFolder } from "../platform/userFolders.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
+import { required } from "../repository/git/answers.js";
 import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import {
   type BoundGit,
@@ -14,7 +15,13 @@ import {
   type TrackedEntry,
   trackedEntries,
 } from "../repository/git/lists.js";
+import { objectIds } from "../repository/git/objectIds.js";
 import { type GitOptions, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
+import {
+  type ObjectNames,
+  objectNamesIn,
+  requireTrueObjects,
+} from "../repository/git/trueObjects.js";
 import { type FileSettings, readFileSettings } from "./checkoutSettings.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
 
@@ -94,6 +101,7 @@ export async function withCopyView<T>(
   return await withCommitView(copy, async (view) => {
     const git = gitAt(view, view.top);
     const tracked = await loadStaged(view, git).catch(() => loadCommitted(view, git));
+    await requireTrueFolders(view, git);
     return await work({ ...view, git, tracked });
   });
 }
@@ -207,6 +215,12 @@ function settingsText(
   ].join("\n");
 }
 
+/**
+ * Names keep their bytes, because they go back to git. One that isn't UTF-8 would otherwise make
+ * every copy differ from its commit.
+ */
+export const BYTES = { encoding: "latin1" } as const;
+
 /** Enough for about five million files. */
 const INDEX_MAX_BYTES = 512 * 1024 * 1024;
 
@@ -219,11 +233,9 @@ async function loadStaged(view: CommitView, git: BoundGit): Promise<TrackedEntry
   const copied = path.join(view.own, "staged");
   const index = path.join((await gitFoldersOf(view.top)).own, "index");
   await writeFile(copied, await readRegularFileUpTo(index, INDEX_MAX_BYTES));
-  // One name that isn't UTF-8 would otherwise make every copy differ from its commit.
-  const encoding = "latin1";
   const variables = { GIT_INDEX_FILE: copied };
-  const staged = await trackedEntries(git, { variables, encoding });
-  await git(["update-index", "-z", "--index-info"], { input: indexInfo(staged), encoding });
+  const staged = await trackedEntries(git, { variables, ...BYTES });
+  await git(["update-index", "-z", "--index-info"], { input: indexInfo(staged), ...BYTES });
   if (view.checkout.sparse !== null) {
     await markLeftOut(view, (await git(["write-tree", "--missing-ok"])).trim());
   }
@@ -232,7 +244,29 @@ async function loadStaged(view: CommitView, git: BoundGit): Promise<TrackedEntry
 
 /** For a copy whose index is missing or can't be read. */
 async function loadCommitted(view: CommitView, git: BoundGit): Promise<TrackedEntry[]> {
-  await git(["read-tree", "HEAD"]);
+  const input = await git(["ls-tree", "-r", "-z", "HEAD"], BYTES);
+  await git(["update-index", "-z", "--index-info"], { input, ...BYTES });
   await markLeftOut(view, "HEAD");
   return await trackedEntries(git);
+}
+
+/**
+ * Refuses a commit if an agent has replaced what git stored of its folders, so that they seem to hold
+ * the copy's files.
+ */
+async function requireTrueFolders(view: CommitView, git: BoundGit): Promise<void> {
+  // Git computes this id from the index alone. The objects themselves needn't be read if it fits.
+  const staged = (await git(["write-tree", "--missing-ok"])).trim();
+  const committed = await objectIds(view.top, ["HEAD^{tree}"], view.optionsAt(view.top));
+  if (staged === required(committed)[0]) return;
+  const folders = ["rev-list", "--objects", "--no-walk", "--filter=blob:none", "HEAD"];
+  await requireTrueInView(view, objectNamesIn(await git(folders, BYTES)));
+}
+
+/** Refuses objects that an agent has replaced. From then on, the view reads the checked ones. */
+export async function requireTrueInView(view: CommitView, objects: ObjectNames): Promise<void> {
+  const own = view.optionsAt(view.top);
+  // The view is deleted before any power failure could matter.
+  const into = { ...own, settings: { "core.fsync": "none" } };
+  await requireTrueObjects(view.top, objects, { from: own, into });
 }

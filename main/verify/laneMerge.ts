@@ -7,17 +7,11 @@ import { objectIds } from "../repository/git/objectIds.js";
 import { askGit, type GitOptions, tryGit } from "../repository/git/runner.js";
 import { mergedHeads, newestMergedTree } from "../repository/git/unfinished.js";
 import { hasTrackedChanges } from "./copyContent.js";
-import { type CommitView, withCommitView } from "./copyView.js";
+import { BYTES, type CommitView, withCommitView } from "./copyView.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
 import { foreignCommits } from "./laneHistory.js";
 import { putBack, uncommittedInTheWay, type WrittenFiles, writtenFiles } from "./mergedFiles.js";
-import {
-  BYTES,
-  changesBetween,
-  entriesBetween,
-  type MergePreview,
-  previewMerge,
-} from "./mergePreview.js";
+import { changesBetween, entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
 
 /** A merge into the branch that the operator has checked out. */
 interface LaneMerge {
@@ -50,7 +44,7 @@ export async function planMerge(
   const origin = { commit: null, checkout };
   const own = { folder: repository, commit, origin, isOperators: true } as const;
   return await withCommitView(own, async (view) => {
-    const preview = await previewMerge(view);
+    const preview = await previewMerge(view, { mergesIn: repository });
     const { into, onto, shared } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;

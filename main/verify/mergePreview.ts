@@ -18,7 +18,15 @@ import { mergeBase } from "../repository/git/mergeBase.js";
 import { type TrialMerge, trialMerge } from "../repository/git/trialMerge.js";
 import { readCheckoutAsNoted } from "./checkoutSettings.js";
 import { ignoredNames } from "./commitRules.js";
-import { type CommitView, gitAt, markLeftOut, withCommitView } from "./copyView.js";
+import {
+  BYTES,
+  type CommitView,
+  gitAt,
+  markLeftOut,
+  requireTrueInView,
+  withCommitView,
+} from "./copyView.js";
+import { objectsOfMerge, packMerge } from "./mergedObjects.js";
 import { commitBeforeMove } from "./movedBranch.js";
 
 /**
@@ -52,7 +60,14 @@ export interface MergePreview {
   movedFrom: string | null;
 }
 
-export async function previewMerge(view: CommitView): Promise<MergePreview> {
+/**
+ * Refuses objects that an agent has replaced. If `mergesIn` names a repository, git's own merge will
+ * read the same there.
+ */
+export async function previewMerge(
+  view: CommitView,
+  { mergesIn }: { mergesIn?: string } = {},
+): Promise<MergePreview> {
   const { commit, repository } = view;
   const head = repository === null ? null : required(await checkedOutBeside(repository, commit));
   if (repository === null || head === null || head.commit === null) {
@@ -63,11 +78,16 @@ export async function previewMerge(view: CommitView): Promise<MergePreview> {
     return { ...nothing, into, ...changed };
   }
   const { branch: into, commit: onto, shared = null } = head;
+  const objects = await objectsOfMerge(view, { onto, shared });
+  if (mergesIn === undefined) await requireTrueInView(view, objects);
   // A branch without commits of its own gets exactly what the lane's commit contains.
   const { tree, conflicts } =
     shared === onto
       ? { tree: commit, conflicts: [] }
       : await tryMerge(view, repository, into, onto);
+  if (mergesIn !== undefined && conflicts.length === 0) {
+    await packMerge(view, objects, { onto, after: tree, into: mergesIn });
+  }
   const start = await startOfLane(view, repository, onto, shared);
   const { before, differing } = await withoutUnseenWork(view, repository, onto, start);
   const changes = await changesBetween(view, before, tree);
@@ -137,9 +157,6 @@ export async function changesBetween(
   const list = ["diff", "--name-status", "-z", "--ignore-submodules=none", before, after];
   return nameStatusEntries(await gitAt(view, view.top)(list, options));
 }
-
-/** Names keep their bytes, because some of them go back to git. */
-export const BYTES = { encoding: "latin1" } as const;
 
 /** The second side of what differs between two commits or trees. */
 export async function entriesBetween(

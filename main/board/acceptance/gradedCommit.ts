@@ -6,6 +6,7 @@ import { currentBranch } from "../../repository/git/currentBranch.js";
 import { mergeBase } from "../../repository/git/mergeBase.js";
 import { objectIds } from "../../repository/git/objectIds.js";
 import { runGit } from "../../repository/git/runner.js";
+import { ReplacedObjectsError } from "../../repository/git/trueObjects.js";
 import { ignoredNames, newlyIgnored } from "../../verify/commitRules.js";
 import { changeTimesOf, compareWithHead, isUnpushed } from "../../verify/copyContent.js";
 import { withCopyView } from "../../verify/copyView.js";
@@ -20,6 +21,8 @@ import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDis
 interface GradedWork {
   exam: ExamPinGrade;
   commit: FoundCommit | undefined;
+  /** Why git couldn't tell, if the operator should know. A sentence. */
+  problem?: string;
 }
 
 interface FoundCommit {
@@ -53,8 +56,12 @@ export async function readGradedWork(
     ? await loadVerifyConfig(workspace, graded).catch(() => [])
     : undefined;
   const ran = checks?.map(({ command }) => command);
-  const commit = await readFoundCommit(workspace, lookup, ran).catch(() => undefined);
-  return { exam, commit };
+  try {
+    return { exam, commit: await readFoundCommit(workspace, lookup, ran) };
+  } catch (error) {
+    const problem = error instanceof ReplacedObjectsError ? error.message : undefined;
+    return { exam, commit: undefined, problem };
+  }
 }
 
 async function readFoundCommit(
@@ -74,7 +81,7 @@ async function readFoundCommit(
     const names = beyond.filter((entry) => !isUnpushed(entry)).map(({ name }) => name);
     const unpushed = beyond.filter(isUnpushed).map(({ name }) => name);
     const leftOutByGit = await ignoredNames((...ask) => runGit(folder, ...ask), names);
-    const merge = isAfterwards && (await previewMerge(view).catch(() => null));
+    const merge = isAfterwards && (await previewMerge(view).catch(orReplaced));
     return {
       head,
       beyond: names,
@@ -90,6 +97,12 @@ async function readFoundCommit(
           : undefined,
     };
   });
+}
+
+/** Without a preview, less is compared, so an agent must not be able to prevent it. */
+function orReplaced(error: unknown): null {
+  if (error instanceof ReplacedObjectsError) throw error;
+  return null;
 }
 
 /** Agents often create a branch of their own, but a merge takes the lane's branch. */
@@ -129,7 +142,8 @@ export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
   const exam = found.exam.status === "intact" ? left.exam : found.exam;
   if (!found.commit || !left.commit) {
     const unknown = "Ostrand could not tell whether the copy holds what its commit does";
-    return { exam, commit: undefined, caveats: [unknown] };
+    const caveat = found.problem ?? left.problem ?? unknown;
+    return { exam, commit: undefined, caveats: [caveat] };
   }
   const { head, changeTimes, scripts, merge, offBranch, unpushed } = left.commit;
   const timesBefore = found.commit.changeTimes;

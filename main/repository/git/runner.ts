@@ -1,4 +1,5 @@
 import { devNull } from "node:os";
+import type { Readable } from "node:stream";
 import { type ProgramResult, runProgram } from "../../platform/processes.js";
 import { killProcessTree } from "../../platform/processStops.js";
 import { answerOf, type GitAnswer, orNull, required } from "./answers.js";
@@ -32,7 +33,7 @@ export interface GitOptions {
   /** Receives the standard output, which isn't kept then. */
   onStdout?: (chunk: Buffer) => void;
   /** Written to git's standard input. */
-  input?: string | Uint8Array;
+  input?: string | Uint8Array | Readable;
   /**
    * With `latin1`, each character of the input and the output stands for one byte. File names that
    * aren't UTF-8 can then go back to git unchanged.
@@ -108,13 +109,15 @@ function foundFileCutShort({ end, stderr }: ProgramResult): boolean {
 
 /**
  * Git waits forever if a named pipe has taken the place of one of its files, possibly while the
- * board is locked. Checking out or merging a large repository can take long legitimately.
+ * board is locked. Checking out, merging or packing large files can take long legitimately.
  */
 const QUESTION_LIMIT_MS = 2 * 60_000;
 const WORK_LIMIT_MS = 60 * 60_000;
 
+const WORKING: ReadonlySet<string> = new Set(["merge", "pack-objects", "index-pack"]);
+
 function limitOf([command, verb]: readonly string[]): number {
-  const works = command === "merge" || (command === "worktree" && verb !== "list");
+  const works = WORKING.has(command ?? "") || (command === "worktree" && verb !== "list");
   return works ? WORK_LIMIT_MS : QUESTION_LIMIT_MS;
 }
 

@@ -1,0 +1,77 @@
+import { renameSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { deflateSync } from "node:zlib";
+import { expect, test } from "vitest";
+import type { TestRepository } from "../../repository/testing/testRepository.js";
+import { diffReturnedCopy } from "./copyReview.js";
+import { promoteLaneBranch } from "./promotion.js";
+import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
+import { verifyReturnedPacket } from "./verifyReturned.js";
+
+/**
+ * An agent that may commit can write among the repository's single objects. Git reads back whatever
+ * lies under an object's name.
+ */
+function storedAt({ top, git }: TestRepository, revision: string) {
+  const id = git("rev-parse", revision);
+  const file = path.join(top, ".git/objects", id.slice(0, 2), id.slice(2));
+  return {
+    id,
+    replace(type: string, content: string | Buffer): void {
+      const bytes = Buffer.from(content);
+      renameSync(file, `${file}.kept`);
+      writeFileSync(
+        file,
+        deflateSync(Buffer.concat([Buffer.from(`${type} ${bytes.length}\0`), bytes])),
+      );
+    },
+    restore: () => renameSync(`${file}.kept`, file),
+  };
+}
+
+/** The stored form of a folder that holds one file. */
+const folderOf = (name: string, id: string) =>
+  Buffer.concat([Buffer.from(`100644 ${name}\0`), Buffer.from(id, "hex")]);
+
+async function returnedWork() {
+  const work = await makeReturnedWork(["grep", "-q", "sorted", "part/list.txt"]);
+  const { request, shop, copy } = work;
+  const lane = { boardFolderPath: request.boardFolderPath, taskId: TASK, agentId: "claude" };
+  const merge = () => promoteLaneBranch({ ...lane, repoPath: shop.top });
+  copy.commit({ "part/list.txt": "sorted\n" });
+  return { ...work, merge, head: shop.git("rev-parse", "HEAD") };
+}
+
+test("a text that was replaced after its checks isn't merged", async () => {
+  const { request, shop, merge, head } = await returnedWork();
+  expect(await verifyReturnedPacket(request)).toMatchObject({ allPassed: true });
+  const list = storedAt(shop, `cv/claude/${TASK}:part/list.txt`);
+  list.replace("blob", "worse\n");
+  await expect(merge()).rejects.toThrow(
+    "git has stored for part/list.txt isn't what was committed",
+  );
+  expect(shop.git("rev-parse", "HEAD")).toBe(head);
+  expect(shop.git("status", "--porcelain")).toBe("");
+  list.restore();
+  expect(await merge()).toMatchObject({ merged: true, gateGreen: true });
+
+  // What was merged lies where no agent can write.
+  list.replace("blob", "worse\n");
+  expect(shop.git("show", "HEAD:part/list.txt")).toBe("sorted");
+});
+
+test("checks don't count for a commit that only seemed to hold the copy's files", async () => {
+  const { request, shop, copy, merge } = await returnedWork();
+  copy.commit({ "part/list.txt": "worse\n" });
+  const part = storedAt(shop, `cv/claude/${TASK}:part`);
+  copy.write({ "part/list.txt": "sorted\n" });
+  copy.git("add", ".");
+  part.replace("tree", folderOf("list.txt", copy.git("hash-object", "part/list.txt")));
+  expect(copy.git("status", "--porcelain")).toBe("");
+
+  const checked = await verifyReturnedPacket(request);
+  expect(checked.checkInputs?.caveats).toEqual([expect.stringContaining("stored for part isn't")]);
+  await expect(diffReturnedCopy(request)).rejects.toThrow("stored for part isn't");
+  part.restore();
+  await expect(merge()).rejects.toThrow("promotion requires verified work");
+});

@@ -1,0 +1,76 @@
+import { required } from "../repository/git/answers.js";
+import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
+import { objectIds } from "../repository/git/objectIds.js";
+import {
+  type ObjectNames,
+  objectNamesIn,
+  requireTrueObjects,
+} from "../repository/git/trueObjects.js";
+import { BYTES, type CommitView, gitAt } from "./copyView.js";
+
+interface MergedCommits {
+  /** The last commit of the operator's branch. */
+  onto: string;
+  /** The newest commit that both sides have in common, if any. */
+  shared: string | null;
+}
+
+/**
+ * Everything that a merge reads, and what stands beside each other in a comparison of its two sides.
+ * Whoever uses them has to make sure that none was replaced: an agent could otherwise let the
+ * operator see, and the checks judge, another text than the merge brings.
+ */
+export async function objectsOfMerge(
+  view: CommitView,
+  { onto, shared }: MergedCommits,
+): Promise<ObjectNames> {
+  const { commit, top } = view;
+  const base = shared ?? onto;
+  const brings = ["rev-list", "--objects", commit, ...(shared ? [onto] : []), `^${base}`];
+  const [brought, compared] = await Promise.all([
+    gitAt(view, top)(brings, BYTES),
+    differingObjects(view, base, commit),
+  ]);
+  const names = new Map([...objectNamesIn(brought), ...compared]);
+  const revisions = [...names.keys(), base, `${base}^{tree}`];
+  const ids = required(await objectIds(top, revisions, view.optionsAt(top)));
+  // A repository that was cloned in part lacks some, which git then can't read either.
+  const found = ids.filter((id) => id !== null);
+  return new Map(found.map((id) => [id, names.get(id) ?? ""]));
+}
+
+/**
+ * Packs these objects and what the merge will write, so that git's own merge reads nothing else,
+ * whatever an agent does meanwhile.
+ */
+export async function packMerge(
+  view: CommitView,
+  objects: ObjectNames,
+  { onto, after, into }: { onto: string; after: string; into: string },
+): Promise<void> {
+  const written = after === view.commit ? [] : await differingObjects(view, onto, after);
+  const all = new Map([...objects, [after, ""], ...written]);
+  await requireTrueObjects(into, all, { from: view.optionsAt(view.top) });
+}
+
+const ABSENT = "000000";
+
+/** The files and folders that differ between two commits or trees, each as both sides have it. */
+async function differingObjects(
+  view: CommitView,
+  from: string,
+  to: string,
+): Promise<[id: string, name: string][]> {
+  const compare = ["diff-tree", "-r", "-t", "-z", "--no-renames", "--no-abbrev", from, to];
+  const text = await gitAt(view, view.top)(compare, BYTES);
+  return [...text.matchAll(/:([^\0]+) \w\0([^\0]+)\0/g)].flatMap(([, sides = "", name = ""]) => {
+    const [oldMode, mode, oldId = "", id = ""] = sides.split(" ");
+    const both: [mode: string | undefined, id: string][] = [
+      [oldMode, oldId],
+      [mode, id],
+    ];
+    return both.flatMap(([kind, each]): [string, string][] =>
+      kind === ABSENT || kind === SUBMODULE_MODE ? [] : [[each, shownName(name)]],
+    );
+  });
+}
