@@ -1,6 +1,6 @@
 import { readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
 import {
   isLiveStatus,
   RUN_STATUSES,
@@ -120,6 +120,17 @@ async function readKeptRuns(boardFolderPath: string): Promise<KeptRun[]> {
     cache.delete(key);
     return [];
   }
+}
+
+/**
+ * The process id of a run's agent, as it was stored at the start. It means something only while a
+ * process of this run has it.
+ */
+export async function recordedPid(boardFolderPath: string, runId: string): Promise<number | null> {
+  const file = path.join(runHistoryFolder(boardFolderPath), runId + FILE_ENDING);
+  const stored = parseJson(await readRegularFile(file, "utf8").catch(() => ""));
+  const { pid } = membersOf(membersOf(stored).run);
+  return isWhole(pid) ? pid : null;
 }
 
 /** The id of the board's newest run. Undefined if none was stored. */

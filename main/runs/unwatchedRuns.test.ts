@@ -105,11 +105,18 @@ test("the first listing of a board finds what lives of its runs, also when no ma
   startProcess("sleep", ["60"], { CORVANE_RUN_ID: "run-7" });
   const ended = { status: "exited", exitCode: 0, endedAt: "2026-03-02T09:00:00.000Z" } as const;
   await saveRun({ ...startedRun("run-7", 99999998), boardFolderPath, ...ended });
+  // Nobody saw how this agent ended, and its server lives on.
+  startProcess("sleep", ["60"], { CORVANE_RUN_ID: "run-9" });
+  await saveRun({ ...startedRun("run-9", 99999998), boardFolderPath });
   const listed = await listRunsForBoard(boardFolderPath);
   const statusOf = (id: string) => listed.find(({ runId }) => runId === id)?.status;
-  expect([statusOf("run-6"), statusOf("run-7")]).toEqual(["running-from-before", "exited"]);
+  expect(["run-6", "run-7", "run-9"].map(statusOf)).toEqual([
+    ...["running-from-before", "exited", "unknown-after-quit"],
+  ]);
   expect(listLiveRuns()).toMatchObject([{ runId: "run-6" }]);
-  await vi.waitUntil(() => listLeftRuns()[0]?.runId === "run-7", { timeout: 5000 });
+  const left = () => listLeftRuns().map(({ runId }) => runId);
+  await vi.waitUntil(() => left().length === 2, { timeout: 5000 });
+  expect(left().sort()).toEqual(["run-7", "run-9"]);
 });
 
 test("a lane isn't free because the computer's processes can't be read", async () => {

@@ -3,7 +3,7 @@ import { isProcessAlive } from "../platform/processFacts.js";
 import { type LiveProcess, readProcessTable } from "../platform/processTable.js";
 import { isOwnerAlive, type OwnChildRecord, ownProcessFinder } from "./ownChildren.js";
 import { boardUsageKey } from "./runFolders.js";
-import { readRunHistory } from "./runHistory.js";
+import { readRunHistory, recordedPid } from "./runHistory.js";
 import { readRunLogTail } from "./runLogTail.js";
 import { runProcessFinder } from "./runProcesses.js";
 import {
@@ -127,8 +127,11 @@ async function takeUpFromHistory(
       const findProcesses = runProcessFinder(run.runId, () => false);
       const living = await findProcesses().catch(() => []);
       const [first] = living;
-      if (!first || !isOpen(run)) return;
-      const record: RunRecord = { ...run, pid: first.pid, status: statusAlive(run) };
+      if (!first) return;
+      const pid = await recordedPid(boardFolderPath, run.runId);
+      const record: RunRecord = { ...run, pid: pid ?? first.pid };
+      if (hasAgent(record, living)) record.status = statusAlive(run);
+      if (!isOpen(run)) return;
       watch({ record, findProcesses, living });
       emitRun(record);
     }),
