@@ -94,7 +94,9 @@ function recordedActs(
         return run && !isTold ? [entry, runEntry(run, actorOf(run))] : [entry];
       }
       case "return": {
-        const dispatch = steps.slice(0, index).findLast((before) => before.agent === agent);
+        const dispatch = steps
+          .slice(0, index)
+          .findLast((before) => before.agent === agent && before.kind !== "return");
         const hasRun = dispatch !== undefined && runOf.get(dispatch)?.status === "exited";
         const { isUnfinished } = step;
         return [{ ...about, kind: step.kind, hasRun, isUnfinished }];

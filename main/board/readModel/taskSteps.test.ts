@@ -20,6 +20,7 @@ test("tells a task's steps, and each return once", () => {
     returned("codex", "IN_PROGRESS"),
     returned("codex", "BLOCKED"),
     returned("codex"),
+    returned("codex"),
     returned("somebody"),
     changes,
     dispatchOf("TASK-0002", "kimi"),
@@ -32,11 +33,12 @@ test("tells a task's steps, and each return once", () => {
   expect(steps.map(({ kind, agent }) => `${kind} ${agent}`)).toEqual([
     "dispatch codex",
     "return codex",
+    "return codex",
     "changes codex",
     "move claude",
     "return codex",
     "dispatch claude",
     "accept codex",
   ]);
-  expect(steps[1]).toMatchObject({ isUnfinished: false });
+  expect(steps.slice(1, 3)).toMatchObject([{ isUnfinished: true }, { isUnfinished: false }]);
 });

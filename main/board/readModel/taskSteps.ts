@@ -51,9 +51,10 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
         const last = newest.get(author);
         const isUnfinished = state === "BLOCKED";
         // Agents often write the same return in two places.
-        if (last?.kind === "return") last.isUnfinished = isUnfinished;
-        else if (last || newest.size === 0)
+        const isTold = last?.kind === "return" && last.isUnfinished === isUnfinished;
+        if (!isTold && (last || newest.size === 0)) {
           add({ kind: "return", at, agent: author, isUnfinished });
+        }
         break;
       }
       case "request_changes":
