@@ -217,6 +217,9 @@ async function factsOfStart(
 
   const goneCopy = copy && (await problemOfCopy(bridge, copy, agentName));
   if (goneCopy) return goneCopy;
+  // The operator isn't asked for a repository in vain.
+  const hindered = runs && canRun && (await runRefusal(bridge, { boardFolderPath, ...lane }));
+  if (hindered) return hindered;
   const project = question.project ?? projectOf(question, ops);
   const found = handsOver
     ? await findWorkPlace(bridge, { project, copies: copiesOfTask(ops, lane), needsCopy: canRun })
@@ -228,8 +231,6 @@ async function factsOfStart(
   const agentFacts = { agentId: profile?.id, agentName, canRun };
   const facts = { boardFolderPath, ...agentFacts, place, choose, project, revision };
   if (!runs && !isRunLater) return { ...facts, signInWarning: undefined };
-  const hindered = runs && canRun && (await runRefusal(bridge, { boardFolderPath, ...lane }));
-  if (hindered) return hindered;
   const own = copy ?? copiesOfTask(ops, lane).own;
   const workPlace = { ...lane, boardFolderPath, copy: own, repository: folderOf(place) };
   const judged = canRun ? await askAboutSettings(bridge, workPlace).catch(sentenceText) : true;
