@@ -1,8 +1,9 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { claimInstance, instanceAddress } from "./singleInstance.js";
 
 let folder = "";
@@ -73,6 +74,29 @@ test("a start waits for an owner that is ending, and then holds the folder", asy
   expect(readdirSync(join(folder, "second-starts"))).toEqual([]);
   log.mockRestore();
 });
+
+test.runIf(process.platform === "linux")(
+  "another account that knocks and never hangs up neither stops the application nor shows it",
+  async () => {
+    const shown = vi.fn(() => true);
+    expect(await claimInstance(folder, [], shown)).toBe(true);
+    const handles = () => readdirSync("/proc/self/fd").length;
+    const before = handles();
+    const strangers = Array.from({ length: 300 }, () => {
+      const socket = connect({ path: instanceAddress(realpathSync(folder)), allowHalfOpen: true });
+      socket.on("error", () => {}).resume();
+      return socket;
+    });
+    onTestFinished(() => strangers.forEach((socket) => void socket.destroy()));
+    await vi.waitFor(() => expect(strangers.every((socket) => socket.readableEnded)).toBe(true));
+    // Each of them still has its own end, and the application none.
+    expect(handles() - before).toBeLessThanOrEqual(strangers.length);
+    expect(shown).not.toHaveBeenCalled();
+
+    expect(await claimInstance(folder, ["--new-task"], () => true)).toBe(false);
+    expect(shown.mock.calls).toEqual([[["--new-task"]]]);
+  },
+);
 
 test("on a Mac, a running application can still be reached after days", () => {
   const settings = "/Users/ada/Library/Application Support/Ostrand";

@@ -20,6 +20,8 @@ import { makeDataFolder } from "./userFolders.js";
 const HAND_OVER_MS = 5000;
 const RETRY_MS = 50;
 const HEARD = "heard";
+/** Starts that come at the same moment. Others try again. */
+const CONNECTIONS_MAX = 10;
 /** The ending of a file that is complete. */
 const WHOLE = ".json";
 /** Added to the name of a file that the owner didn't take, because it is ending. */
@@ -42,8 +44,8 @@ export async function claimInstance(
   const address = instanceAddress(realpathSync(dataFolder));
   const readLetters = () => {
     const whole = readdirSync(letters).filter((name) => name.endsWith(WHOLE));
-    // The second start had no space on the disk to write its arguments.
-    if (whole.length === 0) onSecondStart([]);
+    // Any account can knock. Without a letter it is another start only if the disk has no space.
+    if (whole.length === 0 && !hasSpace(letters)) onSecondStart([]);
     for (const name of whole) {
       const letter = join(letters, name);
       const theirArguments = parseLetter(readFileSync(letter, "utf8"));
@@ -77,7 +79,9 @@ export async function claimInstance(
     }
     await pause(waits ? LOOK_AGAIN_MS : RETRY_MS);
   }
-  throw new Error("Ostrand is running already, but doesn't answer. End it, then start again.");
+  throw new Error(
+    "Ostrand is running already, but doesn't answer. End it, then start again. If it isn't running, another account on this computer may have taken its place, and only an administrator can end that program.",
+  );
 }
 
 /** More bytes don't fit into the address of a socket on macOS. */
@@ -101,8 +105,10 @@ async function hold(dataFolder: string, address: string, onKnock: () => void): P
   const server = createServer((socket) => {
     socket.on("error", () => {});
     onKnock();
-    socket.end(HEARD);
+    // Whoever never hangs up would otherwise keep a handle of this process, which has few.
+    socket.end(HEARD, () => socket.destroy());
   });
+  server.maxConnections = CONNECTIONS_MAX;
   server.unref();
   return new Promise((resolve, reject) => {
     server.once("error", (error) =>
@@ -149,6 +155,13 @@ function writeLetter(letters: string, ownArguments: readonly string[]): string {
     rmSync(draft, { force: true });
   }
   return draft + WHOLE;
+}
+
+function hasSpace(letters: string): boolean {
+  const trial = writeLetter(letters, []);
+  const isWritten = existsSync(trial);
+  rmSync(trial, { force: true });
+  return isWritten;
 }
 
 function parseLetter(text: string): string[] | undefined {
