@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import {
@@ -46,6 +47,21 @@ it("tells what a project is made with and what to look at next", async () => {
     git: { root: top, branch: null, changedFiles: 2, status: "dirty" },
     nextChecks: ["Review uncommitted repo changes before dispatch."],
   });
+});
+
+it("starts nothing that the settings of the folder name", async () => {
+  const trace = path.join(folder.path, "trace");
+  const top = path.join(folder.path, "received");
+  const received = makeTestRepository(top, { ".gitattributes": "* filter=theirs", "a.txt": "a" });
+  received.git("config", "core.fsmonitor", `touch '${trace}'; false`);
+  for (const setting of ["clean", "process"]) {
+    received.git("config", `filter.theirs.${setting}`, `touch '${trace}'; cat`);
+  }
+  received.git("config", "filter.theirs.required", "true");
+  received.write({ "a.txt": "b" });
+  const { git } = await scanSource({ kind: "folder", target: top });
+  expect(existsSync(trace)).toBe(false);
+  expect(git).toMatchObject({ changedFiles: 1, status: "dirty" });
 });
 
 it.each([

@@ -174,7 +174,7 @@ async function readGit(root: string): Promise<SourceGitState> {
   const [top, branch, status] = await Promise.all([
     topFolder(root, QUESTION).then(orNull),
     currentBranch(root, QUESTION).then(orNull),
-    tryGit(root, ["status", "--porcelain", "--ignore-submodules=none"], QUESTION),
+    readStatus(root),
   ]);
   if (top === null || branch === null || status === null) {
     const isRepo = (await existingOf(root, [".git"])).size > 0;
@@ -188,6 +188,25 @@ async function readGit(root: string): Promise<SourceGitState> {
     changedFiles,
     status: changedFiles === 0 ? "clean" : "dirty",
   };
+}
+
+/**
+ * The folder may come from anybody and is only looked at. So git starts no filter that the folder's
+ * own settings name, and doesn't look into submodules, which have settings of their own.
+ */
+async function readStatus(root: string): Promise<string | null> {
+  const list = await tryGit(root, ["config", "--list", "-z", "--show-scope"], QUESTION);
+  if (list === null) return null;
+  const settings: Record<string, string> = {};
+  for (const [, name] of list.matchAll(
+    /(?:^|\0)(?:local|worktree)\0filter\.([^\0]*)\.[^.\0]+\n/g,
+  )) {
+    // Git prefers a process, and an empty one does nothing.
+    settings[`filter.${name}.process`] = "";
+    settings[`filter.${name}.required`] = "false";
+  }
+  const status = ["status", "--porcelain", "--ignore-submodules=dirty"];
+  return await tryGit(root, status, { ...QUESTION, settings });
 }
 
 function buildNextChecks({ git, scripts, frameworks }: SourceScanResult): string[] {
