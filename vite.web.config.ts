@@ -37,7 +37,8 @@ export default defineConfig({
     chunkSizeWarningLimit: 4000,
     rollupOptions: { input: ["src/web/index.html", "src/web/sign-in.html"] },
   },
-  preview: { host: "localhost", port: 5174, strictPort: true },
+  // Vite gives the ports from 5173 on to any project, whose pages could read this one's storage.
+  preview: { host: "localhost", port: 6174, strictPort: true },
 });
 
 /** The service and the providers that this build knows, and nobody else. */

@@ -2,4 +2,4 @@
 import { runTool, setUpPackages } from "./packages.mjs";
 
 setUpPackages();
-runTool("web");
+runTool("web", process.argv.slice(2));

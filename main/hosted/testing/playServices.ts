@@ -14,7 +14,7 @@ playRoadmaps(playHosted(service));
 playTeams(service);
 const { origin } = service;
 // The page for browsers has an address of its own, which must be allowed to read the answers.
-service.pageOrigin = "http://localhost:5174";
+service.pageOrigin = "http://localhost:6174";
 console.log(
   `Start the application with:   CORVANE_API_BASE=${origin} CORVANE_OUTSIDE_BASE=${origin} OSTRAND_MIXPANEL_TOKEN=try npm start`,
 );
