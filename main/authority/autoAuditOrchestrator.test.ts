@@ -161,7 +161,8 @@ it.each([
   [[finding("high", 1.2)], {}, "parse_failed"],
   [[{ ...finding("high", 1), evidence: null }], {}, "parse_failed"],
   [[], { auditor: "x".repeat(100) }, "invalid_response"],
-])("an invalid answer is a failed audit: %j %j", async (findings, answer, error) => {
+  [Array(101).fill(finding("high", 1)), {}, "invalid_response"],
+])("an invalid answer is a failed audit: %.60j %j", async (findings, answer, error) => {
   const { run } = await openAudits(findings, answer);
   const { result } = await run();
   expect(result).toMatchObject({ kind: "failed", error });

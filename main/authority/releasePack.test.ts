@@ -60,6 +60,15 @@ it.each<[what: string, PackOptions, status: string, message: string]>([
   ["no archive", { archive: "echo text > pack.tar" }, "broken", "could not be inspected"],
 
   [
+    "200,000 members",
+    {
+      archive:
+        "tar --no-recursion -cf one.tar root; head -c 512 one.tar > header; for n in 10 10 10 10 10 2; do for i in $(seq $n); do cat header; done > more; mv more header; done; mv header pack.tar",
+    },
+    "broken",
+    "it has more than 100000 members",
+  ],
+  [
     "a seal of 17 MB",
     { after: "truncate -s 17M root/SHA256SUMS.sig" },
     "broken",

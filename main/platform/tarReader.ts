@@ -19,6 +19,8 @@ export interface TarMember {
 
 const BLOCK = 512;
 const MAX_EXTENDED_HEADER_BYTES = 1024 * 1024;
+/** Callers remember something about each one. */
+const MAX_MEMBERS = 100_000;
 
 /** `onMember` returns a function that receives the entry's content, or undefined to skip it. */
 export async function readTar(
@@ -29,6 +31,7 @@ export async function readTar(
   const source = createSource(await openContent(file), maxBytes);
   let records: ExtendedRecords | undefined;
   let longNames: string[] = [];
+  let members = 0;
   try {
     for (;;) {
       const block = await source.read(BLOCK, "may end here");
@@ -39,7 +42,9 @@ export async function readTar(
         if (header.size > MAX_EXTENDED_HEADER_BYTES) throw new Error("a header is too long");
         const content = await source.read(header.size);
         await source.read(paddingOf(header.size));
-        if (header.type === "L") longNames.push(textOf(content));
+        if (header.type === "L" && longNames.push(textOf(content)) > 1) {
+          throw new Error("a member has two long names");
+        }
         if (header.type === "x") {
           // Some programs use the first such header, others the last.
           if (records) throw new Error("a member has two extended headers");
@@ -53,6 +58,8 @@ export async function readTar(
         }
         continue;
       }
+      members += 1;
+      if (members > MAX_MEMBERS) throw new Error(`it has more than ${MAX_MEMBERS} members`);
       const member = memberOf(header, records ?? new Map(), longNames);
       await source.pass(member.size, onMember(member) ?? (() => {}));
       await source.read(paddingOf(member.size));

@@ -69,6 +69,10 @@ export async function runAutoAudit(
       "Auditor response did not match the expected JSON shape (after stripping code fences).",
     );
   }
+  if (response.findings.length > MAX_FINDINGS) {
+    const message = `The auditor answered with more than ${MAX_FINDINGS} findings, so none of them was used.`;
+    return failed("invalid_response", message);
+  }
   const { auditor, target } = response;
   if (auditor !== auditorAgent || target !== targetAgent) {
     return failed(
@@ -81,6 +85,9 @@ export async function runAutoAudit(
   const outcome = escalatedFindings.length > 0 ? "escalated" : "auto_resolved";
   return { kind: "completed", auditId, response, escalatedFindings, outcome };
 }
+
+/** Each one can become a dispute on the board's record, and a message to the operator's programs. */
+const MAX_FINDINGS = 100;
 
 /** The name comes from the model and is passed on to the operator's receivers. */
 function shortName(name: string): string {
