@@ -1,6 +1,7 @@
 import { Field } from "../components/ui/Field.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
 import { TextInput } from "../components/ui/TextInput.js";
+import { hasHostedService } from "../lib/bridge.js";
 import {
   type CompanyChoice,
   modelCompanyOptions,
@@ -23,7 +24,7 @@ export function ModelCompanyField({ value, onChange, disabled = false }: Props) 
     <>
       <Field
         label="Whose model does it run on?"
-        hint="A referee from a different company checks this agent’s work, so Ostrand needs to know who makes the model it runs on — the maker, not where it is hosted. If it varies, choose “Another company, or several…” and list every one it may use. You can change this later."
+        hint={`${hasHostedService() ? "A referee from a different company checks this agent’s work, so Ostrand needs to know who makes the model it runs on — the" : "The"} maker, not where it is hosted. If it varies, choose “Another company, or several…” and list every one it may use. You can change this later.`}
       >
         <SelectControl
           value={value.choice}

@@ -2,6 +2,7 @@
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import { modelVendorList, profileForAgent } from "../../../common/agents/agentVendors.js";
 import type { Contradiction, DriftCompareResult } from "../../../common/hosted/referee.js";
+import { hasHostedService } from "../../lib/bridge.js";
 import {
   companyLabel,
   pickRefereeVendor,
@@ -53,6 +54,7 @@ export interface RefereeVendorPick {
   vendor: string;
   /** The companies whose models the agent uses. */
   avoidVendors: readonly string[];
+  /** What the operator has to know before he asks a referee, if there is a service for that. */
   note: string | null;
 }
 
@@ -67,11 +69,11 @@ export function refereeVendorForReturn(
   }
   if (choice.reason === "unknown_vendor") {
     const note = `We couldn't tell which company's model ${name} uses. Before you run the referee, pick its vendor below, so the referee comes from a different company.`;
-    return { vendor: "", avoidVendors: [], note };
+    return { vendor: "", avoidVendors: [], note: hasHostedService() ? note : null };
   }
   const { avoidVendors } = choice;
   const note = `${name} runs on ${modelVendorList(avoidVendors)}, and every referee the service would pick today is one of them. A check from here wouldn’t be independent, so its answer would not be used.`;
-  return { vendor: "", avoidVendors, note };
+  return { vendor: "", avoidVendors, note: hasHostedService() ? note : null };
 }
 
 export type RefereePanelState =
