@@ -1,6 +1,6 @@
 import { useCallback, useMemo } from "react";
 import { laneOf } from "../../../common/board/standing.js";
-import { isLiveStatus } from "../../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import { type BoardState, isBoardRead, presentRecord } from "../../board/boardState.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
@@ -52,8 +52,8 @@ export function AgentRunsPage() {
 
   const { packetsById } = board;
   const { boardRuns } = runs;
-  const stageOf = useCallback<StageOfRun>(
-    ({ runId, taskId, agent }) => {
+  const stageOf = useMemo<StageOfRun>(() => {
+    const find: StageOfRun = ({ runId, taskId, agent }) => {
       const packet = packetsById.get(taskId);
       if (!packet) return undefined;
       // What an earlier run returned was answered before the next one began.
@@ -64,9 +64,14 @@ export function AgentRunsPage() {
       // The lane of an agent whose task went to another one is over.
       const without = standing.lanes.length > 0 ? "notChosen" : standing.stage;
       return laneOf(standing, agent)?.stage ?? without;
-    },
-    [opsSnapshot, packetsById, boardRuns],
-  );
+    };
+    // The page asks about all runs each time it is rendered, also for each letter of a search.
+    const known = new Map<RunRecord, ReturnType<StageOfRun>>();
+    return (run) => {
+      if (!known.has(run)) known.set(run, find(run));
+      return known.get(run);
+    };
+  }, [opsSnapshot, packetsById, boardRuns]);
 
   const taskControls = (packet: PacketRecord) => (
     <LaneOperatorControls
