@@ -221,8 +221,10 @@ async function factsOfStart(
   const hindered = runs && canRun && (await runRefusal(bridge, { boardFolderPath, ...lane }));
   if (hindered) return hindered;
   const project = question.project ?? projectOf(question, ops);
+  const copies = copiesOfTask(ops, lane);
+  if (question.isRevision) copies.isSentBack = true;
   const found = handsOver
-    ? await findWorkPlace(bridge, { project, copies: copiesOfTask(ops, lane), needsCopy: canRun })
+    ? await findWorkPlace(bridge, { project, copies, needsCopy: canRun })
     : undefined;
   if (found === null || (found && "message" in found)) return found;
   const { place, choose } = found ?? { place: undefined, choose: [] };
@@ -231,7 +233,7 @@ async function factsOfStart(
   const agentFacts = { agentId: profile?.id, agentName, canRun };
   const facts = { boardFolderPath, ...agentFacts, place, choose, project, revision };
   if (!runs && !isRunLater) return { ...facts, signInWarning: undefined };
-  const own = copy ?? copiesOfTask(ops, lane).own;
+  const own = copy ?? copies.own;
   const workPlace = { ...lane, boardFolderPath, copy: own, repository: folderOf(place) };
   const judged = canRun ? await askAboutSettings(bridge, workPlace).catch(sentenceText) : true;
   if (judged !== true) return judged === false ? null : refusal(judged);

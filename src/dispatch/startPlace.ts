@@ -5,7 +5,7 @@ import { textOrAbsent } from "../../common/lib/json.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import type { RepositoryInspection } from "../../common/repository/repository.js";
 import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
-import { latestDispatchFor, taskDispatches } from "../lanes/laneRecords.js";
+import { latestDispatchFor, openChangeRequest, taskDispatches } from "../lanes/laneRecords.js";
 import { answerWithin } from "../lib/answerWithin.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
@@ -74,9 +74,9 @@ interface FoundPlace {
 export async function placeOfTask(
   bridge: PlaceBridge,
   project: Pick<ProjectRecord, "source"> | undefined,
-  { own, others }: TaskCopies,
+  { own, others, isSentBack }: TaskCopies,
 ): Promise<string | null> {
-  const earlier = own && (await repositoryOfCopy(bridge, own));
+  const earlier = own && (await repositoryOfCopy(bridge, own, isSentBack));
   if (earlier) return earlier;
   const attached = ownFolder(project);
   if (attached) return attached;
@@ -92,28 +92,43 @@ export interface TaskCopies {
   own: string | undefined;
   /** Those of other agents, the newest first. */
   others: readonly string[];
+  /** The agent goes on with its work, which its branch has also if the copy is gone. */
+  isSentBack: boolean;
 }
 
 export function copiesOfTask(
   ops: OpsSnapshot,
   { taskId, agentId }: { taskId: string | undefined; agentId: string },
 ): TaskCopies {
-  if (!taskId) return { own: undefined, others: [] };
+  if (!taskId) return { own: undefined, others: [], isSentBack: false };
   const copyOf = (dispatch: RecentDispatch | undefined) =>
     textOrAbsent(dispatch?.pin?.sandboxWorkspace);
   const own = copyOf(latestDispatchFor(ops, taskId, agentId));
   const all = taskDispatches(ops, taskId)
     .toSorted((a, b) => (b.chainPosition ?? 0) - (a.chainPosition ?? 0))
     .flatMap((dispatch) => copyOf(dispatch) ?? []);
-  return { own, others: [...new Set(all)].filter((copy) => copy !== own) };
+  return {
+    own,
+    others: [...new Set(all)].filter((copy) => copy !== own),
+    isSentBack: openChangeRequest(ops, taskId, agentId) !== undefined,
+  };
 }
 
-/** The repository that an existing copy belongs to. Null if the copy can't be used any more. */
-async function repositoryOfCopy(bridge: PlaceBridge, copy: string): Promise<string | null> {
+/**
+ * The repository that an existing copy belongs to. Null if the copy can't be used any more, unless
+ * its branch is still wanted.
+ */
+async function repositoryOfCopy(
+  bridge: PlaceBridge,
+  copy: string,
+  wantsBranch = false,
+): Promise<string | null> {
   const beside = repositoryBesideCopy(copy);
   if (beside === null) return null;
   const inspection = await inspect(bridge, copy);
-  if (isGone(inspection)) return null;
+  if (isGone(inspection)) {
+    return wantsBranch && (await folderExists(bridge, beside)) ? beside : null;
+  }
   if (inspection?.state !== "git-error") return inspection?.repository ?? beside;
   // Git can't read a copy either whose repository was moved or deleted.
   return (await folderExists(bridge, beside)) === false ? null : beside;

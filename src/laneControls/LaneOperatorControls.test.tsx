@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { appendFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
@@ -209,6 +210,28 @@ test("a change request whose instructions failed writes them again, and nothing 
       revision: expect.objectContaining({ reason }),
     }),
   );
+});
+
+test("work whose copy was removed is sent back in a new one, with the reason as it was typed", async () => {
+  const work = await returnedTask();
+  const { workspacePath } = work.request;
+  work.shop.git("worktree", "remove", "--force", workspacePath);
+  render(<Panel work={work} />);
+  await press("Request changes");
+  type("What must change before this work is acceptable?", "Sort it downwards.");
+  await press("Request changes");
+  await screen.findByText(/worked is gone: .*Start the task again to make a new one\./, {}, SLOW);
+  expect((await work.records()).some((record) => record.type === "request_changes")).toBe(false);
+
+  await press("Start it again");
+  await screen.findByText(/^Changes requested\. .* for a new isolated copy\./, {}, SLOW);
+  // Its branch still has what the agent committed.
+  expect(existsSync(join(workspacePath, "done.txt"))).toBe(true);
+  const records = await work.records();
+  expect(records.slice(-2)).toMatchObject([
+    { type: "request_changes", reason: "Sort it downwards." },
+    { type: "dispatch", revisionReason: "Sort it downwards." },
+  ]);
 });
 
 test("nothing runs on the old instructions while the new ones are written", async () => {

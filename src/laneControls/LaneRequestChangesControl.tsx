@@ -2,9 +2,10 @@ import { OPERATOR_TEXT_MAX } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { isWebShell } from "../lib/bridge.js";
+import { dropSentDraft, useDraft } from "../lib/drafts.js";
 import { askForChanges } from "./acts/askForChanges.js";
 import { laneAct, useLaneAct } from "./acts/laneActs.js";
-import { laneDrafts } from "./acts/laneDrafts.js";
+import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
 import {
   changesSentText,
   isUnderWay,
@@ -34,12 +35,13 @@ export function LaneRequestChangesControl(props: Props) {
   const { taskId, agentId, laneId, packetPath } = target;
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
   const [phase, act] = useLaneAct("changes", place);
+  const [draft] = useDraft(laneDrafts.changes, draftPlace(place));
   if (isWebShell()) return null;
 
   if (phase?.kind === "sent") {
     return (
       <div className="stack" role="status" data-testid="lane-changes" data-phase="sent">
-        <p>{changesSentText}</p>
+        <p>{changesSentText(phase.isNewCopy)}</p>
         {phase.warning && <p className="pending">{phase.warning}</p>}
       </div>
     );
@@ -49,11 +51,16 @@ export function LaneRequestChangesControl(props: Props) {
     ? { boardFolderPath, packetPath, taskId, agentId, workspacePath }
     : null;
   const isBusy = isUnderWay(phase);
-  const send = async (reason: string) => {
-    if (!request || !(await requestChanges(act, request, reason, onRequested))) return false;
+  const send = async (reason: string, needsNewCopy = false) => {
+    const asked = request && { ...request, needsNewCopy };
+    if (!asked || !(await requestChanges(act, asked, reason, onRequested))) return false;
     // What stood in the way of merging the earlier work says nothing about the next.
     laneAct("promotion", place).set(undefined);
     return true;
+  };
+  /** In a new copy, with the reason as it was typed. */
+  const startAgain = async () => {
+    if (await send(draft.trim(), true)) dropSentDraft(laneDrafts.changes, draftPlace(place), draft);
   };
   const press = () => {
     if (phase?.kind === "recorded_only") {
@@ -73,7 +80,7 @@ export function LaneRequestChangesControl(props: Props) {
           maxLength={OPERATOR_TEXT_MAX}
           submit="Request changes"
           disabled={disabled || !request}
-          onSubmit={send}
+          onSubmit={(reason) => send(reason)}
           onCancel={() => act.set(undefined)}
         />
       ) : (
@@ -94,6 +101,7 @@ export function LaneRequestChangesControl(props: Props) {
           refusal={phase.refusal}
           {...{ boardFolderPath, agentId }}
           onChange={(refusal) => act.set({ kind: "draft", ...(refusal && { refusal }) })}
+          onStartAgain={draft.trim() ? startAgain : undefined}
         />
       )}
       {phase?.kind === "recorded_only" && (

@@ -18,7 +18,7 @@ export type ChangesPhase =
   | { kind: "submitting" }
   /** The agent's new instructions are being written. */
   | { kind: "redispatching" }
-  | { kind: "sent"; warning?: string | undefined }
+  | { kind: "sent"; isNewCopy?: boolean; warning?: string | undefined }
   /** The request is recorded, but the instructions couldn't be written. */
   | { kind: "recorded_only"; reason: string; text: string }
   | { kind: "error"; text: string };
@@ -30,10 +30,12 @@ interface ChangesRequest {
   /** The agent of the lane. */
   agentId: string;
   workspacePath: string | null;
+  /** The agent's copy is gone, so it goes on in a new one. */
+  needsNewCopy?: boolean;
 }
 
-export const changesSentText =
-  "Changes requested. Your reason is saved to the record and written into the agent's new task instructions, for the same isolated copy. No run was started: the agent gets the new instructions the next time it runs this task. Checks from before this request no longer count toward accepting it.";
+export const changesSentText = (isNewCopy = false) =>
+  `Changes requested. Your reason is saved to the record and written into the agent's new task instructions, for ${isNewCopy ? "a new" : "the same"} isolated copy. No run was started: the agent gets the new instructions the next time it runs this task. Checks from before this request no longer count toward accepting it.`;
 
 /**
  * Sends returned work back: records the request, then writes new instructions for the agent. Whether
@@ -63,7 +65,7 @@ export async function requestChanges(
     verdict: "Operator requested changes.",
     changeRequestReason: reason,
     agentId: request.agentId,
-    ...(request.workspacePath && { workspacePath: request.workspacePath }),
+    ...(request.workspacePath && !request.needsNewCopy && { workspacePath: request.workspacePath }),
   };
   const outcome = await sendAct(() => bridge.appendPacketEvent(event));
   if (outcome.kind !== "done") {
@@ -80,9 +82,10 @@ export async function requestChanges(
 }
 
 function questionOf(
-  { boardFolderPath, taskId, agentId: agent, workspacePath: copy }: ChangesRequest,
+  { boardFolderPath, taskId, agentId: agent, workspacePath, needsNewCopy }: ChangesRequest,
   isRevision: boolean,
 ) {
+  const copy = needsNewCopy ? null : workspacePath;
   return { steps: ["handOver"], boardFolderPath, taskId, agent, copy, isRevision } as const;
 }
 
@@ -97,8 +100,13 @@ export async function repeatInstructions(
   if (!bridge || isUnderWay(act.phase())) return;
   act.set({ kind: "redispatching" });
   // With the request on the record, the task can be started like any other.
-  const may = await mayStart(bridge, questionOf(request, false));
-  if (may.ok) await writeInstructions(act, may.permit, request, reason);
+  let asked = request;
+  let may = await mayStart(bridge, questionOf(asked, false));
+  if (!may.ok && may.refusal?.remedies.some(({ kind }) => kind === "startAgain")) {
+    asked = { ...request, needsNewCopy: true };
+    may = await mayStart(bridge, questionOf(asked, false));
+  }
+  if (may.ok) await writeInstructions(act, may.permit, asked, reason);
   else act.set({ kind: "recorded_only", reason, text: notWrittenText(may.refusal?.message ?? "") });
   onRequested();
 }
@@ -106,7 +114,7 @@ export async function repeatInstructions(
 async function writeInstructions(
   act: LaneAct<ChangesPhase>,
   permit: StartPermit<"handOver">,
-  { packetPath: filePath, taskId }: ChangesRequest,
+  { packetPath: filePath, taskId, needsNewCopy = false }: ChangesRequest,
   reason: string,
   earlierWarning?: string,
 ): Promise<void> {
@@ -117,13 +125,14 @@ async function writeInstructions(
     dispatchTask(bridge, permit, {
       taskId,
       filePath,
-      mode: "continue",
+      mode: needsNewCopy ? "execute" : "continue",
       revision: { reason, requestedAt: new Date().toISOString() },
     }),
   );
   if (outcome.kind === "done") {
     const warning = [earlierWarning, outcome.warning].filter(Boolean).join(" ") || undefined;
-    act.finish({ kind: "sent", warning }, changesSentText);
+    const sent = { kind: "sent", isNewCopy: needsNewCopy, warning } as const;
+    act.finish(sent, changesSentText(needsNewCopy));
   } else {
     const text = notWrittenText(outcome.message);
     act.finish({ kind: "recorded_only", reason, text }, text);
