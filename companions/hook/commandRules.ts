@@ -25,6 +25,20 @@ interface CommandRule {
   trips?(call: Call, place: ShellPlace): boolean;
 }
 
+/** What the tools of web frameworks call it. */
+const EMPTIES_DATABASE = new RegExp(
+  `(?:^|[ /])(?:${[
+    "migrate[ :](?:reset|fresh)",
+    "prisma db push (?:.* )?--force-reset",
+    "supabase (?:-\\S+ )*db reset",
+    "db:(?:drop|purge|reset|wipe|migrate:reset)(?::\\w+)?",
+    "schema:drop",
+    "ecto\\.(?:drop|reset)",
+    "reset_db",
+    "(?:manage\\.py|django-admin) (?:-\\S+ )*flush",
+  ].join("|")})(?: |$)`,
+);
+
 const RULES: readonly CommandRule[] = [
   { id: "git.reset_hard", programs: ["git reset"], trips: (call) => has(call, "--hard") },
   { id: "git.discard_worktree", programs: ["git checkout"], trips: checksOutFiles },
@@ -122,27 +136,22 @@ const RULES: readonly CommandRule[] = [
   {
     id: "db.destructive",
     programs: [
-      "prisma",
-      "npx",
-      "pnpm",
-      "yarn",
-      "npm",
-      "bunx",
-      "bun",
-      "bundle",
-      "rails",
-      "rake",
-      "php",
-      "artisan",
-      "python",
-      "python3",
-      "sequelize",
-      "typeorm",
+      ...[
+        "prisma",
+        "npx",
+        "pnpm",
+        "yarn",
+        "npm",
+        "bunx",
+        "bun",
+        "sequelize",
+        "typeorm",
+        "supabase",
+      ],
+      ...["bundle", "rails", "rake", "php", "artisan", "mix"],
+      ...["python", "python3", "manage.py", "django-admin"],
     ],
-    trips: ({ args }) =>
-      /(?:^| )(?:migrate[ :](?:reset|fresh)|db:(?:drop|reset|wipe)|schema:drop|reset_db)(?: |$)/.test(
-        args.join(" "),
-      ),
+    trips: ({ name, args }) => EMPTIES_DATABASE.test([name, ...args].join(" ")),
   },
   {
     id: "os.destructive",

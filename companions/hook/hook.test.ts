@@ -149,7 +149,16 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     "db.destructive",
     "echo 'truncate users;' | mysql app",
     "npx prisma migrate reset",
+    "npx prisma db push --skip-generate --force-reset",
+    "pnpm prisma db push --force-reset",
+    "rails db:migrate:reset",
+    "bundle exec rake db:drop:all",
+    "supabase db reset --linked",
+    "python manage.py flush --noinput",
+    "./manage.py flush",
+    "mix ecto.drop",
     "docker compose exec -T db psql -c 'drop table x'",
+    "docker compose run --rm -e A=1 -v x:/x web rails db:drop",
   ],
   ["os.destructive", "dd if=x of=/dev/sda", "mkfs.ext4 /dev/sda1", "echo x | tee /dev/sda"],
   ["os.power", "sudo reboot"],
@@ -206,7 +215,8 @@ x=(a "b c"); echo "${"$"}{x[@]}" "${"$"}{A:-"x y"}" ${"$"}{A%/*}
 awk -F: '{ print $1 }' /etc/passwd
 jq '.a | {b: .c}' a.json
 curl -s https://example.com | jq .name
-docker compose up -d
+docker compose up -d; docker compose run --rm web npm test
+npx prisma db push; supabase db push; rails db:migrate; mix ecto.migrate; python manage.py migrate
 docker run --rm -v "$PWD":/w node:20 npm test
 "$HOME/bin/tool" --version; $(npm bin)/eslint src
 cargo test --release

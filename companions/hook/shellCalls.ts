@@ -169,7 +169,7 @@ const STARTERS: ReadonlyMap<string, Starter> = new Map<string, Starter>([
   ["uv", { behind: ["run"] }],
   ["poetry", { valued: "C", behind: ["run"] }],
   ["docker", { valued: "ceHluw", behind: ["exec"], own: 1 }],
-  ["docker-compose", { valued: "efpuw", behind: ["exec"], own: 1 }],
+  ["docker-compose", { valued: "eflpuvw", behind: ["exec", "run"], own: 1 }],
   ["podman", { valued: "euw", behind: ["exec"], own: 1 }],
   ["kubectl", { valued: "cns", behind: ["exec"], own: 1 }],
 ]);
@@ -180,7 +180,8 @@ const LONG_VALUED = new Set(
     "user group host prompt chdir chroot role type close-from command-timeout other-user signal " +
     "kill-after unset adjustment class classdata max-args max-procs max-chars delimiter arg-file " +
     "input output error format interval jobs package workspace filter dir with env env-file workdir " +
-    "file project-name project-directory profile index context namespace container timeout"
+    "file project-name project-directory profile index context namespace container timeout " +
+    "entrypoint label name publish volume"
   )
     .split(" ")
     .map((name) => `--${name}`),
