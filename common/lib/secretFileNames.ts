@@ -67,12 +67,15 @@ const ALSO_NEVER_SENT = new RegExp(
     "\\.(?:asc|kdbx?|ppk|ovpn)$",
     // A key of SSH can have any name, but `id_cards.pdf` is none.
     "^id_[^.]+$",
-    "^(?:auth\\.json|key(?:store)?\\.properties|passwords?\\.(?:txt|csv)|.*accesskeys\\.csv)$",
+    "^(?:key(?:store)?\\.properties|passwords?\\.(?:txt|csv)|.*accesskeys\\.csv)$",
     "^(?:\\.(?:pgpass|my\\.cnf|dockercfg|s3cfg|terraformrc|vault[-_](?:token|pass))|_netrc)$",
     // What was typed into a shell or a database
     "^(?:\\..*|fish_)history$|^consolehost_history\\.txt$",
   ].join("|"),
 );
+/** The sign-in of a tool, but not what a page says about signing in, as in `locales/en/auth.json`. */
+const SIGN_IN =
+  /^(?!(?:.*[\\/])?(?:locales?|i18n|lang|translations?|messages)[\\/])(?:.*[\\/])?auth\.json$/i;
 /** Source code in which a program keeps its own passwords. */
 const SETTINGS_IN_CODE = /^(?:wp-config(?!-sample).*\.php|localsettings\.php|local_settings\.py)$/;
 const BACKUP_ENDING = /(?:~|\.(?:bak|backup|old|orig|save|sw[a-p]|\d+))+$/i;
@@ -84,7 +87,8 @@ const BACKUP_ENDING = /(?:~|\.(?:bak|backup|old|orig|save|sw[a-p]|\d+))+$/i;
 export function isSecretFileName(path: string): boolean {
   return [path, path.replace(BACKUP_ENDING, "")].some((written) => {
     const name = nameOf(written);
-    return isSecretFile(written) || ALSO_NEVER_SENT.test(name) || SETTINGS_IN_CODE.test(name);
+    const isKnown = ALSO_NEVER_SENT.test(name) || SETTINGS_IN_CODE.test(name);
+    return isKnown || isSecretFile(written) || SIGN_IN.test(written);
   });
 }
 
