@@ -67,6 +67,7 @@ describe("packages of Python", () => {
       "lib/b/acme/b/__init__.py": "",
       "tests/test_a.py": "",
       "pyproject.toml": "",
+      "email.py": "raise SystemExit",
     });
     // What `pip install -e` leaves: a path to the one, and a note of where the other one lies.
     const site = path.join(folder.path, "site");

@@ -23,16 +23,20 @@ export interface PythonImport {
  * itself, unlike `python -m pytest`, doesn't look in the current folder.
  */
 const LOOK_UP = `
-import importlib.util, os, sys, sysconfig
+import os, sys
 copy, own, source, name, looks_here = sys.argv[1:6]
-if not looks_here: sys.path.pop(0)
+if not looks_here and sys.path[0] == "": sys.path.pop(0)
+# The project can have modules that are called like Python's own.
+places, sys.path = sys.path, [os.path.dirname(os.__file__), *sys.path]
+import importlib.util, json, sysconfig
+from importlib import metadata
+from urllib.parse import urlparse
+from urllib.request import url2pathname
+sys.path = places
+sys.stdout.reconfigure(encoding="utf8")
 
 def installed():
-    yield from (place for place in sys.path if place and place not in sysconfig.get_paths().values())
-    import json
-    from importlib import metadata
-    from urllib.parse import urlparse
-    from urllib.request import url2pathname
+    yield from (place for place in places if place and place not in sysconfig.get_paths().values())
     for package in metadata.distributions():
         origin = json.loads(package.read_text("direct_url.json") or "{}")
         if origin.get("dir_info", {}).get("editable"):

@@ -42,8 +42,8 @@ export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, unpus
       <p className="pending">
         {uncommittedNote}{" "}
         {isCommitRefused
-          ? "The agent's commit was refused. Request changes if a check of the repository found fault with the work. Otherwise commit it yourself, and then run the checks:"
-          : "Request changes to have them committed, or commit them yourself, and then run the checks:"}
+          ? "The agent's commit was refused. Commit it yourself and then run the checks, or request changes if a hook of the repository found fault with the work:"
+          : "Request changes to have them committed, or commit them yourself and then run the checks:"}
       </p>
       <CommitCommands copy={pin.workspacePath} taskId={taskId} />
     </div>

@@ -170,7 +170,7 @@ export async function bindAgentCopy(
       ? undefined
       : `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run “git submodule update --init” in ${workspace} before its checks.`,
     install &&
-      `${SAVED_PREFIX}the isolated copy lacks the project's packages. Run “${install}” in ${workspace} first, or its checks can't run.`,
+      `${SAVED_PREFIX}the isolated copy lacks the project's packages. Run “${install}” in ${workspace} first, so that its agent can run the tests.`,
   );
   return { workspace, branch, pin, conflict, laterChecks, emptySubmodules, warning };
 }
