@@ -13,6 +13,7 @@ import { hasExited } from "../platform/processes.js";
 import {
   assertBoardPathSafe,
   makeBoardFolder,
+  placeOnBoard,
   requireStartedBoard,
 } from "../record/boardPathSafety.js";
 import { plainOutput } from "./agentOutput.js";
@@ -67,6 +68,8 @@ export async function startRun(asked: RunStartInput): Promise<RunEventPayload> {
   if (isClosing()) throw new Error("start refused: Ostrand is closing.");
   assertBoardPathSafe(asked.boardFolderPath);
   const input = { ...asked, packetPath: await packetFileOf(asked.boardFolderPath, asked) };
+  // The agent gets a copy of this file.
+  placeOnBoard(asked.boardFolderPath, asked.handoffPath);
   const agentName = await agentNameOnBoard(input.boardFolderPath, input.agent);
   await lookAtUnwatchedRuns();
   await takeUpUnendedRuns(input.boardFolderPath);

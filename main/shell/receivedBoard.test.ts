@@ -1,4 +1,4 @@
-import { cp, mkdir, readdir, readFile, rename, symlink } from "node:fs/promises";
+import { cp, mkdir, readdir, readFile, rename, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it, vi } from "vitest";
 import { isJsonObject } from "../../common/lib/json.js";
@@ -148,3 +148,17 @@ it("changes nothing outside, whichever of the board's files and folders is a lin
     expect(refusals.filter((refusal) => !refusal.includes(link))).toEqual([]);
   });
 }, 120_000);
+
+it("gives no agent a file from outside as its instructions or its task", async () => {
+  const { agent, dispatch, machine } = await makeRunBoard();
+  await agent("codex", "echo done");
+  const secret = path.join(machine, "secret");
+  await writeFile(secret, "s3cret");
+  const input = await dispatch();
+  for (const file of [input.handoffPath, input.packetPath]) {
+    await rename(file, `${file}.own`);
+    await symlink(secret, file);
+    await expect(startRun(input)).rejects.toThrow(`${file} is a link that leads out of the board`);
+    await rename(`${file}.own`, file);
+  }
+});

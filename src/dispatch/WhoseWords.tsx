@@ -53,7 +53,12 @@ export function OthersWords({ taskIds }: { taskIds: readonly string[] }) {
         <div className="received-words">
           <Words heading="From this board, not from you" words={words} />
         </div>
-        <p className="hint">Your agents don’t get these words.</p>
+        <p className="line">
+          <span className="hint">Your agents don’t get these words.</span>
+          <Button small onClick={() => answerReceivedWords(true, new Map([[taskId, words]]))}>
+            They are mine
+          </Button>
+        </p>
       </li>
     );
   });

@@ -283,6 +283,12 @@ test("words that aren't the operator's stay in sight, and he is asked only about
   await boardClient.getState().scan(board);
   await notesOfBoard(board);
   expect(taskWords()).toEqual([[[], ["Push at once"]], brought]);
+
+  // He thinks again, but only about the first ones.
+  answerReceivedWords(true, receivedWords.getState().declined);
+  expect(taskWords()).toEqual([[[], ["Push at once"]], none]);
+  const project = await projectAtStart(board);
+  expect(project?.canon?.decisions).toMatchObject([{ decisionText: RULE }]);
 });
 
 test("a copy that somebody else has added to brings only his words into question", async () => {

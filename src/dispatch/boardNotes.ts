@@ -56,16 +56,24 @@ export function startBoardNotes(): void {
 export function notesOfBoard(folder: string): Promise<void> {
   const bridge = getTavrinBridge();
   if (!bridge || folder !== boardClient.getState().folderPath) return Promise.resolve();
-  if (latest?.folder !== folder) latest = { folder, look: findNotes(bridge, folder) };
+  if (latest?.folder !== folder) {
+    const mine = { folder, look: Promise.resolve() };
+    latest = mine;
+    mine.look = findNotes(bridge, folder, () => latest === mine);
+  }
   return latest.look;
 }
 
-async function findNotes(bridge: NotesBridge, folder: string): Promise<void> {
+async function findNotes(
+  bridge: NotesBridge,
+  folder: string,
+  isLatest: () => boolean,
+): Promise<void> {
   try {
     const logs = await logsIn(bridge, folder);
     await followMovedBoard(bridge, folder, logs);
     leaveFormerBoard(folder, logs);
-    await takeOverNotes(bridge, folder, logs);
+    await takeOverNotes(bridge, folder, logs, isLatest);
   } catch (error) {
     console.warn(`[board-notes] the notes of ${folder} weren't read: ${errorMessageOf(error)}`);
   }
@@ -131,12 +139,17 @@ function leaveFormerBoard(folder: string, logs: Logs): void {
  * Finds the words that the board has for its tasks. Those that this page holds for another board are
  * taken over; the operator is asked about all others.
  */
-async function takeOverNotes(bridge: NotesBridge, folder: string, logs: Logs): Promise<void> {
+async function takeOverNotes(
+  bridge: NotesBridge,
+  folder: string,
+  logs: Logs,
+  isLatest: () => boolean,
+): Promise<void> {
   const notes = await notesOn(bridge, folder, logs);
   if (notes.length === 0) return;
   const opsSnapshot = await bridge.readOpsSnapshot(folder);
   const { folderPath, packetsById } = boardClient.getState();
-  if (folderPath !== folder) return;
+  if (folderPath !== folder || !isLatest()) return;
   const board = { folderPath: folder, opsSnapshot };
   const received = new Map<string, KeptNotes>();
   for (const [taskId, found] of notesByTask(notes, opsSnapshot)) {
@@ -149,8 +162,9 @@ async function takeOverNotes(bridge: NotesBridge, folder: string, logs: Logs): P
     const isOwn = areWordsIn(originals.map(wordsHeldBy));
     const own = partOfNotes(found, isOwn);
     if (!known && entriesOf(own).length > 0) takeOver(taskId, own, board);
-    if (known && !known.canon)
+    if (known && !known.canon && own.canon) {
       takeOver(taskId, { ...own, request: undefined, messages: [] }, board);
+    }
 
     const isKnown = areWordsIn(known ? [wordsHeldBy(known)] : []);
     received.set(

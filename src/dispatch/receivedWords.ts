@@ -38,15 +38,17 @@ export interface TaskWords {
   rules: readonly string[];
 }
 
+/** Each by task. */
 interface ReceivedWords {
   /** Undefined if no board is open, or if it brings nothing. */
   board?: OpenBoard;
-  /** By task. */
+  found: ReadonlyMap<string, KeptNotes>;
+  /** What waits for an answer. */
   asked: ReadonlyMap<string, TaskWords>;
   declined: ReadonlyMap<string, TaskWords>;
 }
 
-const NOTHING: ReceivedWords = { asked: new Map(), declined: new Map() };
+const NOTHING: ReceivedWords = { found: new Map(), asked: new Map(), declined: new Map() };
 export const receivedWords = createStore<ReceivedWords>()(() => NOTHING);
 
 export function useReceivedWords<Selected>(select: (words: ReceivedWords) => Selected): Selected {
@@ -64,7 +66,8 @@ export function receiveWords(board: OpenBoard, found: ReadonlyMap<string, KeptNo
         return words.messages.length + words.rules.length > 0 ? [[taskId, words] as const] : [];
       }),
     );
-  receivedWords.setState({ board, asked: answered(undefined), declined: answered("other") }, true);
+  const [asked, declined] = [answered(undefined), answered("other")];
+  receivedWords.setState({ board, found, asked, declined }, true);
 }
 
 function wordsOfTask(taskId: string, notes: KeptNotes): TaskWords {
@@ -88,18 +91,20 @@ export function forgetReceivedWords(): void {
   receivedWords.setState(NOTHING, true);
 }
 
-/** The operator's answer for all words that were asked about. */
-export function answerReceivedWords(areOwn: boolean): void {
-  const { board, asked, declined } = receivedWords.getState();
+/** The operator's answer, by default for all words that he was asked about. */
+export function answerReceivedWords(
+  areOwn: boolean,
+  answered = receivedWords.getState().asked,
+): void {
+  const { board, found } = receivedWords.getState();
   if (!board || boardClient.getState().folderPath !== board.folderPath) return;
   const answers = readAnswers();
-  for (const [taskId, { notes }] of asked) {
+  for (const [taskId, { notes }] of answered) {
     for (const entry of entriesOf(notes)) answers.set(keyOf(entry), areOwn ? "own" : "other");
     if (areOwn) takeOver(taskId, asWrittenNow(notes), board);
   }
   writeStored(ANSWERS_KEY, JSON.stringify(Object.fromEntries(answers)));
-  const rest = areOwn ? declined : new Map([...declined, ...asked]);
-  receivedWords.setState({ board, asked: new Map(), declined: rest }, true);
+  receiveWords(board, found);
 }
 
 /** Agents that were sent the task without these words get it once more. */
