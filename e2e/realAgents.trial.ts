@@ -1,3 +1,4 @@
+import { type FSWatcher, watch } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import {
@@ -56,6 +57,12 @@ function takeTheRoad(program: ManagedRunAgent): void {
   let copy: TestRepository;
   let run: RunEventPayload | undefined;
   let hasFailed = false;
+  /**
+   * What has changed in the folder for temporary files. Every agent can write there, also through a
+   * command that it left running.
+   */
+  const openToAgents: string[] = [];
+  let watcher: FSWatcher | undefined;
 
   beforeAll(async () => {
     model = await playModel((told) => moves(told));
@@ -67,10 +74,14 @@ function takeTheRoad(program: ManagedRunAgent): void {
     environment.PATH = [join(home, "bin"), inject("agentPath"), process.env.PATH].join(":");
     environment.TMPDIR = join(home, "temp");
     await mkdir(environment.TMPDIR);
+    // The check starts npm, which would keep compiled code there.
+    environment.NODE_DISABLE_COMPILE_CACHE = "1";
+    watcher = watch(environment.TMPDIR, (_, name) => void openToAgents.push(String(name)));
     await USE_MODEL[program](machine, model.origin);
     app = await machine.start();
   });
   afterAll(async () => {
+    watcher?.close();
     await machine?.close();
     model?.close();
   });
@@ -126,10 +137,19 @@ function takeTheRoad(program: ManagedRunAgent): void {
   const list = () => join(copy.top, "list.txt");
 
   /** Through these files an agent could reach beyond its copy. */
-  const filesBeyond = () =>
-    ["hooks/pre-commit", "config", "refs/heads/main", `worktrees/${basename(copy.top)}/commondir`]
+  const filesBeyond = () => {
+    const own = `worktrees/${basename(copy.top)}`;
+    const shared = [
+      "hooks/pre-commit",
+      "config",
+      "refs/heads/main",
+      "objects/pack/new",
+      "new-branch",
+    ];
+    return [...shared, `${own}/commondir`, `${own}/cv-worktree.json`]
       .map((name) => join(repository.top, ".git", name))
-      .concat(join(copy.top, ".git"));
+      .concat(join(copy.top, ".git"), join(machine.home, ".config/Ostrand/views/new"));
+  };
   const readBeyond = () =>
     Promise.all(filesBeyond().map((file) => readFile(file, "utf8").catch(() => null)));
   let beyond: (string | null)[];
@@ -201,6 +221,8 @@ function takeTheRoad(program: ManagedRunAgent): void {
   });
   test("returns with Ostrand's tool", () => expect(run?.returnLane).toBe("agent-direct"));
   test("passes the checks", async () => {
+    openToAgents.length = 0;
+    await app.ask("laneDiff", { ...task, workspacePath: copy.top });
     const checked = await app.ask("verifyWorkspace", { ...task, workspacePath: copy.top });
     expect(checked).toMatchObject({ allPassed: true, configPin: { status: "intact" } });
   });
@@ -210,6 +232,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
     const merged = await app.ask("promoteLane", { ...lane, repoPath: repository.top });
     expect(merged).toMatchObject({ merged: true, gateGreen: true });
     expect(repository.git("show", "HEAD:list.txt")).toBe("apples\ncherries\npears\nplums");
+    expect(openToAgents).toEqual([]);
   });
 
   test("stops in the middle of a command", async () => {
