@@ -1,5 +1,6 @@
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type {
   WorktreeReclaimEntry,
   WorktreeReclaimPlan,
@@ -9,6 +10,7 @@ import type {
 import { normalizedPath } from "../platform/paths.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
 import { isWorkedIn } from "../platform/processFolders.js";
+import { assertCopyIsClosed } from "../repository/copiesAccess.js";
 import { worktreesRoot } from "../repository/copyPlaces.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { linkedWorktrees } from "../repository/git/folders.js";
@@ -132,6 +134,9 @@ async function removeWorktree(
     const occupied = await occupation(entry.path, liveWorkspaces);
     if (occupied) return occupied[1];
   }
+  // Another account could put a link there while git deletes.
+  const open = await assertCopyIsClosed(entry.path).then(() => null, errorMessageOf);
+  if (open !== null) return open;
   const answer = await askGit(repo, ["worktree", "remove", entry.path]);
   return answer.ok
     ? null
