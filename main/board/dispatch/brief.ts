@@ -9,6 +9,7 @@ import { singleLine } from "../../../common/board/signalText.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import type { LaterChecks } from "../../verify/laterChecks.js";
 import type { MergeConflict } from "../../verify/mergePreview.js";
+import { RETURN_TEMPLATE } from "../returns/signalRecord.js";
 
 /** The content of the brief that an agent gets with a dispatch. */
 export interface BriefInput {
@@ -314,12 +315,12 @@ function returnContractLines(input: BriefInput): string[] {
     `task=${input.taskId}`,
     `agent=${input.agentId}`,
     `dispatch_id=${input.dispatchId}`,
-    "state=<READY|IN_PROGRESS|REVIEW_READY|RETURNED|BLOCKED|DEFERRED>",
+    `state=${RETURN_TEMPLATE.state}`,
     `owner=${quoted(input.owner || input.agent)}`,
     `reviewer=${quoted(input.reviewer || "operator")}`,
-    "verdict=<short result>",
-    "report=<absolute or repo-relative report path>",
-    "next=<next actor and concrete next action>",
+    `verdict=${RETURN_TEMPLATE.verdict}`,
+    `report=${RETURN_TEMPLATE.report}`,
+    `next=${RETURN_TEMPLATE.next}`,
     ...(input.sandbox ? [`workspace=${input.sandbox.workspace}`] : []),
     "```",
   ];

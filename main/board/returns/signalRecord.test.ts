@@ -45,8 +45,11 @@ test.each([
   ["an id without its prefix", "task=0042", false],
   ["an act of the operator", "task=TASK-1\naction=\u200bAccept\u00ad", false],
   ["a check of the console", "task=TASK-1\naction=verify", true],
-  ["a slot that nobody filled in", "task=TASK-1\nverdict=see <one line>", false],
-  ["a slot as the whole value", "task=TASK-1\nstate=<READY|BLOCKED>", false],
+  ["a verdict that nobody filled in", "task=TASK-1\nverdict=<short result>", false],
+  ["a placeholder behind other words", "task=TASK-1\nverdict=Sorted. <short result>", false],
+  ["a choice of States", "task=TASK-1\nstate=READY|BLOCKED", false],
+  ["a tag with an attribute", "task=TASK-1\nverdict=Added the missing <img alt> texts", true],
+  ["a tag alone", "task=TASK-1\nverdict=<main>\nreport=<docs/report.md>", true],
   ["a comparison", "task=TASK-1\nverdict=a < b, c > d <>", true],
   ["a type and a tag", "task=TASK-1\nverdict=<ul> shows a Map<string, number>", true],
 ])("%s: %s", (_, keys, isReturn) => {

@@ -109,18 +109,34 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   return { signal, filesChanged: payload.get("files_changed"), onBoard, idAt };
 }
 
-/** The lines of a return in which the template that agents get has a placeholder. */
+/** What an agent's instructions hold in these lines of its return, until it fills them in. */
+export const RETURN_TEMPLATE = {
+  state: "<READY|IN_PROGRESS|REVIEW_READY|RETURNED|BLOCKED|DEFERRED>",
+  verdict: "<short result>",
+  report: "<absolute or repo-relative report path>",
+  next: "<next actor and concrete next action>",
+} as const;
+
 export const TEMPLATE_LINES = ["state", "verdict", "report", "next"] as const;
 
 /**
- * The lines that still hold a placeholder, such as `<one line>`. The pattern is strict because a
- * match drops the whole return, and agents often write about types, tags and comparisons.
+ * The lines that the agent left as the template has them. Nothing else in angle brackets counts,
+ * because a match drops the whole return, and agents write about types, tags and comparisons.
  */
 export function unfilledLinesOf(payload: SignalPayload): readonly string[] {
-  return TEMPLATE_LINES.filter((key) => PLACEHOLDER_RE.test(payload.get(key) ?? ""));
+  return TEMPLATE_LINES.filter((key) => {
+    const value = payload.get(key)?.toLowerCase() ?? "";
+    return (
+      PLACEHOLDERS.some((text) => value.includes(text)) || (key === "state" && isChoice(value))
+    );
+  });
 }
 
-const PLACEHOLDER_RE = /^<[^<>]+>$|(?<!\S)<[\w|/-]+(?:\s+[\w|/-]+)+>/;
+const { verdict, report, next } = RETURN_TEMPLATE;
+const PLACEHOLDERS = [verdict, report, next];
+
+/** The template offers several States, and some agents only take its brackets away. */
+const isChoice = (state: string) => state.includes("|");
 
 /**
  * Only folders below the board count, because the board itself may lie under a folder named

@@ -8,13 +8,15 @@ const sent = (dispatchId: string, agent = "codex") =>
 
 const block = (...lines: string[]) =>
   ["", "```text", "TAVRIN_SIGNAL:", "task=TASK-7", ...lines, "```", ""].join("\n");
+const REPORT = "<absolute or repo-relative report path>";
+const NEXT = "<next actor and concrete next action>";
 const TEMPLATE = [
   "agent=codex",
   "dispatch_id=d-1",
   "state=<READY|IN_PROGRESS|REVIEW_READY|RETURNED|BLOCKED|DEFERRED>",
   "verdict=<short result>",
-  "report=<absolute or repo-relative report path>",
-  "next=<next actor and concrete next action>",
+  `report=${REPORT}`,
+  `next=${NEXT}`,
 ];
 /** The template with these of its lines filled in. */
 const filled = (lines: Record<string, string>) =>
@@ -39,16 +41,16 @@ async function read(file: string, text: string) {
 test.each<[string, string, returns: number, tried: string]>([
   ["the whole template", block(...TEMPLATE), 0, ""],
   ["a filled template", filled(DONE), 1, ""],
-  ["no report", filled({ ...DONE, report: "<path>" }), 0, "d-1: report"],
+  ["no report", filled({ ...DONE, report: REPORT }), 0, "d-1: report"],
   ["nothing but a State", filled({ state: "RETURNED" }), 0, "d-1: verdict report next"],
-  ["no State", filled({ ...DONE, state: "<RETURNED>" }), 0, "d-1: state"],
-  ["a slot within the words", filled({ ...DONE, verdict: "See <one line>" }), 0, "d-1: verdict"],
-  ["other brackets", filled({ ...DONE, verdict: "‹ok›, a < b, <ul>, Map<string, x>" }), 1, ""],
+  ["two States", filled({ ...DONE, state: "RETURNED|BLOCKED" }), 0, "d-1: state"],
+  ["a slot within the words", filled({ ...DONE, next: `You: ${NEXT}` }), 0, "d-1: next"],
+  ["other brackets", filled({ ...DONE, verdict: "‹ok›, a < b, <img alt>, Map<string, x>" }), 1, ""],
   ["a note on progress", filled({ state: "IN_PROGRESS", verdict: "Half" }), 0, ""],
-  ["no dispatch", block("agent=codex", "state=RETURNED", "next=<who and what>"), 0, "d-1: next"],
-  ["another task", filled(DONE).replace("TASK-7", "TASK-8").replace("Review", "<a b>"), 0, ""],
-  ["an act of the operator", block("state=READY", "action=unblock", "verdict=<a b>"), 0, ""],
-  ["his request", block("state=READY", "action=request_changes", "verdict=Say <a b>"), 0, ""],
+  ["no dispatch", block("agent=codex", "state=RETURNED", `next=${NEXT}`), 0, "d-1: next"],
+  ["another task", filled(DONE).replace("TASK-7", "TASK-8").replace("Review", NEXT), 0, ""],
+  ["an act of the operator", block("state=READY", "action=unblock", `next=${NEXT}`), 0, ""],
+  ["his request", block("state=READY", "action=request_changes", `next=${NEXT}`), 0, ""],
 ])("after its dispatch, a packet holds %s", async (_, text, returns, tried) => {
   const packet = `# TASK-7 - Sort\n\nState: IN_PROGRESS\n\n${sent("d-1")}\n\n${sent("d-2", "claude")}\n`;
   expect(await read("queue/TASK-7-sort.md", packet + text)).toEqual([returns, tried]);
