@@ -16,8 +16,8 @@ export const JOURNEY_SETUP = [
 const shared = {
   isolate: false,
   setupFiles: ["tools/ownProcessor.ts", "tools/freshTestFile.ts"],
-  testTimeout: 60_000,
-  expect: { poll: { timeout: 10_000 } },
+  testTimeout: 300_000,
+  expect: { poll: { timeout: 30_000 } },
 };
 
 export default defineConfig({
@@ -51,6 +51,7 @@ export default defineConfig({
           globalSetup: JOURNEY_SETUP,
           // Each step has its own limit, and a long journey has many of them.
           testTimeout: 1_200_000,
+          expect: { poll: { timeout: 60_000 } },
           hookTimeout: 120_000,
         },
       },

@@ -62,7 +62,7 @@ test("shows what other programs write, and recovers when a missing folder return
   await task(page, "Written meanwhile").waitFor();
   // The folder is being watched again.
   await writeTask(board, "TASK-0008", "Written afterwards");
-  await task(page, "Written afterwards").waitFor({ timeout: 15_000 });
+  await task(page, "Written afterwards").waitFor();
 });
 
 test("keeps showing the tasks while the record is busy, and can remove the lock of an ended program", async () => {

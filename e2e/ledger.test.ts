@@ -34,7 +34,7 @@ async function tasksOnPage({ page }: RunningApp): Promise<Record<string, string>
 }
 
 async function waitForTasks(app: RunningApp, expected: Record<string, string>): Promise<void> {
-  await expect.poll(() => tasksOnPage(app), { timeout: 60_000 }).toEqual(expected);
+  await expect.poll(() => tasksOnPage(app)).toEqual(expected);
 }
 
 const returnBlock = (taskId: string) =>

@@ -69,8 +69,7 @@ test("checks the record without false alarms while others write, and distinguish
   const lines = whole.split("\n");
   await writeFile(log, lines.with(2, lines[2]?.replace("parser", "Parser") ?? "").join("\n"));
   // The page notices the change without being asked to check.
-  const soon = { timeout: 20_000 };
-  await page.getByText("Line 3 of this board's record doesn't match").waitFor(soon);
+  await page.getByText("Line 3 of this board's record doesn't match").waitFor();
   await page.getByText("chain breaks at line 3 — review").waitFor();
   // A program killed while writing a line also leaves its lock behind.
   const repair = page.getByRole("button", { name: "Repair" });
@@ -79,7 +78,7 @@ test("checks the record without false alarms while others write, and distinguish
   await writeFile(log, `${whole}{"id":"half`);
   expect(await verify(page)).toContain("was cut off, as by a crash");
   await page.getByRole("button", { name: "Clear stale lock" }).click();
-  await repair.click(soon);
+  await repair.click();
   await page.getByText(/Checked 5,04\d entries/).waitFor();
 
   await rm(join(board, ".tavrin", "events.head.json"));
@@ -99,15 +98,15 @@ test("checks the record without false alarms while others write, and distinguish
     // The app may be writing there at the same time, so deleting is tried several times.
     await rm(join(board, name), { recursive: true, force: true, maxRetries: 5 });
   }
-  await page.getByText("Entries that were on this board's record are missing.").waitFor(soon);
+  await page.getByText("Entries that were on this board's record are missing.").waitFor();
   // An alarm ends with its cause, or the operator would learn to ignore it.
   const isWhole = page.getByText("the entries still line up");
   await cp(copy, board, { recursive: true });
-  await isWhole.waitFor(soon);
+  await isWhole.waitFor();
   await rename(board, `${board}-away`);
-  await page.getByText("its log couldn't be read").waitFor(soon);
+  await page.getByText("its log couldn't be read").waitFor();
   await rename(`${board}-away`, board);
-  await isWhole.waitFor(soon);
+  await isWhole.waitFor();
 });
 
 test("lists tasks and the latest project together, with filters and links between the entries", async () => {
@@ -197,7 +196,7 @@ test("keeps saying that the record was removed, also after the next start", asyn
   const advice = page.getByText("if a backup has them, close Ostrand and put its .tavrin/events*");
   await advice.waitFor();
   for (const part of parts) await cp(join(backup, part), join(board, part));
-  await page.getByText("the entries still line up").waitFor({ timeout: 20_000 });
+  await page.getByText("the entries still line up").waitFor();
 
   await remove();
   await start();

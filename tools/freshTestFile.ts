@@ -10,7 +10,7 @@ vi.resetModules();
  * How long tests wait for something that must happen. Only a failure or a busy machine takes this
  * long.
  */
-const timeout = 10_000;
+const timeout = 30_000;
 type Limits = number | { timeout?: number; interval?: number };
 const patient = (limits?: Limits) => (typeof limits === "number" ? limits : { timeout, ...limits });
 const { waitFor, waitUntil } = vi;

@@ -169,7 +169,7 @@ describe("taking the lock", () => {
     for (const end of ends) expect(end).toMatchObject({ answer: { warnings: [] } });
     const check = await verifyEventChain(eventPathOf(board), { fresh: true });
     expect(check).toMatchObject({ valid: true, checked: 300 });
-  }, 120_000);
+  });
 });
 
 describe("giving the lock back", () => {

@@ -61,7 +61,7 @@ it("keeps its record whole and leaves nothing in its place, whenever its disk is
     const check = await verifyEventChain(eventPathOf(board), { fresh: true });
     expect(check.valid, moment).toBe(true);
   }
-}, 120_000);
+});
 
 it("begins no second record where one was, until the operator chooses the folder again", async () => {
   const board = await makeBoard(2);

@@ -79,7 +79,7 @@ test("pruning keeps the log of a run that hasn't printed yet, and with it the re
   expect(left).toHaveLength(202);
   expect(left).toContain(path.basename(silent.logPath));
   await mkdir(path.join(machine, "go"));
-  await vi.waitUntil(() => activeRuns.size === 0, { timeout: 10_000 });
+  await vi.waitUntil(() => activeRuns.size === 0);
   expect(listRuns().find(({ runId }) => runId === silent.runId)?.returnLane).toBe("log-fallback");
 });
 
@@ -113,7 +113,7 @@ test("a slow disk isn't mistaken for a program that keeps the output open", asyn
     vi.spyOn(RunLog.prototype, "whenReady").mockReturnValue(ready),
   ];
   await startRun(await dispatch());
-  await vi.waitUntil(() => activeRuns.size === 0, { timeout: 10_000 });
+  await vi.waitUntil(() => activeRuns.size === 0);
   for (const method of slowDisk) method.mockRestore();
   expect(listRuns()[0]).toMatchObject({
     childBytes: 200_005,

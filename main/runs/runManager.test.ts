@@ -24,7 +24,7 @@ import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 
 /** Waits until the run has ended and everything is saved. */
 async function ended({ runId }: { runId: string }): Promise<RunEventPayload> {
-  await vi.waitUntil(() => !activeRuns.has(runId), { timeout: 10_000, interval: 10 });
+  await vi.waitUntil(() => !activeRuns.has(runId), { interval: 10 });
   await flushRunHistory();
   const run = listRuns().find((listed) => listed.runId === runId);
   if (!run) throw new Error(`${runId} isn't listed.`);
@@ -119,7 +119,7 @@ test("a background program that holds the output costs two seconds, and lives on
     "[The agent ended, but a program it started still held its output open 2 s later. Anything that program wrote after this point was not recorded.]";
   expect(run.tail).toBe(`last\n\n${note}\n`);
   expect(readFileSync(run.logPath, "utf8")).toMatch(/\]\n\n\[exit 3\]\n$/);
-  await vi.waitUntil(() => existsSync(path.join(machine, "survived")), { timeout: 10_000 });
+  await vi.waitUntil(() => existsSync(path.join(machine, "survived")));
 });
 
 test("a program that is too old for the command says which version is needed", async () => {

@@ -74,7 +74,7 @@ test("what an agent leaves behind at its end lives on, until the operator ends i
   const input = await dispatch();
   const { runId } = await startRun(input);
   const now = () => listRuns().find((run) => run.runId === runId);
-  await vi.waitUntil(() => now()?.leftProcesses, { timeout: 10_000 });
+  await vi.waitUntil(() => now()?.leftProcesses);
   expect(now()).toMatchObject({ status: "exited", leftProcesses: [{ name: "sleep" }] });
   expect(processesAt()).toEqual(["sleep 607"]);
   expect(listLiveRuns()).toEqual([]);

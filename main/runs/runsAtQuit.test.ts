@@ -63,10 +63,10 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
   );
   expect((await planRunTempSweep()).entries).toMatchObject([{ wouldRemove: false }]);
   writeFileSync(path.join(machine, "go"), "");
-  await vi.waitUntil(() => existsSync(path.join(machine, "last")), { timeout: 10_000 });
+  await vi.waitUntil(() => existsSync(path.join(machine, "last")));
   await vi.waitUntil(() => now()?.status === "unknown-after-quit");
   await agent("codex", "true");
-  await vi.waitUntil(() => startRun(input).catch(() => false), { timeout: 5000, interval: 100 });
+  await vi.waitUntil(() => startRun(input).catch(() => false), { interval: 100 });
 });
 
 test("an application that is killed at any moment leaves whole packets and free lanes", async () => {
@@ -84,7 +84,7 @@ test("an application that is killed at any moment leaves whole packets and free 
       await lines.next();
       const returns = () => signalBlocks(readFileSync(input.packetPath, "utf8")).length;
       // Wait until the last one has returned.
-      if (n === inputs.length - 1) await vi.waitUntil(returns, { timeout: 10_000 });
+      if (n === inputs.length - 1) await vi.waitUntil(returns);
       else await pause(n * 50);
       app.kill("SIGKILL");
       await once(app, "close");
@@ -104,7 +104,7 @@ test("an application that is killed at any moment leaves whole packets and free 
   await listRunsForBoard(board);
   await takeUpEarlierRuns(readOwnChildRegistry());
   const again = inputs.map((input) =>
-    vi.waitUntil(() => startRun(input).catch(() => false), { timeout: 15_000, interval: 100 }),
+    vi.waitUntil(() => startRun(input).catch(() => false), { interval: 100 }),
   );
   await Promise.all(again);
 });

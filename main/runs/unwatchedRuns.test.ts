@@ -69,7 +69,7 @@ test("what an ended run left behind is known after a restart too, and holds no l
   await recordRun(base, "run-3", 99999998, { run: { ...startedRun("run-3", 99999998), ...ended } });
   await takeUpEarlierRuns(readOwnChildRegistry(base));
   const leftProcesses = [{ pid: server.pid, name: "sleep" }];
-  await vi.waitUntil(() => listRuns()[0]?.leftProcesses, { timeout: 5000 });
+  await vi.waitUntil(() => listRuns()[0]?.leftProcesses);
   expect(listRuns()[0]).toMatchObject({ runId: "run-3", status: "exited", leftProcesses });
   refuseIfLaneLive(lane);
 });
@@ -91,7 +91,7 @@ test.each([
       expect(statuses()[0]).toEqual(["run-8", "running-from-before"]);
       await endAgent();
     }
-    await vi.waitUntil(() => listRuns()[0]?.leftProcesses, { timeout: 8000 });
+    await vi.waitUntil(() => listRuns()[0]?.leftProcesses);
     const leftProcesses = [{ pid: server.pid, name: "sleep" }];
     expect(listRuns()[0]).toMatchObject({ status: "unknown-after-quit", leftProcesses });
     refuseIfLaneLive(lane);
@@ -115,7 +115,7 @@ test("the first listing of a board finds what lives of its runs, also when no ma
   ]);
   expect(listLiveRuns()).toMatchObject([{ runId: "run-6" }]);
   const left = () => listLeftRuns().map(({ runId }) => runId);
-  await vi.waitUntil(() => left().length === 2, { timeout: 5000 });
+  await vi.waitUntil(() => left().length === 2);
   expect(left().sort()).toEqual(["run-7", "run-9"]);
 });
 

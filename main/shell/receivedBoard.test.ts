@@ -147,7 +147,7 @@ it("changes nothing outside, whichever of the board's files and folders is a lin
     expect(await contentOf(outside), place).toEqual(before);
     expect(refusals.filter((refusal) => !refusal.includes(link))).toEqual([]);
   });
-}, 120_000);
+});
 
 it("gives no agent a file from outside as its instructions or its task", async () => {
   const { agent, dispatch, machine } = await makeRunBoard();

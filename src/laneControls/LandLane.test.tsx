@@ -10,8 +10,6 @@ import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { laneAct } from "./acts/laneActs.js";
 import { LandAccepted } from "./LandLane.js";
 
-vi.setConfig({ testTimeout: 30_000 });
-
 afterEach(() => {
   cleanup();
   vi.unstubAllGlobals();
@@ -35,7 +33,7 @@ test("work counts as merged only if git or the record says so, not by the packet
   };
   const page = async (state?: StateRead) => <LandAccepted {...(await props(state))} />;
   const { rerender } = render(await page());
-  await screen.findByRole("button", { name: "Land this lane…" }, { timeout: 10_000 });
+  await screen.findByRole("button", { name: "Land this lane…" });
 
   // After a conflict, the work is sent back.
   const merge = laneAct("promotion", { ...request, taskId: TASK, lane: `claude::${TASK}` });
@@ -62,7 +60,7 @@ test("work counts as merged only if git or the record says so, not by the packet
 
   shop.git("merge", "--quiet", "--no-edit", `cv/claude/${TASK}`);
   rerender(await page());
-  await screen.findByText(/^Nothing to merge/, {}, { timeout: 10_000 });
+  await screen.findByText(/^Nothing to merge/);
   expect(screen.queryByRole("button")).toBeNull();
 
   cleanup();
@@ -74,6 +72,6 @@ test("work counts as merged only if git or the record says so, not by the packet
       {twice}
     </>,
   );
-  expect(await screen.findAllByText(/^Nothing to merge/, {}, { timeout: 10_000 })).toHaveLength(2);
+  expect(await screen.findAllByText(/^Nothing to merge/)).toHaveLength(2);
   expect(laneDiff).toHaveBeenCalledOnce();
 });

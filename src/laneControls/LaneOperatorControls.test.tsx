@@ -20,8 +20,6 @@ import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const bridge = {
   ...startBridge(),
   onRunEvent: () => () => {},
@@ -76,8 +74,7 @@ function Panel({
   );
 }
 
-const SLOW = { timeout: 10_000 };
-const button = (name: string) => screen.findByRole("button", { name }, SLOW);
+const button = (name: string) => screen.findByRole("button", { name });
 const press = async (name: string) => fireEvent.click(await button(name));
 const type = (label: string, value: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value } });
@@ -114,11 +111,11 @@ test("work that failed its checks is accepted only with a reason, and the receip
   const work = await returnedTask(["sh", "-c", "echo A row is missing; exit 1"]);
   const { unmount } = render(<Panel work={work} />);
   await press("Run checks");
-  await screen.findByText("1 of 1 committed checks failed", {}, SLOW);
+  await screen.findByText("1 of 1 committed checks failed");
   // Why they failed is still there when the operator comes back to the task.
   unmount();
   const { rerender } = render(<Panel work={work} />);
-  await screen.findByText("A row is missing", {}, SLOW);
+  await screen.findByText("A row is missing");
 
   await press("Accept");
   (await button("Accept anyway…")).focus();
@@ -129,7 +126,7 @@ test("work that failed its checks is accepted only with a reason, and the receip
   );
   type("Why is this acceptable without verified checks?", ` ${reason} `);
   await press("Accept with recorded override");
-  await screen.findByText(/^Accepted with a recorded override/, {}, SLOW);
+  await screen.findByText(/^Accepted with a recorded override/);
   rerender(<Panel work={work} state="AUDITED" />);
   screen.getByText(/^Accepted with a recorded override/);
 
@@ -145,20 +142,20 @@ test("accepted work is checked again before anything else once its agent has wor
   await appendPacketEvent({ ...act, action: "accept", state: "AUDITED" });
   work.copy.commit({ "more.txt": "more\n" });
   const { rerender } = render(<Panel work={work} state="AUDITED" layout="review" />);
-  await screen.findByText("Checks are out of date", {}, SLOW);
+  await screen.findByText("Checks are out of date");
   expect((await button("Run checks")).closest("details")).toBeNull();
   await press("Run checks");
-  await screen.findByText(/^1 check passed/, {}, SLOW);
+  await screen.findByText(/^1 check passed/);
 
   // The accept was about the commit before.
   await press("Accept");
-  await screen.findByText(/^Accepted\. The task is AUDITED/, {}, SLOW);
+  await screen.findByText(/^Accepted\. The task is AUDITED/);
   work.copy.git("rm", "--quiet", "done.txt");
   work.copy.commit({});
   rerender(<Panel work={work} state="AUDITED" layout="review" changes={1} />);
-  await screen.findByText("Checks are out of date", {}, SLOW);
+  await screen.findByText("Checks are out of date");
   await press("Run checks");
-  await screen.findByText("1 of 1 committed checks failed", {}, SLOW);
+  await screen.findByText("1 of 1 committed checks failed");
   await button("Request changes");
 });
 
@@ -171,7 +168,7 @@ test("a lane that an agent put under review is reviewed and accepted in the wind
   render(<Panel work={work} layout="review" />);
   await screen.findByText("Run the checks first. Round 1 is about the commit that they saw.");
   await press("Run checks");
-  await screen.findByText(/^1 check passed/, {}, SLOW);
+  await screen.findByText(/^1 check passed/);
 
   await press("Accept");
   await press("Go to the review");
@@ -181,9 +178,9 @@ test("a lane that an agent put under review is reviewed and accepted in the wind
   type("Number of findings", "0");
   await press("Record verdict");
   await press("Confirm verdict");
-  await screen.findByText(/^The review of commit \w{8} is passed and confirmed\.$/, {}, SLOW);
+  await screen.findByText(/^The review of commit \w{8} is passed and confirmed\.$/);
   await press("Accept");
-  await screen.findByText(/^Accepted\. The task is AUDITED/, {}, SLOW);
+  await screen.findByText(/^Accepted\. The task is AUDITED/);
   expect((await work.records()).at(-1)).toMatchObject({ type: "accept" });
 });
 
@@ -198,10 +195,10 @@ test("a change request whose instructions failed writes them again, and nothing 
   const reason = longest("What must change before this work is acceptable?");
   type("What must change before this work is acceptable?", reason);
   await press("Request changes");
-  await screen.findByText(/writing the new task instructions failed: Disk full\./, {}, SLOW);
+  await screen.findByText(/writing the new task instructions failed: Disk full\./);
 
   await press("Write the instructions again");
-  await screen.findByText(/^Changes requested\./, {}, SLOW);
+  await screen.findByText(/^Changes requested\./);
   const records = await work.records();
   const requested = records.filter(({ type }) => type === "request_changes");
   expect(requested).toEqual([expect.objectContaining({ reason })]);
@@ -263,10 +260,10 @@ test("nothing runs on the old instructions while the new ones are written", asyn
     isUnfinished: false,
   };
   rerender(<Panel work={work} state="IN_PROGRESS" resumeRuns={[resumeRun]} />);
-  await screen.findByText("Writing new instructions…", {}, SLOW);
+  await screen.findByText("Writing new instructions…");
   expect(screen.queryByRole("button", { name: /^Run claude/i })).toBeNull();
   write();
-  await screen.findByRole("button", { name: /^Run claude/i }, SLOW);
+  await screen.findByRole("button", { name: /^Run claude/i });
 });
 
 test("two agents on one task are held and released each by itself", async () => {
@@ -274,7 +271,7 @@ test("two agents on one task are held and released each by itself", async () => 
   await work.dispatch({ agent: "Codex", agentId: "codex" });
   render(<Panel work={work} />);
   const lane = async (agent: string) => {
-    await screen.findByText(`run · ${agent}::${TASK}`, { selector: "p, span" }, SLOW);
+    await screen.findByText(`run · ${agent}::${TASK}`, { selector: "p, span" });
     const controls = screen.getAllByTestId("lane-hold");
     const found = controls.find(({ dataset }) => dataset.lane === `${agent}::${TASK}`);
     if (!found) throw new Error(agent);
@@ -283,7 +280,7 @@ test("two agents on one task are held and released each by itself", async () => 
   fireEvent.click((await lane("codex")).getByRole("button", { name: "HOLD" }));
   type("Typed operator reason", "Wrong branch.");
   await press("Record HOLD");
-  await screen.findByText("HELD · Wrong branch.", {}, SLOW);
+  await screen.findByText("HELD · Wrong branch.");
   (await lane("claude")).getByRole("button", { name: "HOLD" });
   (await lane("codex")).getByRole("button", { name: "RELEASE" });
 });
@@ -292,7 +289,7 @@ test("where several returned, checks and verdict are those of the return that is
   const work = await returnedTask();
   await work.dispatch({ agent: "Codex", agentId: "codex" });
   render(<Panel work={work} layout="review" reviewedAgent="codex" />);
-  expect(await screen.findAllByRole("button", { name: "Accept" }, SLOW)).toHaveLength(1);
+  expect(await screen.findAllByRole("button", { name: "Accept" })).toHaveLength(1);
   const places = screen
     .getAllByText(/^run · /, { selector: "p" })
     .map((place) => place.textContent);
@@ -310,8 +307,8 @@ test("a note whose answer was lost is found on the record and never sent twice",
   await press("STEER");
   type("Required steering note", "Keep it small.");
   await press("Record STEER");
-  await screen.findByText("1 STEER note queued · required at next dispatch", {}, SLOW);
-  await waitFor(() => expect(screen.queryByText(/outcome uncertain/)).toBeNull(), SLOW);
+  await screen.findByText("1 STEER note queued · required at next dispatch");
+  await waitFor(() => expect(screen.queryByText(/outcome uncertain/)).toBeNull());
   expect(lost).toHaveBeenCalledOnce();
 });
 
@@ -329,11 +326,11 @@ test.each([
     await press(verb);
     type(label, "Keep it small.");
     await press(`Record ${verb}`);
-    expect((await screen.findByRole("alert", {}, SLOW)).textContent).toBe(
+    expect((await screen.findByRole("alert")).textContent).toBe(
       "event append lock is busy. Nothing was recorded.",
     );
     await press(`Record ${verb}`);
-    await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull(), SLOW);
+    await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
     expect(append).toHaveBeenCalledTimes(2);
   },
 );
@@ -359,7 +356,7 @@ test("what was written for a lane goes along when another program moves the task
     laneCommandRequestId: "request-1",
   });
   rerender(<Panel work={work} changes={1} />);
-  await screen.findByText(/^TASK-0042 was moved to Codex meanwhile\./, {}, SLOW);
+  await screen.findByText(/^TASK-0042 was moved to Codex meanwhile\./);
   await press("STEER");
   screen.getByDisplayValue("Keep it small.");
   await press("Esc: Cancel steer");
@@ -387,5 +384,5 @@ test("what was typed is there again after the record couldn't be trusted for a m
     "Operator controls need a verified board snapshot — none is loaded yet.",
   );
   rerender(<Panel work={work} />);
-  await waitFor(() => screen.getByDisplayValue("Half a sen"), SLOW);
+  await waitFor(() => screen.getByDisplayValue("Half a sen"));
 });

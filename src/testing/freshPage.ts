@@ -37,7 +37,7 @@ const { setImmediate } = globalThis;
 configure({
   // How long a test waits for something to appear. Only a failure or a busy computer takes that
   // long.
-  asyncUtilTimeout: 10_000,
+  asyncUtilTimeout: 30_000,
   // Components subscribe to their store shortly after they appear. A click before that would have
   // no effect.
   asyncWrapper: (wait) =>

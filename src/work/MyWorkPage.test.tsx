@@ -11,9 +11,6 @@ import { makeBoard } from "../../main/record/testing/boards.js";
 import { boardClient } from "../board/useBoard.js";
 import { MyWorkPage } from "./MyWorkPage.js";
 
-vi.setConfig({ testTimeout: 30_000 });
-const SLOW = { timeout: 10_000 };
-
 let board: string;
 
 /** Uses a real board. All other requests of the page have no answer. */
@@ -80,8 +77,8 @@ test("parks exactly the counted tasks, and names those that it couldn't", async 
   await act(() => boardClient.getState().refresh());
 
   press("Park 3 stale — confirm");
-  await screen.findByText(/^Parked 2 of 3\. First failure: Park failed for TASK-0002: /, {}, SLOW);
-  await waitFor(() => within(group("Parked")).getByText("3"), SLOW);
+  await screen.findByText(/^Parked 2 of 3\. First failure: Park failed for TASK-0002: /);
+  await waitFor(() => within(group("Parked")).getByText("3"));
   expect(within(group("Backlog")).getAllByRole("listitem")).toHaveLength(1);
 });
 
@@ -143,7 +140,7 @@ test("opens the task that a link asked for, or says that it doesn't exist", asyn
   await screen.findByRole("dialog", { name: "Story for Title 1" });
   cleanup();
   await openPage([], "TASK-0077");
-  await screen.findByText("TASK-0077 is not on this board.", {}, SLOW);
+  await screen.findByText("TASK-0077 is not on this board.");
 });
 
 test("says when the file of an open task disappears, and shows the task again when it returns", async () => {

@@ -254,7 +254,7 @@ async function verifyDuring(
 ) {
   const beside = path.dirname(copy.top);
   const verified = verifyReturnedPacket(request);
-  await expect.poll(() => readdir(beside), { timeout: 15_000 }).toContain("begun");
+  await expect.poll(() => readdir(beside)).toContain("begun");
   await change();
   await writeFile(path.join(beside, "go"), "");
   return await verified;

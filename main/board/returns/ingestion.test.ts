@@ -190,7 +190,7 @@ it("records many returns in portions, between which others get the lock", async 
   other.stdin.end();
   expect((await read({ clock })).report).toMatchObject({ complete: true, signalsAppended: 50 });
   expect((await signalsOnRecord()).length).toBe(250);
-}, 120_000);
+});
 
 it("stops after the append that used up its time", async () => {
   appendFileSync(packet, returned("agent=a\nnext=1") + returned("agent=a\nnext=2"));

@@ -1,14 +1,12 @@
 import { appendFileSync } from "node:fs";
 import { fireEvent, render, screen } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { makeReturnedWork, TASK } from "../../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../../main/board/acceptance/verifyReturned.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
 import { WitnessInstrument } from "./WitnessInstrument.js";
 import { deriveWitness } from "./witness.js";
-
-vi.setConfig({ testTimeout: 30_000 });
 
 const lane = { taskId: TASK, agentId: "claude" };
 const at = (ops: OpsSnapshot, selectedPosition: number) =>
