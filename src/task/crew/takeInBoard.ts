@@ -130,6 +130,7 @@ function evidenceOf(ops: OpsSnapshot, taskId: string, agentId: string): LaneEvid
   const returned = latestLaneReturn(ops, taskId, agentId);
   return {
     ...laneVerifyRecord(ops, taskId, agentId),
-    returnAnchor: returned ? String(returned.chainPosition) : null,
+    // Still the same when the record gets a copy of the return from another file.
+    returnAnchor: returned ? (returned.copies?.[0] ?? returned.eventId) : null,
   };
 }
