@@ -1,6 +1,6 @@
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { makeTestRepository } from "../main/repository/testing/testRepository.js";
 import {
   type Machine,
@@ -13,13 +13,14 @@ import { printReturn } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
-beforeAll(async () => {
+/** Each test begins on a machine on which Ostrand has never run. */
+beforeEach(async () => {
   machine = await openMachine();
   board = join(machine.home, ".config", "Ostrand", "board");
   await machine.installProgram("codex", printReturn);
   prepareRuns(machine);
+  return machine.close;
 });
-afterAll(() => machine.close());
 
 const press = (app: RunningApp, name: string | RegExp) =>
   app.page.getByRole("button", { name }).click();
@@ -92,11 +93,9 @@ test("leads with the main button from the first window to a working agent, and k
 });
 
 test("asks for a folder, with the reason, if none can be created", async () => {
-  await rm(board, { recursive: true, force: true });
   await mkdir(join(board, ".."), { recursive: true });
   await writeFile(board, "");
   const app = await machine.running();
-  await openAgain(app);
   await app.page
     .getByRole("alert")
     .getByText(/a file of that name is there/)
@@ -108,13 +107,11 @@ test("asks for a folder, with the reason, if none can be created", async () => {
 });
 
 test("names the line for which Claude Code ignores its settings, and connects once it is gone", async () => {
-  await rm(board, { recursive: true, force: true });
   await machine.installProgram("claude", "exit 0");
   const settings = join(machine.home, ".claude", "settings.json");
   await mkdir(join(settings, ".."));
   await writeFile(settings, '{\n  // Mine\n  "model": "opus"\n}\n');
   const app = await machine.running();
-  await openAgain(app);
   await press(app, /^Connect/);
   await app.page.getByText(`${settings}: not valid JSON in line 2`).first().waitFor();
   await app.page.getByText(/ignores its whole settings file/).waitFor();

@@ -145,9 +145,6 @@ test("says why a start has to wait, and shows its result", async () => {
   const reason = "Cancelled before the agent was started; nothing was spawned.";
   await form.getByText(`Run start was not confirmed: ${reason}`).waitFor();
   await panel.getByText(reason).waitFor();
-  for (const { runId } of await app.ask("listAgentRuns", board)) {
-    await app.ask("stopAgentRun", runId);
-  }
 });
 
 /**

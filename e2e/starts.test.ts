@@ -97,9 +97,6 @@ test("starts a project's agents in its own folder, or asks for a repository befo
   await pickRepository(app, repository.top);
   await page.getByText("Local agent loop started.").waitFor();
   expect(await readdir(`${repository.top}-worktrees`)).toEqual(["codex-TASK-0002"]);
-  for (const { runId } of await app.ask("listAgentRuns", board)) {
-    await app.ask("stopAgentRun", runId);
-  }
 });
 
 test("writes nothing for runs that can't begin", async () => {
