@@ -217,11 +217,11 @@ test("work whose copy was removed is sent back in a new one, with the reason as 
   await press("Request changes");
   type("What must change before this work is acceptable?", "Sort it downwards.");
   await press("Request changes");
-  await screen.findByText(/worked is gone: .*Start the task again to make a new one\./, {}, SLOW);
+  await screen.findByText(/worked is gone: .*Start the task again to make a new one\./);
   expect((await work.records()).some((record) => record.type === "request_changes")).toBe(false);
 
   await press("Start it again");
-  await screen.findByText(/^Changes requested\. .* for a new isolated copy\./, {}, SLOW);
+  await screen.findByText(/^Changes requested\. .* for a new isolated copy\./);
   // Its branch still has what the agent committed.
   expect(existsSync(join(workspacePath, "done.txt"))).toBe(true);
   const records = await work.records();
