@@ -112,19 +112,28 @@ export function missingToolProblem(
 /** For a check that would load one of the project's own packages from the operator's folder. */
 export function linkedPackageProblem(
   check: string,
-  { name, from, link }: LinkedPackage,
+  { name, from, links }: LinkedPackage,
   copy: string,
   install: string,
 ): string {
-  // With the link in place, an installation would empty the operator's folder.
-  return `could not run check "${check}": ${link} in the copy is a link, through which ${name} is loaded from ${from}. That is your own folder, so the check wouldn’t see this work. Run “${REMOVE_LINK} ${link}” in ${copy}, then “${install}”, then check again. This is not a test result.`;
+  // With a link in place, the installation would empty the operator's folder.
+  return `could not run check "${check}": through a link in the copy, ${name} is loaded from ${from}. That is your own folder, so the check wouldn’t see this work. Run “${removal(links)}” in ${copy}, then “${install}”, then check again. This is not a test result.`;
 }
 
-const REMOVE_LINK = process.platform === "win32" ? "cmd /c rmdir" : "rm";
+/** For a check that installs packages where their folders are links to others. */
+export function linkedInstallationProblem(
+  check: string,
+  links: readonly string[],
+  copy: string,
+): string {
+  return `could not run check "${check}": packages are installed through a link out of the copy, and the check would delete them there. Run “${removal(links)}” in ${copy}, then check again. This is not a test result.`;
+}
 
-/** For a check that installs packages, where their folder is a link to another one. */
-export function linkedInstallationProblem(check: string, installed: string, copy: string): string {
-  return `could not run check "${check}": node_modules in the copy is a link to ${installed}, and the check would delete what is installed there. Run “${REMOVE_LINK} node_modules” in ${copy}, then check again. This is not a test result.`;
+/** Removes links, and nothing that they lead to. */
+function removal(links: readonly string[]): string {
+  return process.platform === "win32"
+    ? `cmd /c rmdir ${links.map((link) => link.replaceAll("/", "\\")).join(" ")}`
+    : `rm ${links.join(" ")}`;
 }
 
 /** A package of Python that isn't imported from the copy. */

@@ -106,9 +106,12 @@ describe("packages of Node.js", () => {
   it("that lead to the operator's sources stop the check, and the link goes before an installation", async () => {
     const { own, copy } = makeCopy(FILES);
     symlinkSync(install(own), path.join(copy, "node_modules"));
+    mkdirSync(path.join(own, "packages/a/node_modules"));
+    const inner = "packages/a/node_modules";
+    symlinkSync(path.join(own, inner), path.join(copy, inner));
     const { text } = await ask(copy, TEST);
     expect(text).toContain(`@shop/a is loaded from ${own}/packages/a.`);
-    expect(text).toContain(`Run “rm node_modules” in ${copy}, then “npm ci”`);
+    expect(text).toContain(`Run “rm node_modules ${inner}” in ${copy}, then “npm ci”`);
     expect((await ask(copy, ["make", "test"])).kind).toBe("problem");
     expect((await ask(copy, ["go", "test"])).kind).toBe("nothing");
   });
@@ -117,7 +120,7 @@ describe("packages of Node.js", () => {
     const { own, copy } = makeCopy(FILES);
     mkdirSync(path.join(own, "node_modules"));
     symlinkSync(path.join(own, "node_modules"), path.join(copy, "node_modules"));
-    expect((await ask(copy, ["npm", "ci"])).text).toContain(`a link to ${own}/node_modules, and`);
+    expect((await ask(copy, ["npm", "ci"])).text).toContain("Run “rm node_modules” in");
     expect((await ask(copy, TEST)).kind).toBe("nothing");
   });
 

@@ -10,7 +10,7 @@ import {
   linkedPackageProblem,
   maybeImportedNote,
 } from "./checkTexts.js";
-import { linkedInstallation, linkedPackage } from "./linkedPackages.js";
+import { linkedInstallations, linkedPackage } from "./linkedPackages.js";
 import { installCommandOf } from "./missingTools.js";
 import { importsOf, type Python, pythonBehind, pythonOf } from "./pythonImports.js";
 import type { VerifyCheck } from "./verifyConfig.js";
@@ -43,9 +43,9 @@ export async function readsElsewhere(copy: string, check: VerifyCheck): Promise<
   }
   if (OTHER_KINDS.has(checkInputKind(command[0]))) return NOTHING;
   if (command.some((word) => INSTALLING.includes(word))) {
-    const installed = await linkedInstallation(place);
-    if (installed !== null) {
-      return { ...NOTHING, problem: linkedInstallationProblem(name, installed, place) };
+    const links = await linkedInstallations(place);
+    if (links.length > 0) {
+      return { ...NOTHING, problem: linkedInstallationProblem(name, links, place) };
     }
   }
   const linked = await linkedPackage(place, repository);
