@@ -109,11 +109,14 @@ test("writes nothing for runs that can't begin", async () => {
   const runs = join(board, ".tavrin", "runs");
   await mkdir(runs);
   await writeFile(join(runs, "old.log"), "# agent=codex task=TASK-1\n\ntokens used\n50,000\n");
-  const files = await readdir(board, { recursive: true });
+  // The page goes on looking at the record, for which it takes the lock.
+  const filesOfBoard = async () =>
+    (await readdir(board, { recursive: true })).filter((name) => !name.includes(".append.lock"));
+  const files = await filesOfBoard();
   const launch = async (why: string) => {
     await press(page, "Start local agents");
     await page.getByText(why).first().waitFor();
-    expect(await readdir(board, { recursive: true })).toEqual(files);
+    expect(await filesOfBoard()).toEqual(files);
     expect(existsSync(`${repository.top}-worktrees`)).toBe(false);
   };
   await press(page, "Ready to launch");

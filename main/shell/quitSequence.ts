@@ -124,12 +124,17 @@ export class QuitSequence {
 
   /** False when the operator cancelled. */
   private async settleRuns(parent: AppWindow | undefined, left: Set<string>): Promise<boolean> {
-    for (let stopFailed = false; this.runsLeftBehind(left).length > 0; stopFailed = true) {
+    let stopFailed = false;
+    while (this.runsLeftBehind(left).length > 0) {
       const runs = this.runsLeftBehind();
       const answer = await this.ask(runs, parent, { stopFailed });
       if (answer === "cancel") return false;
-      if (answer === "stop") await this.stop();
-      else for (const { runId } of runs) left.add(runId);
+      if (answer === "quit") {
+        for (const { runId } of runs) left.add(runId);
+      } else {
+        await this.stop();
+        stopFailed = true;
+      }
     }
     return true;
   }
