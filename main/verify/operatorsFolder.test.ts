@@ -61,6 +61,13 @@ describe("packages of Python", () => {
     if (answer === "note") expect(text).toContain(`imported shop from ${installed}/shop and not`);
   });
 
+  it("that were installed in the operator's virtual environment are a caveat, as elsewhere", async () => {
+    const { own, copy } = makeCopy(SRC);
+    const installed = path.join(own, ".venv/lib/site-packages");
+    repositoryAt(installed).write(FLAT);
+    expect((await ask(copy, MODULE, { PYTHONPATH: installed })).kind).toBe("note");
+  });
+
   it("that are installed from the operator's folder stop the check until its path is right", async () => {
     const { own, copy } = makeCopy({
       "lib/a/src/a/__init__.py": "",
@@ -85,8 +92,11 @@ describe("packages of Python", () => {
     const [, remedy = ""] = /PYTHONPATH "(.+?)"/.exec(text ?? "") ?? [];
     expect(remedy).toBe(`lib/a/src:lib/b:${installed}`);
     expect((await ask(copy, MODULE, { PYTHONPATH: remedy })).kind).toBe("nothing");
-    // Whether it runs tests in Python can't be told.
-    expect((await ask(copy, ["make", "test"], { PYTHONPATH: installed })).kind).toBe("note");
+    // Whether these run tests can't be told.
+    const others: Command[] = [["make"], ["poetry", "run", "pytest"], ["python3", "manage.py"]];
+    for (const command of others) {
+      expect((await ask(copy, command, { PYTHONPATH: installed })).kind).toBe("note");
+    }
   });
 });
 
@@ -121,7 +131,7 @@ describe("packages of Node.js", () => {
     mkdirSync(path.join(own, "node_modules"));
     symlinkSync(path.join(own, "node_modules"), path.join(copy, "node_modules"));
     expect((await ask(copy, ["npm", "ci"])).text).toContain("Run “rm node_modules” in");
-    expect((await ask(copy, TEST)).kind).toBe("nothing");
+    expect((await ask(copy, ["npm", "run", "ci"])).kind).toBe("nothing");
   });
 
   it("that were installed in the copy, or only downloaded, don't", async () => {

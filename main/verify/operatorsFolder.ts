@@ -37,12 +37,13 @@ export async function readsElsewhere(copy: string, check: VerifyCheck): Promise<
   if (python) {
     const found = await importedElsewhere(place, repository, python, check);
     if (!found) return NOTHING;
-    return isPathInside(found.from, repository)
+    return isSourceIn(found.from, repository)
       ? { ...NOTHING, problem: importProblem(name, found) }
       : { ...NOTHING, note: importedElsewhereNote(name, found) };
   }
-  if (OTHER_KINDS.has(checkInputKind(command[0]))) return NOTHING;
-  if (command.some((word) => INSTALLING.includes(word))) {
+  const kind = checkInputKind(command[0]);
+  if (OTHER_KINDS.has(kind)) return NOTHING;
+  if (kind === "node" && INSTALLING.includes(command[1] ?? "install")) {
     const links = await linkedInstallations(place);
     if (links.length > 0) {
       return { ...NOTHING, problem: linkedInstallationProblem(name, links, place) };
@@ -72,10 +73,15 @@ async function importedElsewhere(
   const elsewhere = imports.filter(({ from }) => !isPathInside(from, copy));
   const [first] = elsewhere;
   if (!first) return null;
-  const found = elsewhere.find(({ from }) => isPathInside(from, repository)) ?? first;
+  const found = elsewhere.find(({ from }) => isSourceIn(from, repository)) ?? first;
   const sources = elsewhere.map(({ source }) => source.replaceAll("\\", "/"));
   const before = (env?.PYTHONPATH ?? "").split(path.delimiter).filter(Boolean);
   return { ...found, pythonPath: [...new Set([...sources, ...before])].join(path.delimiter) };
+}
+
+/** A virtual environment in the operator's folder holds what was installed, and not his sources. */
+function isSourceIn(folder: string, repository: string): boolean {
+  return isPathInside(folder, repository) && !/[\\/](?:site|dist)-packages(?:[\\/]|$)/.test(folder);
 }
 
 /** With these words, package managers first delete what is installed. */

@@ -133,23 +133,29 @@ export function pythonOf([program, ...rest]: VerifyCheck["command"]): Python | n
   const name = programName(program);
   if (name === "pytest") return { program, options: [], isPytest: true };
   const module = rest.indexOf("-m");
-  const isTest =
-    /^(?:python[\d.]*|py)$/.test(name) &&
-    module >= 0 &&
-    TEST_MODULES.includes(rest[module + 1] ?? "");
+  const isTest = PYTHON.test(name) && module >= 0 && TEST_MODULES.includes(rest[module + 1] ?? "");
   return isTest ? { program, options: rest.slice(0, module) } : null;
 }
 
+const PYTHON = /^(?:python[\d.]*|py)$/;
 const TEST_MODULES = ["pytest", "unittest", "coverage"];
 
 /** The Python that a check may run its tests with, although its command doesn't say so. */
-export function pythonBehind([program]: VerifyCheck["command"], copy: string): Python | null {
-  const isProject = PROJECT_FILES.some((file) => existsSync(path.join(copy, file)));
-  const mayRunTests = program.includes("/") || RUNNERS.includes(programName(program));
-  return isProject && mayRunTests ? { program: "python3", options: [] } : null;
+export function pythonBehind(
+  [program, ...rest]: VerifyCheck["command"],
+  copy: string,
+): Python | null {
+  if (!PROJECT_FILES.some((file) => existsSync(path.join(copy, file)))) return null;
+  const name = programName(program);
+  if (PYTHON.test(name)) {
+    return rest.some((word) => word.endsWith(".py")) ? { program, options: [] } : null;
+  }
+  const mayRunTests = program.includes("/") || RUNNERS.includes(name);
+  return mayRunTests ? { program: "python3", options: [] } : null;
 }
 
-const RUNNERS = ["make", "just", "task", "sh", "bash"];
+/** Within a virtual environment, the last three use that one. */
+const RUNNERS = ["make", "just", "task", "sh", "bash", "poetry", "pdm", "pipenv"];
 
 function programName(program: string): string {
   return program.replace(/^.*[\\/]/, "").replace(/\.exe$/i, "");
