@@ -6,7 +6,7 @@ import { type StatusEntry, SUBMODULE_MODE, statusEntries } from "../repository/g
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { newlyConverted } from "./commitRules.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
-import { namesMadeByTools } from "./dependencyFolders.js";
+import { foldersAround, namesMadeByTools } from "./dependencyFolders.js";
 
 /**
  * Finds what a copy contains beyond a commit. Checks see these files, but a merge of the commit
@@ -48,9 +48,11 @@ const ATTRIBUTES = /(?:^|\/)\.gitattributes$/;
 export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const entries = statusEntries(await view.git(STATUS));
   const isIgnored = ({ code }: StatusEntry) => code === "!!";
-  const hiding = entries
-    .filter((entry) => isIgnored(entry) && /(?:^|\/)\.gitignore$/.test(entry.name))
-    .map(({ name }) => name.slice(0, -".gitignore".length));
+  const hiding = new Set(
+    entries
+      .filter((entry) => isIgnored(entry) && /(?:^|\/)\.gitignore$/.test(entry.name))
+      .map(({ name }) => name.slice(0, -".gitignore".length)),
+  );
   const isNew = (entry: StatusEntry) => entry.code === "??" || isIgnored(entry);
   const madeByTools = await namesMadeByTools(view, entries.filter(isNew), hiding);
   const content: CopyContent = { beyond: [], ignored: [] };
@@ -59,7 +61,7 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
     if (madeByTools.has(name)) continue;
     // Only ignore lists that belong to the commit count. One that is itself ignored doesn't.
     const isHidden =
-      dependencyFolderOf(name) !== null || hiding.some((folder) => name.startsWith(folder));
+      dependencyFolderOf(name) !== null || foldersAround(name).some((folder) => hiding.has(folder));
     if (!isIgnored(entry)) content.beyond.push(entry);
     else if (isHidden) {
       content.beyond.push({ ...entry, code: "??" });

@@ -13,31 +13,48 @@ import type { CopyView } from "./copyView.js";
 export async function namesMadeByTools(
   view: CopyView,
   entries: readonly StatusEntry[],
-  hiding: readonly string[],
+  hiding: ReadonlySet<string>,
 ): Promise<ReadonlySet<string>> {
   const names = entries.map(({ name }) => name);
   const made = await installedNames(view, names);
-  const isNew = (folder: string) => !view.tracked.some(({ name }) => name.startsWith(folder));
-
-  const called = entries.flatMap(
-    ({ code, name }) => (code === "!!" && TOOL_CACHE.exec(name)) || [],
-  );
-  const marked = await Promise.all(hiding.map((folder) => isMarked(path.join(view.top, folder))));
-  const caches = [...new Set([...called, ...hiding.filter((_, index) => marked[index])])];
-  const environments = names
-    .filter((name) => name.endsWith("/pyvenv.cfg"))
-    .map((name) => name.slice(0, -"pyvenv.cfg".length));
-
-  for (const folder of caches.filter(isNew)) {
-    for (const name of names) if (name.startsWith(folder)) made.add(name);
+  const caches = new Set<string>();
+  for (const { code, name } of entries) {
+    const [cache] = (code === "!!" && TOOL_CACHE.exec(name)) || [];
+    if (cache !== undefined) caches.add(cache);
   }
-  for (const folder of environments.filter(isNew)) {
-    for (const name of names) {
-      const isInside = name.startsWith(folder);
-      if (isInside && ENVIRONMENT_PART.test(name.slice(folder.length))) made.add(name);
+  for (const folder of hiding) {
+    if (await isMarked(path.join(view.top, folder))) caches.add(folder);
+  }
+  const environments = new Set(
+    names
+      .filter((name) => name.endsWith("/pyvenv.cfg"))
+      .map((name) => name.slice(0, -"pyvenv.cfg".length)),
+  );
+  if (caches.size + environments.size === 0) return made;
+
+  // A folder with files of the commit isn't a tool's.
+  for (const { name } of view.tracked) {
+    for (const folder of foldersAround(name)) {
+      caches.delete(folder);
+      environments.delete(folder);
     }
   }
+  for (const name of names) {
+    const isTools = (folder: string) =>
+      caches.has(folder) ||
+      (environments.has(folder) && ENVIRONMENT_PART.test(name.slice(folder.length)));
+    if (foldersAround(name).some(isTools)) made.add(name);
+  }
   return made;
+}
+
+/** The folders that contain a file, each with a slash at its end. The top of the copy is empty. */
+export function foldersAround(name: string): string[] {
+  const folders = [""];
+  for (let at = name.indexOf("/"); at !== -1; at = name.indexOf("/", at + 1)) {
+    folders.push(name.slice(0, at + 1));
+  }
+  return folders;
 }
 
 /** Folders that tools create with an ignore list for the whole folder, but without a mark. */
