@@ -119,7 +119,7 @@ function untilEnd(
   child: StartedProgram,
   stdout: OutputSink,
   stderr: OutputSink,
-  { input, timeLimitMs, stop = stopProcessAlone }: RunOptions,
+  { input, timeLimitMs, stop = stopProcessAlone, stdout: rule }: RunOptions,
 ): Promise<ProgramEnd> {
   return new Promise((resolve) => {
     let closed = false;
@@ -146,9 +146,12 @@ function untilEnd(
       timer = setTimeout(() => void stopWith({ kind: "time-limit" }), timeLimitMs);
     }
 
-    child.stdout.on("data", (chunk: Buffer) => {
-      if (!stdout.take(chunk)) void stopWith({ kind: "too-long" });
-    });
+    if (rule && "into" in rule) child.stdout.pipe(rule.into, { end: false });
+    else {
+      child.stdout.on("data", (chunk: Buffer) => {
+        if (!stdout.take(chunk)) void stopWith({ kind: "too-long" });
+      });
+    }
     child.stderr.on("data", (chunk: Buffer) => {
       if (!stderr.take(chunk)) void stopWith({ kind: "too-long" });
     });

@@ -1,3 +1,5 @@
+import type { Writable } from "node:stream";
+
 /** What happens with one of a program's outputs. */
 export type OutputRule =
   /** Accepts any amount, but keeps only the first or last bytes. */
@@ -5,7 +7,9 @@ export type OutputRule =
   /** Ends the program when there is more output. The result is then `too-long`. */
   | { atMost: number }
   /** Passes each piece on and keeps nothing. */
-  | { stream: (chunk: Buffer) => void };
+  | { stream: (chunk: Buffer) => void }
+  /** The same, and the program waits while the stream is full. The caller ends the stream. */
+  | { into: Writable };
 
 export interface ProgramOutput {
   bytes: Buffer;
@@ -22,10 +26,10 @@ export interface OutputSink {
 }
 
 export function createOutputSink(rule: OutputRule): OutputSink {
-  if ("stream" in rule) {
+  if ("stream" in rule || "into" in rule) {
     return {
       take(chunk) {
-        rule.stream(chunk);
+        if ("stream" in rule) rule.stream(chunk);
         return true;
       },
       end: () => programOutput(Buffer.alloc(0), false),

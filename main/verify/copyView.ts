@@ -266,7 +266,8 @@ async function requireTrueFolders(view: CommitView, git: BoundGit): Promise<void
 /** Refuses objects that an agent has replaced. From then on, the view reads the checked ones. */
 export async function requireTrueInView(view: CommitView, objects: ObjectNames): Promise<void> {
   const own = view.optionsAt(view.top);
-  // The view is deleted before any power failure could matter.
+  // The view is deleted soon, so its pack is written as fast as possible.
+  const from = { ...own, settings: { "pack.compression": "0" } };
   const into = { ...own, settings: { "core.fsync": "none" } };
-  await requireTrueObjects(view.top, objects, { from: own, into });
+  await requireTrueObjects(view.top, objects, { from, into });
 }

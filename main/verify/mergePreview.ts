@@ -60,6 +60,9 @@ export interface MergePreview {
   movedFrom: string | null;
 }
 
+/** Nobody looks through the text of larger files. A merge checks them too, which takes long. */
+const SHOWN_FILE_MAX_BYTES = 50 * 1024 * 1024;
+
 /**
  * Refuses objects that an agent has replaced. If `mergesIn` names a repository, git's own merge will
  * read the same there.
@@ -78,7 +81,8 @@ export async function previewMerge(
     return { ...nothing, into, ...changed };
   }
   const { branch: into, commit: onto, shared = null } = head;
-  const objects = await objectsOfMerge(view, { onto, shared });
+  const atMost = mergesIn === undefined ? SHOWN_FILE_MAX_BYTES : undefined;
+  const objects = await objectsOfMerge(view, { onto, shared }, atMost);
   if (mergesIn === undefined) await requireTrueInView(view, objects);
   // A branch without commits of its own gets exactly what the lane's commit contains.
   const { tree, conflicts } =

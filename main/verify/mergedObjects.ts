@@ -1,6 +1,6 @@
 import { required } from "../repository/git/answers.js";
 import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
-import { objectIds } from "../repository/git/objectIds.js";
+import { storedObjects } from "../repository/git/objectIds.js";
 import {
   type ObjectNames,
   objectNamesIn,
@@ -18,11 +18,13 @@ interface MergedCommits {
 /**
  * Everything that a merge reads, and what stands beside each other in a comparison of its two sides.
  * Whoever uses them has to make sure that none was replaced: an agent could otherwise let the
- * operator see, and the checks judge, another text than the merge brings.
+ * operator see, and the checks judge, another text than the merge brings. Larger ones than `atMost`
+ * bytes are left out.
  */
 export async function objectsOfMerge(
   view: CommitView,
   { onto, shared }: MergedCommits,
+  atMost = Number.POSITIVE_INFINITY,
 ): Promise<ObjectNames> {
   const { commit, top } = view;
   const base = shared ?? onto;
@@ -33,10 +35,10 @@ export async function objectsOfMerge(
   ]);
   const names = new Map([...objectNamesIn(brought), ...compared]);
   const revisions = [...names.keys(), base, `${base}^{tree}`];
-  const ids = required(await objectIds(top, revisions, view.optionsAt(top)));
+  const stored = required(await storedObjects(top, revisions, view.optionsAt(top)));
   // A repository that was cloned in part lacks some, which git then can't read either.
-  const found = ids.filter((id) => id !== null);
-  return new Map(found.map((id) => [id, names.get(id) ?? ""]));
+  const found = stored.flatMap((each) => (each && each.size <= atMost ? [each] : []));
+  return new Map(found.map(({ id }) => [id, names.get(id) ?? ""]));
 }
 
 /**

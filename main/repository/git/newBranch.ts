@@ -1,4 +1,4 @@
-import { mkdir, stat } from "node:fs/promises";
+import { chmod, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import {
   pathPresent,
@@ -72,9 +72,17 @@ function firstLogLine(commit: string): string {
 
 /** The text is written where no agent can change it. */
 async function placeText(common: string, place: string, text: string): Promise<boolean> {
-  const finished = await writeTempSynced(path.join(common, "new-branch"), text);
+  // In a repository that several accounts share, all of them may write there.
+  const { mode } = await stat(path.join(common, "refs", "heads"));
+  const finished = await writeTempSynced(path.join(common, "new-branch"), text, {
+    mode: mode & 0o666,
+  });
   try {
-    await mkdir(path.dirname(place), { recursive: true });
+    const folder = path.dirname(place);
+    const first = await mkdir(folder, { recursive: true });
+    for (let made = folder; first && made.length >= first.length; made = path.dirname(made)) {
+      await chmod(made, mode & 0o7777);
+    }
     return await placeNewFile(finished, place);
   } finally {
     await removeQuietly(finished);

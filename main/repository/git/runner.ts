@@ -1,7 +1,8 @@
 import { devNull } from "node:os";
-import type { Readable } from "node:stream";
+import type { Readable, Writable } from "node:stream";
 import { type ProgramResult, runProgram } from "../../platform/processes.js";
 import { killProcessTree } from "../../platform/processStops.js";
+import type { OutputRule } from "../../platform/programOutput.js";
 import { answerOf, type GitAnswer, orNull, required } from "./answers.js";
 
 /**
@@ -32,6 +33,8 @@ export interface GitOptions {
   called?: readonly string[];
   /** Receives the standard output, which isn't kept then. */
   onStdout?: (chunk: Buffer) => void;
+  /** The same for a stream, which the caller ends. Git waits while it is full. */
+  stdoutInto?: Writable;
   /** Written to git's standard input. */
   input?: string | Uint8Array | Readable;
   /**
@@ -126,7 +129,7 @@ async function startGit(
   gitArguments: readonly string[],
   options: GitOptions & { atMost: number },
 ): Promise<ProgramResult> {
-  const { atMost, keepPart, onStdout, input, encoding } = options;
+  const { atMost, keepPart, input, encoding } = options;
   const observes = gitArguments[0] === "status" || gitArguments[0] === "diff";
   const call = [...(observes ? OBSERVING : []), "-C", folder, ...gitArguments];
   const kept = keepPart ? { bytes: GIT_OUTPUT_KEEP_BYTES } : null;
@@ -135,7 +138,7 @@ async function startGit(
       environment: { ...(observes && WITHOUT_LOCK), ...environmentOf(options) },
       timeLimitMs: options.timeLimitMs ?? limitOf(gitArguments),
       input: typeof input === "string" ? Buffer.from(input, encoding) : input,
-      stdout: onStdout ? { stream: onStdout } : kept ? { keep: "head", ...kept } : { atMost },
+      stdout: stdoutRule(options) ?? (kept ? { keep: "head", ...kept } : { atMost }),
       stderr: kept ? { keep: "tail", ...kept } : { atMost },
       ownGroup: true,
       // When git is asked to stop first, it removes its own lock files.
@@ -143,6 +146,11 @@ async function startGit(
     });
     if (tries === 1 || !foundFileCutShort(result)) return result;
   }
+}
+
+function stdoutRule({ onStdout, stdoutInto }: GitOptions): OutputRule | undefined {
+  if (stdoutInto) return { into: stdoutInto };
+  return onStdout && { stream: onStdout };
 }
 
 // The environment

@@ -34,15 +34,15 @@ export async function requireTrueObjects(
 ): Promise<void> {
   const pack = new PassThrough();
   const input = [...objects.keys()].map((id) => `${id}\n`).join("");
-  const onStdout = (part: Buffer) => void pack.write(part);
+  // Looking for similar objects would make the pack smaller, but takes long.
+  const write = ["pack-objects", "--stdout", "--quiet", "--window=0"];
   const [packed, indexed] = await Promise.all([
-    // Looking for similar objects would make the pack smaller, but takes long.
-    askGit(folder, ["pack-objects", "--stdout", "--quiet", "--window=0"], {
-      ...from,
-      input,
-      onStdout,
-    }).finally(() => pack.end()),
-    askGit(folder, ["index-pack", "--stdin", "--index-version=2"], { ...into, input: pack }),
+    askGit(folder, write, { ...from, input, stdoutInto: pack }).finally(() => pack.end()),
+    // If this one fails, the other still has to get rid of its output.
+    askGit(folder, ["index-pack", "--stdin", "--index-version=2"], {
+      ...into,
+      input: pack,
+    }).finally(() => pack.resume()),
   ]);
   required(packed);
   const name = required(indexed).trim().replace("\t", "-");
