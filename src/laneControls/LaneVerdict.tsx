@@ -9,7 +9,7 @@ import { Quote } from "../components/ui/Quote.js";
 import { isReviewDue } from "../lanes/gauntletArming.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
-import { laneVerifyRecord } from "../lanes/verifyState.js";
+import { laneVerifyRecord, latestVerifyOnPin } from "../lanes/verifyState.js";
 import { COMMIT_REQUEST } from "./acts/askForChanges.js";
 import { type LaneActName, useCurrentRefusals, useLaneActsOfTask } from "./acts/laneActs.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
@@ -47,7 +47,9 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null, disabled };
   const isUnderReview = isReviewDue(ops, taskId, laneId);
   const own = laneOf(standing, agentId);
-  useCurrentRefusals(boardFolderPath ?? "", taskId, { stage: own?.stage, isUnderReview });
+  const checkedAt = latestVerifyOnPin(ops, taskId, agentId)?.chainPosition;
+  const judged = { stage: own?.stage, isUnderReview, checkedAt };
+  useCurrentRefusals(boardFolderPath ?? "", taskId, judged);
   const canJudge = own !== undefined && isJudgeable(own);
   const { next, isForAgent } = useNextStep({ ops, boardFolderPath, taskId, lane: own });
   const tell = (verdict: ReviewVerdict) => {

@@ -20,14 +20,14 @@ test("a request for changes is told until its agent runs, and offered again if i
   expect(changes.phase()?.kind).toBe("recorded_only");
 });
 
-test("a refusal goes when its lane's stage or review changes, but not what an accept left undone", () => {
+test("a refusal goes when its lane's stage, checks or review change, but not what an accept left undone", () => {
   const place = { boardFolderPath: "/board", taskId: "TASK-1", lane: "codex" };
   const accept = laneAct("accept", place);
   const merge = laneAct("promotion", place);
   merge.set({ kind: "draft", problem: "Run the checks again." });
   const refuse = () => accept.set({ kind: "error", text: "A review is due." });
   type Lane = Parameters<typeof useCurrentRefusals>[2];
-  const due: Lane = { stage: "returned", isUnderReview: true };
+  const due: Lane = { stage: "returned", isUnderReview: true, checkedAt: undefined };
   const { rerender } = renderHook((lane: Lane) => useCurrentRefusals("/board", "TASK-1", lane), {
     initialProps: due,
   });
@@ -39,6 +39,9 @@ test("a refusal goes when its lane's stage or review changes, but not what an ac
   expect(accept.phase()).toBeUndefined();
   expect(merge.phase()).toBeUndefined();
   refuse();
-  rerender({ stage: "accepted", isUnderReview: false });
+  rerender({ ...due, isUnderReview: false, checkedAt: 7 });
+  expect(accept.phase()).toBeUndefined();
+  refuse();
+  rerender({ ...due, stage: "accepted", isUnderReview: false, checkedAt: 7 });
   expect(accept.phase()?.kind).toBe("error");
 });

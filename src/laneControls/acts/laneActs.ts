@@ -168,21 +168,32 @@ function dropRefusals({ boardFolderPath, taskId }: Omit<LanePlace, "lane">): voi
   );
 }
 
-/** Removes a refusal that is no longer true: the lane's stage or its review has changed since. */
+/** What a refusal of an act was about. */
+interface JudgedLane {
+  stage: Stage | undefined;
+  isUnderReview: boolean;
+  /** The place of its newest checks on the record. */
+  checkedAt: number | undefined;
+}
+
+/** Removes a refusal once what it was about has changed. */
 export function useCurrentRefusals(
   boardFolderPath: string,
   taskId: string,
-  lane: { stage: Stage | undefined; isUnderReview: boolean },
+  lane: JudgedLane,
 ): void {
-  const { stage, isUnderReview } = lane;
+  const { stage, isUnderReview, checkedAt } = lane;
   const seen = useRef(lane);
   useEffect(() => {
     const before = seen.current;
-    seen.current = { stage, isUnderReview };
-    if (before.stage === stage && before.isUnderReview === isUnderReview) return;
+    seen.current = { stage, isUnderReview, checkedAt };
+    const isSame =
+      before.stage === stage &&
+      before.isUnderReview === isUnderReview &&
+      before.checkedAt === checkedAt;
     // An accept may have told that the packet still lacks it.
-    if (!isAcceptedStage(stage)) dropRefusals({ boardFolderPath, taskId });
-  }, [boardFolderPath, taskId, stage, isUnderReview]);
+    if (!isSame && !isAcceptedStage(stage)) dropRefusals({ boardFolderPath, taskId });
+  }, [boardFolderPath, taskId, stage, isUnderReview, checkedAt]);
 }
 
 /** Forgets what the operator has seen of his acts on a task when he leaves its page. */
