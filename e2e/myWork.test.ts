@@ -363,6 +363,24 @@ test("runs an agent again from the drawer while another one's return waits there
   await drawer.getByText("“Sorted by Claude.”").waitFor();
 });
 
+test("gives accepted work to another agent only after it is merged or sent back", async () => {
+  await agentReturns("REVIEW_READY", "Sorted upwards.");
+  const { page, drawer, press } = await runInDrawer();
+  await pressNext(page, "Run checks");
+  await drawer.getByText("1 check passed against the dispatch pin.").waitFor();
+  await pressNext(page, "Accept");
+  await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor();
+  await drawer.getByText(/^More — /).click();
+  const reassign = (disabled: boolean) =>
+    drawer.getByRole("button", { name: "REASSIGN", disabled }).waitFor();
+  await reassign(true);
+  await press("request changes");
+  await page.keyboard.type("Downwards.");
+  await press("Request changes");
+  await drawer.getByText("You sent this back — its agent hasn’t run again yet.").waitFor();
+  await reassign(false);
+});
+
 test("starts a returned task with the new agent after it was reassigned", async () => {
   await agentReturns("REVIEW_READY", "Sorted upwards.");
   const { page, row, drawer, press } = await runInDrawer();
@@ -372,9 +390,12 @@ test("starts a returned task with the new agent after it was reassigned", async 
   await press("REASSIGN");
   const question = page.getByRole("dialog", { name: "Reassign this lane?" });
   await choose(question.getByRole("combobox"), /^Claude Code/);
+  const left = "What Codex committed stays in its branch cv/codex/TASK-0001.";
+  await question.getByText(`What Codex returned can’t be accepted afterwards. ${left}`).waitFor();
   await question.getByLabel("Typed operator reason").fill("Downwards was asked for.");
   await question.getByRole("button", { name: "Record REASSIGN" }).click();
   await drawer.getByText("no agent has started it yet").waitFor();
+  await drawer.getByText(`Codex had this task before. ${left}`).waitFor();
 
   const returnLate = async (verdict: string) => {
     const inbox = join(board, "inbox", "codex");

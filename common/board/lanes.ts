@@ -144,6 +144,8 @@ export interface FormerAssignee {
   taskId: string;
   formerLaneId: string;
   formerAgent: string;
+  /** Where its work stays. Missing if it never had a copy. */
+  branch?: string | undefined;
   assignedLaneId: string;
   assignedAgent: string;
   reassignRecordId: string;

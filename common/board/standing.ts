@@ -99,6 +99,8 @@ export interface TaskStanding {
   acts: readonly StandingAct[];
   /** What is possible for an agent that has no lane on this task. */
   actsOfOthers: readonly StandingAct[];
+  /** The slugs of the agents from which the operator took it. It can only be moved back to them. */
+  formerAgents: readonly string[];
   /** In the order of their stages, and within each stage the one with the latest news first. */
   lanes: readonly LaneStanding[];
 }
@@ -108,6 +110,7 @@ export type StandingRecord = Pick<
   OpsSnapshot,
   | "laneControlIntegrity"
   | "laneAssignments"
+  | "formerAssignees"
   | "heldLanes"
   | "openLaneDispatches"
   | "latestLaneReturns"
@@ -126,6 +129,7 @@ export interface TaskFacts {
   isVerified: boolean;
   accepted: AcceptedTask | undefined;
   lanes: readonly LaneFacts[];
+  formerAgents?: readonly string[] | undefined;
   /** The State from before the task was parked or blocked, if that act noted it. */
   pausedState?: StateRead | undefined;
 }
@@ -216,10 +220,12 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     };
   };
   const lanes = byTask(record.laneAssignments);
+  const former = byTask(record.formerAssignees);
   return (taskId) => ({
     isVerified,
     accepted: accepted.get(taskId),
     lanes: lanes.get(taskId)?.map(laneFacts) ?? [],
+    formerAgents: former.get(taskId)?.map(({ formerAgent }) => safeAgentSlug(formerAgent)),
     pausedState: paused.get(taskId),
   });
 }
@@ -283,6 +289,7 @@ export function taskStanding(
     resumedState: STATES[recordStage].usual,
     acts: stage === "working" && lanes.length === 0 ? [] : [...new Set(acts)],
     actsOfOthers,
+    formerAgents: facts.formerAgents ?? [],
     lanes,
   };
 }
@@ -298,7 +305,9 @@ export function isSetAside({ acts: [next] }: Pick<LaneStanding, "acts">): boolea
 
 /** What is possible now for one agent, which may have no lane on the task yet. */
 export function actsFor(task: TaskStanding, agent: string): readonly StandingAct[] {
-  return laneOf(task, agent)?.acts ?? task.actsOfOthers;
+  const lane = laneOf(task, agent);
+  if (lane) return lane.acts;
+  return task.formerAgents.includes(safeAgentSlug(agent)) ? [] : task.actsOfOthers;
 }
 
 interface Task {
@@ -416,7 +425,12 @@ function actsOf(
 ): StandingAct[] {
   if (state === "CLOSED") return [];
   if (state === "BLOCKED") return ["unblock"];
-  if (state === "DEFERRED") return ["unpark", lane.isHeld ? "release" : "start"];
+  if (state === "DEFERRED") {
+    if (lane.isHeld) return ["unpark", "release"];
+    // A start would end the accept of finished work.
+    const canStart = !isAcceptedStage(stage) && stage !== "notChosen" && stage !== "working";
+    return canStart ? ["unpark", "start"] : ["unpark"];
+  }
   if (lane.isHeld) return ["release"];
   const canSendBack = lane.hasCopy && TRANSITION_MAP[state].request_changes !== undefined;
   const sendBack: StandingAct[] = canSendBack ? ["requestChanges"] : [];

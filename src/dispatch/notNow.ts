@@ -31,7 +31,9 @@ export function notNow({ ops, taskId, state, acts, ...agent }: Step): StartRefus
       safeAgentSlug(run.agent) === safeAgentSlug(agentId) &&
       isLiveStatus(run.status),
   );
-  const why = SET_ASIDE[state] ?? WHY[laneOf(task, agentId)?.stage ?? task.stage];
+  const isFormer = task.formerAgents.includes(safeAgentSlug(agentId));
+  const why =
+    SET_ASIDE[state] ?? (isFormer ? GIVEN_AWAY : WHY[laneOf(task, agentId)?.stage ?? task.stage]);
   const message = `Nothing was started: ${why(agentName, taskId)}`;
   if (live) return { message, remedies: [{ kind: "stopRun", runId: live.runId }] };
   return { message, remedies: possible.includes("start") ? [{ kind: "startAgain" }] : [] };
@@ -43,6 +45,9 @@ const SET_ASIDE: Partial<Record<StateRead, Sentence>> = {
   CLOSED: (_, taskId) => `${taskId} is closed.`,
   BLOCKED: (_, taskId) => `${taskId} is blocked. Unblock it first.`,
 };
+
+const GIVEN_AWAY: Sentence = (agent, taskId) =>
+  `you gave ${taskId} to another agent. REASSIGN it to ${agent} first.`;
 
 const NEEDS_INSTRUCTIONS: Sentence = (agent, taskId) =>
   `${agent} has no current instructions for ${taskId}. Start the task first.`;

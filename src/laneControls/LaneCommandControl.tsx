@@ -1,11 +1,14 @@
 import { useEffect, useState } from "react";
 import type { HeldLane, LaneAssignment } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { laneOf } from "../../common/board/standing.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { hasVerifiedChainHead } from "../board/chainHead.js";
+import { useBoard } from "../board/useBoard.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Field } from "../components/ui/Field.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
 import {
   composingHolds,
@@ -16,10 +19,12 @@ import {
   resolveLaneCommandTarget,
 } from "../lanes/laneAssignments.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
+import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { checkAssignmentEpoch, laneCommandState } from "../lanes/uncertainCommand.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useDraft } from "../lib/drafts.js";
 import { begunPlace, changedMeanwhileText, writtenPlace } from "./acts/afterMove.js";
+import { askForChanges } from "./acts/askForChanges.js";
 import {
   type CommandDraft,
   type CommandIntent,
@@ -31,8 +36,9 @@ import {
   uncertainText,
   unlockedText,
 } from "./acts/commandLane.js";
-import { useLaneAct } from "./acts/laneActs.js";
+import { type LanePlace, useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDrafts.js";
+import { commandLimit, leftByReassign, MERGE_FIRST } from "./commandLimits.js";
 import { LaneVerbDialog } from "./LaneVerbDialog.js";
 import { queuedSteerNotesText } from "./laneTexts.js";
 import { MovedNotice } from "./MovedNotice.js";
@@ -67,6 +73,13 @@ export function LaneCommandControl(props: Props) {
   const steering = assignment ? pendingSteeringForLane(ops, assignment) : [];
   const others = assignment ? reassignTargets(ops, assignment) : [];
   const holds = assignment ? composingHolds(ops, assignment) : [];
+
+  const state = useBoard((board) => board.packetsById.get(taskId)?.state) ?? "UNKNOWN";
+  const lane = laneOf(standingOnBoard({ ops, taskId, state, runs: null }), target.agentId);
+  const limits = {
+    steer: lane ? commandLimit("steer", lane) : null,
+    reassign: lane ? commandLimit("reassign", lane) : null,
+  };
 
   const receipt = phase?.kind === "recorded" ? phase : null;
   const isShown =
@@ -107,6 +120,7 @@ export function LaneCommandControl(props: Props) {
     if (props.disabledReason) return props.disabledReason;
     if (unavailable) return unavailable;
     if (!boardFolderPath) return "Connect the board before applying an operator verb.";
+    if (limits[intent]) return limits[intent];
     if (awaited) {
       return `${awaited.intent.toUpperCase()} is recorded; awaiting the verified chain projection.`;
     }
@@ -142,7 +156,7 @@ export function LaneCommandControl(props: Props) {
     onRefresh();
   };
 
-  const state = laneCommandState({
+  const commandState = laneCommandState({
     refreshing: isRefreshing,
     submitting: isSending,
     uncertain: isUncertain,
@@ -157,12 +171,12 @@ export function LaneCommandControl(props: Props) {
         : refreshError && `Chain refresh failed: ${refreshError}`;
   const isUnlocked = phase?.kind === "unlocked";
   return (
-    <div className="stack" data-testid="lane-command" data-lane={laneId} data-state={state}>
+    <div className="stack" data-testid="lane-command" data-lane={laneId} data-state={commandState}>
       <div className="line">
         <Button
           small
           busy={isSending && draft?.intent === "steer"}
-          disabled={isDisabled}
+          disabled={isDisabled || limits.steer !== null}
           title={hint("steer")}
           onClick={() => open("steer")}
         >
@@ -171,12 +185,21 @@ export function LaneCommandControl(props: Props) {
         <Button
           small
           busy={isSending && draft?.intent === "reassign"}
-          disabled={isDisabled || others.length === 0}
+          disabled={isDisabled || limits.reassign !== null || others.length === 0}
           title={hint("reassign")}
           onClick={() => open("reassign")}
         >
           REASSIGN
         </Button>
+        {!unavailable && limits.reassign && (
+          <span className="muted">
+            {limits.reassign === MERGE_FIRST && lane?.acts.includes("requestChanges") ? (
+              <MergeFirst place={place} />
+            ) : (
+              limits.reassign
+            )}
+          </span>
+        )}
         {!awaited && steering.length > 0 && (
           <span className="muted">{queuedSteerNotesText(steering.length)}</span>
         )}
@@ -220,6 +243,7 @@ export function LaneCommandControl(props: Props) {
             ["ASSIGNEE", assignment.agent],
             ["ASSIGNMENT", assignment.assignmentId],
           ]}
+          left={lane && draft.intent === "reassign" ? leftByReassign(ops, taskId, lane) : null}
           holds={holds}
           others={others}
           isSending={isSending}
@@ -235,11 +259,25 @@ export function LaneCommandControl(props: Props) {
   );
 }
 
+/** Accepted work has no button of its own for changes, because its next step is the merge. */
+function MergeFirst({ place }: { place: LanePlace }) {
+  const [asked] = useLaneAct("changes", place);
+  if (asked) return MERGE_FIRST;
+  return (
+    <>
+      Merge it or <LinkButton onClick={() => askForChanges(place)}>request changes</LinkButton>{" "}
+      first.
+    </>
+  );
+}
+
 interface CommandDialogProps {
   draft: CommandDraft;
   text: string;
   onChangeText: (text: string) => void;
   problem: string | undefined;
+  /** What the command leaves behind. */
+  left: string | null;
   facts: readonly (readonly [string, string])[];
   holds: readonly HeldLane[];
   others: readonly ReassignTarget[];
@@ -249,7 +287,7 @@ interface CommandDialogProps {
   onClose: () => void;
 }
 
-function CommandDialog({ draft, holds, others, onChange, ...rest }: CommandDialogProps) {
+function CommandDialog({ draft, left, holds, others, onChange, ...rest }: CommandDialogProps) {
   const { intent, toAgent } = draft;
   const texts = commandTexts[intent];
   const isReady = intent === "steer" || others.some(({ id }) => id === toAgent);
@@ -266,6 +304,11 @@ function CommandDialog({ draft, holds, others, onChange, ...rest }: CommandDialo
       canSend={rest.text.trim() !== "" && isReady}
       submit={texts.submit}
     >
+      {left && (
+        <Banner tone="pending">
+          <p>{left}</p>
+        </Banner>
+      )}
       {holds.length > 0 && (
         <Banner tone="pending" title="HOLD composition">
           <p>{texts.heldNote}</p>

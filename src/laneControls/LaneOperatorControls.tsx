@@ -19,6 +19,7 @@ import {
 import { isUnderWay } from "./acts/requestChanges.js";
 import type { ResumableRun } from "./acts/resumeRun.js";
 import type { StartAgent } from "./acts/startLane.js";
+import { formerWork } from "./commandLimits.js";
 import { DispatchScreenStrip } from "./DispatchScreenStrip.js";
 import { LaneCommandControl } from "./LaneCommandControl.js";
 import { LaneHoldControl } from "./LaneHoldControl.js";
@@ -89,6 +90,9 @@ export function LaneOperatorControls(props: Props) {
     <>
       <ResumeTask {...{ taskId, state, resumedState }} packetPath={props.packetPath} />
       <TaskControls {...props} ops={ops} taskId={taskId} />
+      {formerWork(ops, taskId).map((text) => (
+        <LaneControlsNote key={text}>{text}</LaneControlsNote>
+      ))}
     </>
   );
 }

@@ -131,6 +131,15 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
   return { standing: withoutNotes(taken), outdated: withoutNotes(outdated) };
 });
 
+/** Whether accepted work that isn't merged would be lost if another agent got the task. */
+export function isAcceptEndedBy(
+  records: readonly BoardEventRecord[],
+  { taskId, fromAgent }: { taskId: string; fromAgent: string },
+): boolean {
+  const work = acceptedTasksOf(records).get(taskId);
+  return work !== undefined && !work.byChecks && !work.isMerged && isWorkOf(work, fromAgent);
+}
+
 /** The commit of a copy, and whether the copy held anything else. */
 type SeenWork = Pick<AcceptedTask, "commit" | "isCommitted">;
 

@@ -129,6 +129,18 @@ const move = {
   laneCommandRequestId: "request-2",
 };
 
+test("accepted work can't be taken from its agent until it is merged", async () => {
+  const board = await makeActBoard();
+  await board.dispatch("codex", { id: "d-1" });
+  const work = { taskId: TASK, agent: "codex", at: "2026-03-02T10:00:00.000Z" };
+  await board.record({ ...work, id: "accept", type: "accept" });
+  await expect(board.act("operator_reassign", move)).rejects.toThrow(
+    "Merge it or request changes first.",
+  );
+  await board.record({ ...work, id: "merge", type: "promotion" });
+  await board.act("operator_reassign", move);
+});
+
 test("a reassignment takes the hold along and names the new assignee", async () => {
   const board = await makeActBoard();
   await board.dispatch("codex", { id: "d-1" });

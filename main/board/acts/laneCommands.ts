@@ -10,6 +10,7 @@ import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js
 import { singleLine } from "../../../common/board/signalText.js";
 import { endSentence } from "../../../common/lib/endSentence.js";
 import type { NewBoardEvent } from "../../record/appendEvent.js";
+import { isAcceptEndedBy } from "../acceptance/acceptedTasks.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { laneCommandFits } from "../lanes/laneAuthority.js";
@@ -151,6 +152,12 @@ export async function reassignLane(act: PacketAct): Promise<ActOutcome> {
   }
   if (earlier) {
     throw refusal(act, `laneCommandRequestId ${requestId} is already bound to a recorded command.`);
+  }
+  if (isAcceptEndedBy(records, { taskId, fromAgent: assignment.agent })) {
+    throw refusal(
+      act,
+      "you accepted this work, and nobody could merge it afterwards. Merge it or request changes first.",
+    );
   }
   const priorState = currentStateFromMarkdown(act.packet);
   const record = reassignRecord(assignment, { requestId, priorState, toAgent, reason });

@@ -10,6 +10,7 @@ import type {
   ReassignCommand,
   SteerCommand,
 } from "../../../common/board/lanes.js";
+import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import type { NewBoardEvent } from "../../record/appendEvent.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { autoRegroundFromTrustedRecord, laneCommandFromTrustedRecord } from "./commandRecords.js";
@@ -36,6 +37,8 @@ export interface LaneCommandEvaluation {
   former: Map<string, FormerAssignee>;
   /** By dispatch id. */
   dispatches: Map<string, ProjectedDispatch>;
+  /** The branch of each lane's newest copy, by lane id. */
+  branches: Map<string, string>;
 }
 
 /**
@@ -50,6 +53,7 @@ export const evaluateLaneCommands = rememberedWithWalk(
       assignments: new Map(),
       former: new Map(),
       dispatches: new Map(),
+      branches: new Map(),
     };
     const requestIds = new Set<string>();
     const hasCommands = records.some(
@@ -127,10 +131,12 @@ function currentAssignment(
 function openAssignment(
   record: BoardEventRecord,
   dispatch: ProjectedDispatch,
-  { assignments, former, dispatches }: LaneCommandEvaluation,
+  { assignments, former, dispatches, branches }: LaneCommandEvaluation,
 ): boolean {
   const { id, at, laneId, taskId, agent, packetPath, chainPosition } = dispatch;
   dispatches.set(id, dispatch);
+  const branch = textOrAbsent(membersOf(record.pin).sandboxBranch);
+  if (branch !== undefined) branches.set(laneId, branch);
   const previous = assignments.get(laneId);
   if (!previous && former.has(laneId)) return false;
   if (
@@ -160,7 +166,7 @@ function openAssignment(
 
 function moveAssignment(
   command: ReassignCommand,
-  { assignments, former }: LaneCommandEvaluation,
+  { assignments, former, branches }: LaneCommandEvaluation,
 ): boolean {
   const { id, fromLaneId, toLaneId, fromAgent, toAgent, taskId, packetPath } = command;
   const moved = assignments.get(fromLaneId);
@@ -196,6 +202,7 @@ function moveAssignment(
       taskId,
       formerLaneId: laneId,
       formerAgent,
+      branch: branches.get(laneId),
       assignedLaneId: toLaneId,
       assignedAgent: toAgent,
       reassignRecordId: id,

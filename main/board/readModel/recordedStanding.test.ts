@@ -1,9 +1,14 @@
 import { expect, test } from "vitest";
 import type { StateRead } from "../../../common/board/packet/states.js";
-import { factsByTask, type TaskStanding, taskStanding } from "../../../common/board/standing.js";
+import {
+  actsFor,
+  factsByTask,
+  type TaskStanding,
+  taskStanding,
+} from "../../../common/board/standing.js";
 import { chainOf, dispatchOf } from "../lanes/testing/chain.js";
 import { owingLanesOf, recordedStanding, standingRecordOf } from "./recordedStanding.js";
-import { accept, codex, returned, TASK, TASK_CASES } from "./testing/taskCases.js";
+import { accept, codex, returned, TASK, TASK_CASES, toClaude } from "./testing/taskCases.js";
 
 const stagesOf = ({ lanes, stage }: TaskStanding) =>
   lanes.length > 0 ? lanes.map((lane) => lane.stage).join(" ") : stage;
@@ -12,6 +17,12 @@ test.each(TASK_CASES)("a task that was $what", ({ state, records, observed, is }
   const facts = factsByTask(standingRecordOf(chainOf(...records)))(TASK);
   const task = taskStanding(state, facts, observed);
   expect([task.state, stagesOf(task), task.acts.join(" ")]).toEqual(is);
+});
+
+test("an agent from which the task was taken can't start it", () => {
+  const task = recordedStanding(chainOf(codex, returned("codex"), toClaude), TASK, "RETURNED");
+  const canStart = (agent: string) => actsFor(task, agent).includes("start");
+  expect(["codex", "claude", "kimi"].filter(canStart)).toEqual(["claude", "kimi"]);
 });
 
 test("parked and blocked work goes on where it stood", () => {

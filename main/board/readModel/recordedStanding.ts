@@ -43,6 +43,7 @@ export const standingRecordOf = rememberedWithWalk(
       eventChain: { status: "verified" },
       laneControlIntegrity: lanes.integrity,
       laneAssignments: lanes.assignments,
+      formerAssignees: lanes.formerAssignees,
       heldLanes: lanes.heldLanes,
       latestLaneReturns: laneReturnsOf(records, [], laneIds).latestLaneReturns,
       ...{ openLaneDispatches, acceptedTasks, outdatedAccepts, changeRequests, pausedTasks },

@@ -4,7 +4,8 @@ import type { LedgerRow } from "../ledger/ledgerRow.js";
 /** A task of which nothing but its stage matters. */
 export function standingAt(stage: Stage, changes: Partial<TaskStanding> = {}): TaskStanding {
   const state = "RETURNED";
-  return { stage, state, resumedState: state, acts: [], actsOfOthers: [], lanes: [], ...changes };
+  const nothing = { acts: [], actsOfOthers: [], formerAgents: [], lanes: [] };
+  return { stage, state, resumedState: state, ...nothing, ...changes };
 }
 
 /** The row of a task that was just returned and waits for review. */

@@ -29,7 +29,7 @@ const moved = (agent: string, toAgent: string) =>
   reassignRecord(assignmentOf(TASK, agent, agent), {
     ...{ requestId: `to-${toAgent}`, priorState: "RETURNED", toAgent, reason: "On leave." },
   });
-const toClaude = moved("codex", "claude");
+export const toClaude = moved("codex", "claude");
 const toCodex = moved("claude", "codex");
 /** The trace of an act that set the task aside. `resumes` is missing in older ones. */
 const aside = (action: string, state: string, resumes?: string) =>
@@ -287,7 +287,7 @@ export const TASK_CASES: TaskCase[] = [
     what: "accepted in the packet and by its checks alone, and then parked",
     state: "DEFERRED",
     records: [codex, returned("codex"), checkedBefore, parked("AUDITED")],
-    is: ["DEFERRED", "accepted", "unpark start"],
+    is: ["DEFERRED", "accepted", "unpark"],
   },
   {
     what: "said to be parked with accepted work",
@@ -299,7 +299,7 @@ export const TASK_CASES: TaskCase[] = [
     what: "accepted, and parked by an agent that says that it was merged",
     state: "DEFERRED",
     records: [codex, returned("codex"), accept, parked("MERGED")],
-    is: ["DEFERRED", "accepted", "unpark start"],
+    is: ["DEFERRED", "accepted", "unpark"],
   },
   {
     what: "blocked with accepted work",

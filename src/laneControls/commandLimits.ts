@@ -1,0 +1,50 @@
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { LaneStanding } from "../../common/board/standing.js";
+import { nameOnBoard } from "../agents/agentNames.js";
+import { normalizeTaskId } from "../lanes/laneTarget.js";
+import { trustedDispatchPin } from "../lanes/verifyState.js";
+import type { CommandIntent } from "./acts/commandLane.js";
+
+export const MERGE_FIRST = "Merge it or request changes first.";
+
+/** Why a command would reach nobody, or put finished work out of reach. Null if it makes sense. */
+export function commandLimit(
+  intent: CommandIntent,
+  { stage, acts }: Pick<LaneStanding, "stage" | "acts">,
+): string | null {
+  const isOver = stage === "merged" || stage === "lost" || stage === "notChosen";
+  // What the agent returned after a merge can be sent back, with the note.
+  if (isOver && !acts.includes("requestChanges"))
+    return "Create a new task for what should follow.";
+  if (intent === "reassign" && stage === "accepted") return MERGE_FIRST;
+  return null;
+}
+
+/** What the operator loses if he gives the task to another agent. Null if there is nothing yet. */
+export function leftByReassign(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  { agent, stage, isSentBack }: LaneStanding,
+): string | null {
+  const isReturned = stage === "returned";
+  if (!isReturned && !isSentBack && stage !== "ended") return null;
+  const pin = trustedDispatchPin(ops, taskId, agent);
+  const name = nameOnBoard(agent, ops?.agents);
+  const sentences = [
+    isReturned && `What ${name} returned can’t be accepted afterwards.`,
+    pin.ok && `${staysIn(name, pin.branch)} The new agent starts without it.`,
+  ];
+  return sentences.filter(Boolean).join(" ") || null;
+}
+
+const staysIn = (agent: string, branch: string) =>
+  `What ${agent} committed stays in its branch ${branch}.`;
+
+/** Where the work of the agents lies that had the task before. */
+export function formerWork(ops: OpsSnapshot, taskId: string): readonly string[] {
+  return ops.formerAssignees.flatMap(({ formerAgent, branch, ...move }) => {
+    if (branch === undefined || move.taskId !== normalizeTaskId(taskId)) return [];
+    const name = nameOnBoard(formerAgent, ops.agents);
+    return `${name} had this task before. ${staysIn(name, branch)}`;
+  });
+}
