@@ -5,6 +5,7 @@ import { headCommit } from "../repository/git/headCommit.js";
 import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
 import { objectIds } from "../repository/git/objectIds.js";
 import { askGit, type GitOptions, tryGit } from "../repository/git/runner.js";
+import { ReplacedObjectsError } from "../repository/git/trueObjects.js";
 import { mergedHeads, newestMergedTree } from "../repository/git/unfinished.js";
 import { hasTrackedChanges } from "./copyContent.js";
 import { BYTES, type CommitView, withCommitView } from "./copyView.js";
@@ -44,7 +45,10 @@ export async function planMerge(
   const origin = { commit: null, checkout };
   const own = { folder: repository, commit, origin, isOperators: true } as const;
   return await withCommitView(own, async (view) => {
-    const preview = await previewMerge(view, { mergesIn: repository });
+    const preview = await previewMerge(view, { mergesIn: repository }).catch((error) => {
+      if (!(error instanceof ReplacedObjectsError)) throw error;
+      throw new Error(`Nothing was merged: ${error.message}`, { cause: error });
+    });
     const { into, onto, shared } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;

@@ -48,7 +48,7 @@ test("a text that was replaced after its checks isn't merged", async () => {
   const list = storedAt(shop, `cv/claude/${TASK}:part/list.txt`);
   list.replace("blob", "worse\n");
   await expect(merge()).rejects.toThrow(
-    "git has stored for part/list.txt isn't what was committed",
+    "Nothing was merged: what git has stored for part/list.txt isn't what was committed",
   );
   expect(shop.git("rev-parse", "HEAD")).toBe(head);
   expect(shop.git("status", "--porcelain")).toBe("");

@@ -4,7 +4,8 @@ import { gitFoldersOf } from "./folders.js";
 
 /**
  * When a branch was made, in milliseconds but to the second. Null if git's log of the branch doesn't
- * tell: it can be switched off, and forgets old entries.
+ * tell: it can be switched off, and forgets old entries. An agent can change the log of its own
+ * branches, and with that only let them pass for those of another board.
  */
 export async function branchMadeAt(top: string, branch: string): Promise<number | null> {
   const { common } = await gitFoldersOf(top);
