@@ -40,15 +40,20 @@ export function foreignTextOf(bytes: Buffer): string {
       (isMarked ? openUtf16Line(line) : undefined) ??
       addedUtf16Line(line) ??
       NOWHERE;
-    if (start < end) {
-      parts.push(textOfLines(bytes.subarray(done, start)), bytes.toString("utf16le", start, end));
+    const text = bytes.toString("utf16le", start, end);
+    const isText = text !== "" && !HALF_LETTER.test(text);
+    if (isText) {
+      parts.push(textOfLines(bytes.subarray(done, start)), text);
       done = end;
     }
-    at = start < end ? end : line.end;
+    at = isText ? end : Math.max(end, line.end);
   }
   parts.push(textOfLines(bytes.subarray(done)));
   return parts.join("");
 }
+
+/** Nobody writes this, and it couldn't be stored. */
+const HALF_LETTER = /\p{Surrogate}/u;
 
 /** A line as its bytes have it. In UTF-16, it may go on behind this end. */
 interface Line {
@@ -80,13 +85,16 @@ function wholeUtf16Line(line: Line, isExpected: boolean): Stretch | undefined {
   if (end === undefined) return undefined;
   const words = units.slice(start, end - 2);
   if (words === "") return isExpected ? [start, end] : undefined;
+  const isPlainText = isPlain(words.replaceAll("\0", ""));
+  if (PLAIN_WORDS.test(words) || (isPlainText && PLAIN_WORD.test(words))) return undefined;
   // Somebody's last line may have no end, so that the next program's line begins behind it.
-  const before = isExpected ? "" : words.slice(0, Math.max(words.indexOf("\0") - 1, 0));
-  if (PLAIN_WORDS.test(words) || (before.length > 2 && isPlain(before))) return undefined;
+  const before = words.slice(0, Math.max(words.indexOf("\0") - 1, 0));
+  if (before.length > 2 && !before.includes("\n") && isPlain(before)) return undefined;
   const isUtf16 =
     words.endsWith("\r\0") ||
     isMostlyLatin(words) ||
-    (isExpected && !isPlain(words.replaceAll("\0", "")));
+    ((isExpected || words[1] === "\0") && !isPlainText) ||
+    (isExpected && words.length === 2);
   return isUtf16 ? [start, end] : undefined;
 }
 
@@ -126,6 +134,8 @@ function addedUtf16Line({ units, end, endsInZero, ...line }: Line): Stretch | un
 
 /** Longer than anything that letters of two bytes look like by chance. */
 const PLAIN_WORDS = /[\t\r\n -~]{8}/;
+/** Letters of two bytes look like this only rarely, and then the rest of their line doesn't. */
+const PLAIN_WORD = /[!-~]{4}/;
 const CONTROLS = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f]/;
 
 function isPlain(units: string): boolean {
