@@ -56,6 +56,8 @@ export interface LaneDiff {
    * changes, since those come first.
    */
   unpushed: string[];
+  /** Folders that tools made, and that a commit of all uncommitted changes must leave out. */
+  toLeaveOut: string[];
 }
 
 export interface LaneDiffFile {

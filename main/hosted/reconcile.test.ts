@@ -47,6 +47,7 @@ diff --git a/secretStore.ts b/secretStore.ts
   patchSha256: "",
   uncommitted: false,
   unpushed: [],
+  toLeaveOut: [],
 };
 const verify: RecentVerify = {
   id: "v",

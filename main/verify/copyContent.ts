@@ -17,10 +17,12 @@ export async function readContentBeyond(copy: CopyAtCommit): Promise<StatusEntry
 }
 
 /** A copy compared with the commit of its view. */
-interface CopyContent {
+export interface CopyContent {
   beyond: StatusEntry[];
   /** Files that the commit's own ignore lists exclude, without dependencies. */
   ignored: string[];
+  /** New files that tools made for themselves. */
+  madeByTools: ReadonlySet<string>;
 }
 
 /** A submodule whose content differs from its commit. */
@@ -55,7 +57,7 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   );
   const isNew = (entry: StatusEntry) => entry.code === "??" || isIgnored(entry);
   const madeByTools = await namesMadeByTools(view, entries.filter(isNew), hiding);
-  const content: CopyContent = { beyond: [], ignored: [] };
+  const content: CopyContent = { beyond: [], ignored: [], madeByTools };
   for (const entry of entries) {
     const { name } = entry;
     if (madeByTools.has(name)) continue;

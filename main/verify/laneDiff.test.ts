@@ -55,6 +55,7 @@ it("is empty for an untouched copy", async () => {
     patchSha256: createHash("sha256").digest("hex"),
     uncommitted: false,
     unpushed: [],
+    toLeaveOut: [],
   });
 });
 
@@ -71,6 +72,21 @@ it("shows committed, staged and untracked work, whatever settings and attributes
   ]);
   expect(patch).toContain("\n-1\n+2\n");
   expect(uncommitted).toBe(true);
+});
+
+it("names what tools made, so that it isn't committed along with the work", async () => {
+  copy.write({
+    "a.txt": "2\n",
+    "new.txt": "",
+    ".gitignore": "ignored\n",
+    "ignored/pyvenv.cfg": "",
+  });
+  expect((await diff()).toLeaveOut).toEqual([]);
+  copy.write({ "env/pyvenv.cfg": "", "env/lib/a.py": "", "node_modules/.package-lock.json": "" });
+  const { toLeaveOut } = await diff();
+  copy.git("add", "--all", ...toLeaveOut.map((folder) => `:(exclude)${folder}`));
+  const staged = copy.git("diff", "--cached", "--name-only").split("\n");
+  expect(staged).toEqual([".gitignore", "a.txt", "new.txt"]);
 });
 
 it("shows an edit of the same length that came right after the index was written", async () => {

@@ -6,8 +6,11 @@ import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
 import { checkedOut, requiredCommit } from "../repository/git/checkedOut.js";
 import type { NameStatusEntry, StatusEntry } from "../repository/git/lists.js";
-import { compareWithHead, isUnpushed } from "./copyContent.js";
-import { type LaneOrigin, withCopyView } from "./copyView.js";
+import { runGit } from "../repository/git/runner.js";
+import { ignoredNames } from "./commitRules.js";
+import { type CopyContent, compareWithHead, isUnpushed } from "./copyContent.js";
+import { type CopyView, type LaneOrigin, withCopyView } from "./copyView.js";
+import { foldersAround } from "./dependencyFolders.js";
 import { foreignCommits, undoneFiles } from "./laneHistory.js";
 import { previewMerge } from "./mergePreview.js";
 import { cutPatch } from "./patchCut.js";
@@ -38,7 +41,8 @@ export async function computeLaneDiff(
     const { git } = view;
     const merge = await previewMerge(view);
     const { before, after, into, onto, conflicts, differing, movedFrom } = merge;
-    const { beyond } = await compareWithHead(view);
+    const content = await compareWithHead(view);
+    const { beyond } = content;
     const diffs = [["--ignore-submodules=none", before, after]];
     if (beyond.some(({ code }) => code !== "??")) diffs.push([...UNCOMMITTED, "HEAD"]);
     const stats: string[] = [];
@@ -76,9 +80,25 @@ export async function computeLaneDiff(
       truncated: shown.isCut || !isWhole,
       patchSha256: isWhole ? shown.sha256 : null,
       uncommitted: beyond.length > 0,
+      toLeaveOut: beyond.length > 0 ? await foldersToLeaveOut(view, content) : [],
       unpushed: beyond.every(isUnpushed) ? beyond.map(({ name }) => normalizeName(name)) : [],
     };
   });
+}
+
+/** What only tools made, unless git ignores it anyway. */
+async function foldersToLeaveOut(
+  { top, tracked }: CopyView,
+  { beyond, madeByTools }: CopyContent,
+): Promise<string[]> {
+  const work = new Set([...tracked, ...beyond].flatMap(({ name }) => foldersAround(name)));
+  const folders = new Set<string>();
+  for (const name of madeByTools) {
+    const outermost = foldersAround(name).find((folder) => !work.has(folder));
+    if (outermost !== undefined) folders.add(outermost);
+  }
+  const ignored = await ignoredNames((...ask) => runGit(top, ...ask), [...folders]);
+  return [...folders].filter((folder) => !ignored.has(folder));
 }
 
 /** Prefixes that distinguish uncommitted changes from those that a merge would bring. */

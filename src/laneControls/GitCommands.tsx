@@ -32,14 +32,19 @@ export function GitCommands({ folder, commands, label }: Props) {
 interface CommitProps {
   copy: string;
   taskId: string;
+  /** Folders that don't belong into the commit. */
+  toLeaveOut?: readonly string[] | undefined;
 }
 
 /** Commits all that an agent left in its copy. */
-export function CommitCommands({ copy, taskId }: CommitProps) {
+export function CommitCommands({ copy, taskId, toLeaveOut = [] }: CommitProps) {
+  // Agents choose these names, and the operator gives them to a shell.
+  const others = toLeaveOut.filter((folder) => /^[\w./ +@-]+$/.test(folder));
+  const add = ["add --all", ...others.map((folder) => `":(exclude)${folder}"`)].join(" ");
   return (
     <GitCommands
       folder={copy}
-      commands={["add --all", `commit -m "${taskId}"`]}
+      commands={[add, `commit -m "${taskId}"`]}
       label="Commands that commit the changes"
     />
   );

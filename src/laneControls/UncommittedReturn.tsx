@@ -1,5 +1,5 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { pushOf } from "../../common/verify/laneDiff.js";
+import { type LaneDiff, pushOf } from "../../common/verify/laneDiff.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { CommitCommands, GitCommands } from "./GitCommands.js";
 
@@ -11,17 +11,17 @@ interface Props {
   taskId: string;
   agentId: string;
   isCommitRefused: boolean | undefined;
-  /** Submodules that only lack a push. */
-  unpushed: readonly string[];
+  /** Null until it is known. */
+  diff: Pick<LaneDiff, "unpushed" | "toLeaveOut"> | null;
 }
 
 /** For returned work that isn't committed: the agent can commit it in another round, or the operator. */
-export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, unpushed }: Props) {
+export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, diff }: Props) {
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) {
     return <p className="pending">{uncommittedNote} Request changes to have them committed.</p>;
   }
-  const [submodule] = unpushed;
+  const [submodule] = diff?.unpushed ?? [];
   if (submodule !== undefined) {
     return (
       <div className="stack">
@@ -45,7 +45,7 @@ export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, unpus
           ? "The agent's commit was refused. Commit it yourself and then run the checks, or request changes if a hook of the repository found fault with the work:"
           : "Request changes to have them committed, or commit them yourself and then run the checks:"}
       </p>
-      <CommitCommands copy={pin.workspacePath} taskId={taskId} />
+      <CommitCommands copy={pin.workspacePath} taskId={taskId} toLeaveOut={diff?.toLeaveOut} />
     </div>
   );
 }

@@ -163,7 +163,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         <div ref={actions} className="stack">
           <LostReturns returns={row.lostReturns} />
           {agentId !== null && (isUncommitted || lacksCommit(standing)) && (
-            <UncommittedReturn {...{ ops, taskId, agentId, isCommitRefused, unpushed }} />
+            <UncommittedReturn {...{ ops, taskId, agentId, isCommitRefused }} diff={diff.value} />
           )}
           <LockInDrawer ops={present} boardFolderPath={boardFolderPath} onRefresh={refresh} />
           <LaneOperatorControls

@@ -81,7 +81,7 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
               <UncommittedReturn
                 {...{ ops, taskId, agentId }}
                 isCommitRefused={standing?.isCommitRefused}
-                unpushed={value.unpushed}
+                diff={value}
               />
             ) : (
               <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>

@@ -35,6 +35,7 @@ test("summarizes a change with git's own numbers", () => {
     patchSha256: "",
     uncommitted: true,
     unpushed: [],
+    toLeaveOut: [],
   };
   expect(laneDiffSummary(diff)).toEqual({
     headline: "1 file changed · +1 −3",
