@@ -25,7 +25,11 @@ export async function sweepStaleTempFiles(
     [path.join(board, "queue"), PACKET_TEMP_FILE],
   ]);
   for (const [folder, pattern] of patterns) {
-    deleted += await sweepAbandonedFiles(placeOnBoard(board, folder), pattern, effects);
+    try {
+      deleted += await sweepAbandonedFiles(placeOnBoard(board, folder), pattern, effects);
+    } catch {
+      // The folder is a link that leads out of the board.
+    }
   }
   return deleted;
 }

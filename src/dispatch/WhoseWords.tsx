@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { withHiddenAsCodes } from "../../common/lib/displayText.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
@@ -25,11 +26,11 @@ export function ReceivedWordsQuestion() {
       title={`This board brings ${counts.join(" and ")}. ${question}`}
     >
       <p>Only if you say yes, your agents get these words as yours.</p>
-      <div className="received-words">
+      <Scrolling>
         {[...asked].map(([taskId, words]) => (
           <Words key={taskId} heading={`${taskId} · ${words.title}`} words={words} />
         ))}
-      </div>
+      </Scrolling>
       <p className="line">
         <Button small onClick={() => answerReceivedWords(false)}>
           No
@@ -50,9 +51,9 @@ export function OthersWords({ taskIds }: { taskIds: readonly string[] }) {
     if (!words) return [];
     return (
       <li key={taskId}>
-        <div className="received-words">
+        <Scrolling>
           <Words heading="From this board, not from you" words={words} />
-        </div>
+        </Scrolling>
         <p className="line">
           <span className="hint">Your agents don’t get these words.</span>
           <Button small onClick={() => answerReceivedWords(true, new Map([[taskId, words]]))}>
@@ -62,6 +63,15 @@ export function OthersWords({ taskIds }: { taskIds: readonly string[] }) {
       </li>
     );
   });
+}
+
+function Scrolling({ children }: { children: ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
+    <div className="received-words" tabIndex={0}>
+      {children}
+    </div>
+  );
 }
 
 function Words({ heading, words }: { heading: string; words: TaskWords }) {
