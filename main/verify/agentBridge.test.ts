@@ -72,6 +72,17 @@ describe("the isolated copy", () => {
     expect(readFileSync(path.join(copy, "draft"), "utf8")).toBe("work");
   });
 
+  it("doesn't take over a branch whose name a shell would run", async () => {
+    await prepare();
+    for (const [name, expected] of [
+      ["own-branch", "own-branch"],
+      ["$(id)", "cv/codex/TASK-0007"],
+    ]) {
+      repositoryAt(copy).git("switch", "--quiet", "--create", name ?? "");
+      expect(await prepare()).toMatchObject({ created: false, branch: expected });
+    }
+  });
+
   it("comes back on its branch when it was deleted", async () => {
     await prepare();
     repositoryAt(copy).commit({ new: "work" });

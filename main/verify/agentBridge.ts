@@ -69,7 +69,8 @@ export async function prepareWorkspace(
   if (registration && !registration.prunable) {
     if (await canBeUsed(registration, workspace)) {
       await assertExamIsCheckedOut(workspace);
-      const branch = registration.branch ?? ownBranch;
+      const current = registration.branch ?? ownBranch;
+      const branch = SHELL_SIGN.test(current) ? ownBranch : current;
       await renewOwnership(workspace);
       return { workspace, branch, repo, baseRef, created: false };
     }
@@ -111,6 +112,12 @@ export async function prepareWorkspace(
     ...(hookFailure !== null && { hookFailure }),
   };
 }
+
+/**
+ * An agent can call a branch as it likes and switch its copy to it. The operator is shown commands
+ * that name the lane's branch, and gives them to a shell.
+ */
+const SHELL_SIGN = /["'`$;&|<>()!%]/;
 
 function nameTaken(branch: string): LaneNameTakenError {
   return new LaneNameTakenError(

@@ -129,11 +129,15 @@ export function linkedInstallationProblem(
   return `could not run check "${check}": packages are installed through a link out of the copy, and the check would delete them there. Run “${removal(links)}” in ${copy}, then check again. This is not a test result.`;
 }
 
-/** Removes links, and nothing that they lead to. */
+/** Removes links, and nothing that they lead to. Agents can choose parts of their names. */
 function removal(links: readonly string[]): string {
-  return process.platform === "win32"
-    ? `cmd /c rmdir ${links.map((link) => link.replaceAll("/", "\\")).join(" ")}`
-    : `rm ${links.join(" ")}`;
+  const isWindows = process.platform === "win32";
+  const words = links.map((link) => {
+    const place = isWindows ? link.replaceAll("/", "\\") : link;
+    if (/^[\w./\\@-]+$/.test(place)) return place;
+    return isWindows ? `"${place}"` : `'${place.replaceAll("'", "'\\''")}'`;
+  });
+  return [isWindows ? "cmd /c rmdir" : "rm", ...words].join(" ");
 }
 
 /** A package of Python that isn't imported from the copy. */

@@ -101,7 +101,10 @@ describe("packages of Python", () => {
 });
 
 describe("packages of Node.js", () => {
-  const FILES = { "package-lock.json": "{}", "packages/a/package.json": "{}" };
+  const FILES = {
+    ...{ "package-lock.json": "{}", "packages/a/package.json": "{}" },
+    "packages/a;id/package.json": "{}",
+  };
   const TEST: Command = ["npm", "test"];
 
   /** Installs a downloaded package, and links to the project's own one. */
@@ -116,12 +119,12 @@ describe("packages of Node.js", () => {
   it("that lead to the operator's sources stop the check, and the link goes before an installation", async () => {
     const { own, copy } = makeCopy(FILES);
     symlinkSync(install(own), path.join(copy, "node_modules"));
-    mkdirSync(path.join(own, "packages/a/node_modules"));
-    const inner = "packages/a/node_modules";
+    mkdirSync(path.join(own, "packages/a;id/node_modules"));
+    const inner = "packages/a;id/node_modules";
     symlinkSync(path.join(own, inner), path.join(copy, inner));
     const { text } = await ask(copy, TEST);
     expect(text).toContain(`@shop/a is loaded from ${own}/packages/a.`);
-    expect(text).toContain(`Run “rm node_modules ${inner}” in ${copy}, then “npm ci”`);
+    expect(text).toContain(`Run “rm node_modules '${inner}'” in ${copy}, then “npm ci”`);
     expect((await ask(copy, ["make", "test"])).kind).toBe("problem");
     expect((await ask(copy, ["go", "test"])).kind).toBe("nothing");
   });
