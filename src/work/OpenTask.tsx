@@ -212,7 +212,10 @@ function startersOf(
   const { state, lanes, acts } = standing;
   const isOpen = state === "DEFERRED" || lanes.length === 0;
   if (waiting.length > 0 || !isOpen || !acts.includes("start")) return waiting;
-  return [lanes.find((lane) => lane.acts.includes("start"))?.agent ?? packet?.owner ?? undefined];
+  const startable = lanes.filter((lane) => lane.acts.includes("start"));
+  // A start answers what the agent returned, so that nobody could accept it any more.
+  const lane = startable.find(({ returned }) => returned === undefined) ?? startable[0];
+  return [lane?.agent ?? packet?.owner ?? undefined];
 }
 
 function storyOf(
