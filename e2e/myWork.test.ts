@@ -138,7 +138,14 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
     .click();
   await pressNext(page, "Run checks");
   await stands(", and its checks passed.");
+  // Its agent tidies up in its own terminal.
+  const copy = repositoryAt(join(`${repository.top}-worktrees`, "codex-TASK-0001"));
+  copy.commit({ "notes.txt": "tidy\n" });
   await pressNext(page, "Accept");
+  await drawer.getByText(/^Not verified: the lane advanced/).waitFor();
+  await pressNext(page, "Run checks");
+  await pressNext(page, "Accept");
+  expect(await drawer.getByText(/^Not verified/).count()).toBe(0);
 
   repository.commit({ "list.txt": "mine\n" });
   await pressNext(page, "Land this lane…");

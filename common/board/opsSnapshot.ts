@@ -275,6 +275,8 @@ export interface RecentVerify extends TrustedPlace {
   isOffBranch?: true;
   /** The copy only lacked a push, of a submodule's commit. */
   isUnpushed?: true;
+  /** The lane's branch has moved on since these checks ran. Only open lanes tell this. */
+  hasNewCommits?: true;
   /** The copy had no checks when the task was started, and has none now. */
   startedWithoutChecks?: true;
   checkInputs?: Pick<CheckInputsStatus, "status" | "caveats">;

@@ -24,6 +24,8 @@ interface Props {
   isUnderReview: boolean;
   disabled?: boolean | undefined;
   onAccepted: (withOverride: boolean) => void;
+  /** The record or git knows more than the page does. */
+  onRefused: () => void;
 }
 
 /**
@@ -72,7 +74,9 @@ export function LaneAcceptControl(props: Props) {
       ...(workspacePath && { workspacePath }),
       ...(overrideReason && { overrideReason }),
     };
-    return await acceptLane(act, request, verifyState.kind, onAccepted);
+    const isAccepted = await acceptLane(act, request, verifyState.kind, onAccepted);
+    if (!isAccepted) props.onRefused();
+    return isAccepted;
   };
   return (
     <div className="stack" data-testid="lane-accept" data-phase={phase?.kind ?? "idle"}>

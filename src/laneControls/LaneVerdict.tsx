@@ -71,6 +71,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
           verifyState={state}
           isNext={next === "accept" && !isUnderReview}
           isUnderReview={isUnderReview}
+          onRefused={props.onRefresh}
           onAccepted={(withOverride) => tell(withOverride ? "accepted_with_override" : "accepted")}
         />
       )}

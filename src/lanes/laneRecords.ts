@@ -131,7 +131,8 @@ function recordsByTask(ops: OpsSnapshot): RecordsByTask {
   if (found) return found;
   const records = {
     dispatches: joinedByTask(ops.recentDispatches, ops.openLaneDispatches),
-    verifies: joinedByTask(ops.recentVerifies, ops.openLaneVerifies),
+    // Those of open lanes say more.
+    verifies: joinedByTask(ops.openLaneVerifies, ops.recentVerifies),
   };
   known.set(ops, records);
   return records;
@@ -139,13 +140,13 @@ function recordsByTask(ops: OpsSnapshot): RecordsByTask {
 
 /** Joins both lists without duplicates. An entry's position in the record identifies it. */
 function joinedByTask<Entry extends { taskId: string; chainPosition?: number }>(
-  recent: readonly Entry[],
-  open: readonly Entry[],
+  first: readonly Entry[],
+  second: readonly Entry[],
 ): Map<string, Entry[]> {
-  const places = new Set(recent.map(({ chainPosition }) => chainPosition));
-  const added = open.filter(({ chainPosition }) => !places.has(chainPosition));
+  const places = new Set(first.map(({ chainPosition }) => chainPosition));
+  const added = second.filter(({ chainPosition }) => !places.has(chainPosition));
   const byTask = new Map<string, Entry[]>();
-  for (const entry of [...recent, ...added]) addTo(byTask, entry.taskId, entry);
+  for (const entry of [...first, ...added]) addTo(byTask, entry.taskId, entry);
   return byTask;
 }
 

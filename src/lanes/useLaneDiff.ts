@@ -20,7 +20,8 @@ export interface LaneDiffRead extends KeyedRead<LaneDiff> {
 
 /**
  * The changes that git finds in the lane's isolated copy. They are read again after each dispatch,
- * return, check and merge.
+ * return, check and merge, and
+ * when git finds newer commits.
  */
 export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   const { ops, boardFolderPath, taskId, agentId } = lane;
@@ -32,12 +33,14 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
     workspacePath && boardFolderPath && bridge
       ? JSON.stringify([boardFolderPath, taskId, workspacePath, dispatchId, returnIdOf(lane)])
       : null;
-  // Before a check, the operator may have committed what the agent couldn't.
-  const checkedAt = agentId ? latestVerifyOnPin(ops, taskId, agentId)?.chainPosition : undefined;
+  // Before a check, the operator may have committed what the agent couldn't, and the agent may
+  // commit after it.
+  const { chainPosition: checkedAt, hasNewCommits } =
+    (agentId && latestVerifyOnPin(ops, taskId, agentId)) || {};
   // He may also merge by hand.
   const isMerged = ops?.acceptedTasks.some((task) => task.taskId === taskId && task.isMerged);
   const read = useKeyedBridgeRead(
-    work && `${checkedAt} ${isMerged} ${work}`,
+    work && `${checkedAt} ${hasNewCommits} ${isMerged} ${work}`,
     async (key) => {
       if (!workspacePath || !boardFolderPath || !bridge) {
         throw new Error("There is no copy to read.");

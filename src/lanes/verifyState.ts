@@ -88,7 +88,11 @@ export function resolveLaneVerifyState(
   const accepted = acceptedWork(ops, taskId);
   const isChanged =
     accepted?.hasNewCommits && safeAgentSlug(accepted.agent ?? "") === safeAgentSlug(agent);
-  return isChanged ? { kind: "stale" } : recordedVerifyState(ops, taskId, agent);
+  if (isChanged) return { kind: "stale" };
+  const state = recordedVerifyState(ops, taskId, agent);
+  const isOfWork = state.kind === "passed" || state.kind === "failed";
+  const isOlder = isOfWork && latestVerifyOnPin(ops, taskId, agent)?.hasNewCommits;
+  return isOlder ? { kind: "stale" } : state;
 }
 
 /** The same by the record alone, which doesn't tell what the agent has committed since. */

@@ -107,6 +107,21 @@ test("work that was accepted without being committed isn't merged", async () => 
   await expectStanding(work, "changed");
 });
 
+test("passed checks are outdated once the agent has committed again, as the accept says", async () => {
+  const work = await returnedWork();
+  const { copy, request, accept } = work;
+  const isOutdated = async () =>
+    (await readOpsSnapshot(request.boardFolderPath)).openLaneVerifies.at(0)?.hasNewCommits;
+  await verifyReturnedPacket(request);
+  expect(await isOutdated()).toBeUndefined();
+  copy.commit({ "more.txt": "more\n" });
+  expect(await isOutdated()).toBe(true);
+  await expect(accept()).rejects.toThrow("re-run the checks");
+  await verifyReturnedPacket(request);
+  expect(await isOutdated()).toBeUndefined();
+  await accept();
+});
+
 test("an accepted task without any changes has nothing to merge", async () => {
   const work = await returnedWork();
   work.copy.git("reset", "--quiet", "--hard", "main");

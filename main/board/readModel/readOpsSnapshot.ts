@@ -29,6 +29,7 @@ import {
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
 import { withBranches } from "../acceptance/acceptedBranches.js";
+import { withNewCommits } from "../acceptance/checkedCommits.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { renamedPackets } from "../packets/packetPlace.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
@@ -76,11 +77,12 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const { assignments, heldLanes } = laneProjectionFromWalk(walk);
   const renamed = await renamedPackets(board, [...assignments, ...heldLanes]);
   const lanes = laneFactsOf(walk, renamed);
-  const [acceptedTasks, agentList, access] = await Promise.all([
+  const [acceptedTasks, openLaneVerifies, agentList, access] = await Promise.all([
     withBranches(allTime.acceptedTasks, openLanes, {
       boardFolderPath: board,
       records: trusted,
     }),
+    withNewCommits(openLanes, allTime.acceptedTasks),
     started
       ? readAgentList(paths.agentRegistryPath, board)
       : { agents: defaultAgentRegistry(board).agents },
@@ -103,6 +105,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     ...allTime,
     acceptedTasks,
     ...openLanes,
+    openLaneVerifies,
     latestLaneReturns,
     unfilledReturns: unfilledReturnsOf(tried, { ...lanes, latestLaneReturns }),
     ...agentList,

@@ -1,0 +1,57 @@
+import type {
+  AcceptedTask,
+  OpenLaneFacts,
+  RecentVerify,
+} from "../../../common/board/opsSnapshot.js";
+import { addTo } from "../../../common/lib/groups.js";
+import { textOrAbsent } from "../../../common/lib/json.js";
+import { workspaceKey } from "../../../common/verify/verifyPass.js";
+import { repositoryOfCopy } from "../../repository/copyPlaces.js";
+import { orNull } from "../../repository/git/answers.js";
+import { objectIds } from "../../repository/git/objectIds.js";
+
+type OpenLanes = Pick<OpenLaneFacts, "openLaneDispatches" | "openLaneVerifies">;
+
+interface CheckedLane {
+  verify: RecentVerify;
+  /** The full name of the lane's branch. */
+  branch: string;
+}
+
+/**
+ * The checks of open lanes, with what only git knows: whether the agent has committed since they
+ * ran. Then an accept would be refused. For accepted work, its commit decides instead.
+ */
+export async function withNewCommits(
+  { openLaneDispatches, openLaneVerifies }: OpenLanes,
+  accepted: readonly AcceptedTask[],
+): Promise<RecentVerify[]> {
+  const judged = new Set(accepted.flatMap((task) => (task.byChecks ? [] : task.taskId)));
+  const branches = new Map(
+    openLaneDispatches.flatMap(({ pin }) => {
+      const copy = textOrAbsent(pin?.sandboxWorkspace);
+      const branch = textOrAbsent(pin?.sandboxBranch);
+      return copy && branch ? [[workspaceKey(copy), `refs/heads/${branch}`] as const] : [];
+    }),
+  );
+  const byRepository = new Map<string, CheckedLane[]>();
+  for (const verify of openLaneVerifies) {
+    const branch = branches.get(workspaceKey(verify.workspace));
+    // Commits on another branch say nothing about this one.
+    if (branch === undefined || verify.isOffBranch || judged.has(verify.taskId)) continue;
+    addTo(byRepository, await repositoryOfCopy(verify.workspace), { verify, branch });
+  }
+  const outdated = await Promise.all(
+    Array.from(byRepository, async ([repository, lanes]) => {
+      const asked = lanes.map(({ branch }) => `${branch}^{commit}`);
+      const tips = orNull(await objectIds(repository, asked, { timeLimitMs: 5000 })) ?? [];
+      return lanes.flatMap(({ verify }, at) =>
+        (tips[at] ?? verify.workspaceHead) === verify.workspaceHead ? [] : verify,
+      );
+    }),
+  );
+  const changed = new Set(outdated.flat());
+  return openLaneVerifies.map((verify) =>
+    changed.has(verify) ? { ...verify, hasNewCommits: true } : verify,
+  );
+}
