@@ -1,5 +1,6 @@
 import { singleLine } from "../../common/board/signalText.js";
 import { truncateWithEllipsis } from "../lib/shortTexts.js";
+import type { PacketRecord } from "./packetRecord.js";
 
 const HEADING_RE = /^ {0,3}#{1,6}\s(.*)$/;
 const OBJECTIVE_LABEL_RE = /^ {0,3}\*\*objective:?\*\*:?(.*)$/i;
@@ -18,6 +19,12 @@ export function taskObjectiveLine(text: string, limit: number): string | null {
 export function taskAsGiven(text: string): string {
   const created = text.indexOf("\naction=create_packet\n");
   return created === -1 ? text : text.slice(0, text.lastIndexOf("\n## ", created) + 1);
+}
+
+/** Null if the packet doesn't say it, as one that was written by hand. */
+export function taskCreatedAt({ signals }: Pick<PacketRecord, "signals">): string | null {
+  const at = signals.find(({ action }) => action === "create_packet")?.at ?? "";
+  return Number.isNaN(Date.parse(at)) ? null : at;
 }
 
 /** The text under "Objective" in a task's packet. Null if there is none. */

@@ -6,6 +6,7 @@
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isOtherRecord, type RecordHead, recordHeadOf } from "../board/chainHead.js";
+import { taskCreatedAt } from "../board/taskObjective.js";
 import { boardClient } from "../board/useBoard.js";
 import { projectOfTask } from "../lanes/projectTasks.js";
 import { getTavrinBridge } from "../lib/bridge.js";
@@ -123,9 +124,8 @@ function leaveFormerBoard(folder: string, logs: Logs): void {
     const begun = project.chat[0]?.at ?? "";
     const isOwn = (taskId: string) => {
       const packet = packetsById.get(taskId);
-      const created = packet?.signals.find(({ action }) => action === "create_packet")?.at ?? "";
-      // A project is made for a task that exists already.
-      return packet && !taken.has(taskId) && created <= begun;
+      // A project is made for a task that exists already, and begins with its request.
+      return packet && !taken.has(taskId) && (taskCreatedAt(packet) ?? "") <= begun;
     };
     if (isHere(project) || tasksOfProject(project).some(isOwn)) continue;
     change(project.id, ({ boardFolderPath: formerBoardFolderPath, ...current }) => ({

@@ -1,7 +1,7 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { assigneeToAgent } from "../agents/assignee.js";
 import type { PacketRecord } from "../board/packetRecord.js";
-import { taskObjective } from "../board/taskObjective.js";
+import { taskCreatedAt, taskObjective } from "../board/taskObjective.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import type { NewProject } from "../project/newProject.js";
 
@@ -19,9 +19,11 @@ export function projectForTask(
   { folderPath, opsSnapshot: ops }: OpenBoard,
 ): NewProject {
   const title = packet.title.trim() || packet.id;
+  const askedAt = taskCreatedAt(packet);
   return {
     title,
     ask: taskObjective(packet.bodyMarkdown) ?? title,
+    ...(askedAt !== null && { askedAt }),
     workflow: "build",
     agents: agentsOf(packet, ops),
     taskId: packet.id,

@@ -17,6 +17,8 @@ import { workflowDefaultAgents } from "./workflowDefaultAgents.js";
 export interface NewProject {
   /** The operator's request. */
   ask: string;
+  /** When he made it, if that wasn't just now. */
+  askedAt?: string;
   workflow: Workflow;
   title?: string;
   agents?: readonly string[];
@@ -51,7 +53,7 @@ export function newProjectRecord(input: NewProject, suffix: string): ProjectReco
     subtitle: taskPanelCopy.recordedSubtitle(workflow),
     workflow,
     state: "gathering",
-    chat: firstMessages(ask, source, suffix),
+    chat: firstMessages(input, source, suffix),
     dashboard: [
       { done: true, label: "Idea captured in project memory" },
       roadmap
@@ -79,16 +81,15 @@ function titleOf(ask: string, workflow: Workflow): string {
 }
 
 function firstMessages(
-  ask: string,
+  { ask, askedAt = new Date().toISOString() }: NewProject,
   source: ProjectSource | undefined,
   suffix: string,
 ): ChatMessage[] {
-  const now = new Date();
   const request: ChatMessage = {
     id: `m-${suffix}-1`,
     role: "operator",
-    label: `You · ${clockTime(now)}`,
-    at: now.toISOString(),
+    label: `You · ${clockTime(askedAt)}`,
+    at: askedAt,
     body: ask,
   };
   if (!source) return [request];
@@ -98,7 +99,7 @@ function firstMessages(
       id: `m-${suffix}-source`,
       role: "system",
       label: "Ostrand · source context",
-      at: now.toISOString(),
+      at: askedAt,
       pill: { variant: "active", text: taskPanelCopy.targetSetPill },
       body: createdSourceMessage(source),
     },

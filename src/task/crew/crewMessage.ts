@@ -39,7 +39,8 @@ export function crewThreadMessage(
   label = crewStatusLabel(lane.status).label,
 ): ChatMessage {
   const { status, taskId, bridgeCapability, handoffPath, inboxPath, sourcePath } = lane;
-  const time = localTime(lane.lastEventAt || new Date());
+  const at = lane.lastEventAt || new Date().toISOString();
+  const time = localTime(at);
   const capability = Object.entries(CAPABILITY_LABELS).find(([name]) => name === bridgeCapability);
   const claim = agentsClaim(lane);
   const body = [
@@ -54,6 +55,7 @@ export function crewThreadMessage(
   return {
     id: crewMessageId(projectId, lane),
     role: "crew",
+    ...(time !== undefined && { at }),
     label: [agentDisplayName(lane.id), label, time].filter(Boolean).join(" · "),
     body: body.filter(Boolean).join("\n"),
     ...(claim && { claim }),

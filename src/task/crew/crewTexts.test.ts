@@ -48,6 +48,7 @@ test("reports each step of an agent once in the thread", () => {
   const message = crewThreadMessage("p-1", lane());
   expect(message.id).toBe("m-crew-p-1-codex-opened-task-0007-2025-03-04t10-20-30-000z");
   expect(message.body.split("\n")[1]).toBe("Lane: CLI return lane");
+  expect(message.at).toBe("2025-03-04T10:20:30.000Z");
   expect(crewThreadMessage("p-1", lane({ lastEventAt: "soon" })).label).toBe(
     "Codex · Opened / needs return",
   );
