@@ -19,6 +19,7 @@ const EVENTS = [
     ...{ type: "system", subtype: "api_retry", attempt: 1, max_retries: 10 },
     ...{ error_status: 401, error: "authentication_failed" },
   },
+  { type: "system", subtype: "api_retry", attempt: 2, max_retries: 10, error: "unknown" },
   assistant({ type: "thinking", thinking: "Hm." }),
   assistant({ type: "text", text: "I look first.\nThen I write." }),
   call("t1", "Read", { file_path: "/copies/claude-TASK-0001/src/a.ts", limit: 5 }),
@@ -44,6 +45,7 @@ const EVENTS = [
 ];
 
 const TEXT = `The model gave no answer: authentication failed 401. Try 1 of 10 follows.
+The model gave no answer. Try 2 of 10 follows.
 I look first.
 Then I write.
 > Read src/a.ts

@@ -112,8 +112,10 @@ export class ClaudeOutput implements OutputReader {
     }
     if (event.subtype === "api_retry") {
       const { error, error_status: status, attempt, max_retries: most } = event;
-      const reason = [textOrEmpty(error).replaceAll("_", " "), status].filter(Boolean).join(" ");
-      return shown(`The model gave no answer: ${reason}. Try ${attempt} of ${most} follows.`);
+      const name = error === "unknown" ? "" : textOrEmpty(error).replaceAll("_", " ");
+      const reason = [name, status].filter(Boolean).join(" ");
+      const said = reason ? `: ${reason}` : "";
+      return shown(`The model gave no answer${said}. Try ${attempt} of ${most} follows.`);
     }
     return NOTHING;
   }

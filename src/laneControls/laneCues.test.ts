@@ -24,6 +24,17 @@ test.each<[string, Partial<LedgerRow>, string | undefined, string?]>([
     "release reassign steer stop status",
   ],
   [
+    "a task that waits for its first run",
+    {
+      state: "IN_PROGRESS",
+      nextAction: next("await"),
+      truthGap: "unobserved",
+      lane: { ...lane, attentionReason: "never-ignited" },
+    },
+    "SPAWN",
+    "await steer hold",
+  ],
+  [
     "merged work",
     { state: "MERGED", nextAction: next("release") },
     "RELEASE",

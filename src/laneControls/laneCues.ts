@@ -178,8 +178,11 @@ export function hasTruthGap({ truthGap, lane }: LedgerRow): boolean {
 /** Null if the operator doesn't have to do anything. */
 export function laneCueType(row: LedgerRow): LaneCueType | null {
   if (isSettledState(row.state) || row.nextAction.actor === "nobody") return null;
-  // The run of an agent that the operator starts himself is never seen.
-  if (hasTruthGap(row) && row.standing.acts[0] !== "handOver") return "GAP";
+  // The run of an agent that the operator starts himself is never seen, and one that hasn't begun
+  // needs no look.
+  const isExpected =
+    row.standing.acts[0] === "handOver" || row.lane.attentionReason === "never-ignited";
+  if (hasTruthGap(row) && !isExpected) return "GAP";
   if (row.lane.held) return "BREACH";
   return row.standing.stage === "working" ? null : (STATE_CUES[row.state] ?? null);
 }

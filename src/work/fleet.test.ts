@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
 import { dashSlug } from "../agents/assignee.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
-import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
+import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
 import { fleetRows, fleetSummary } from "./fleet.js";
 
 const verdict = (taskId: string, at: string, contradictionCount: number): AutoRefereeVerdict => ({
@@ -47,7 +47,8 @@ test("says what needs attention, and links to the first task of each kind", () =
   expect(calm).toBe("0 aligned · 1 unobserved");
 });
 
-test("shows one line if nothing needs attention, and none without open tasks", () => {
+test("shows one line if nothing needs attention, and none without started tasks", () => {
   expect(summaryOf([ledgerRowOf("TASK-1")]).calm).toBe("Fleet on task — 1 aligned");
+  expect(summaryOf([ledgerRowOf("TASK-1", { standing: standingAt("new") })]).totalLive).toBe(0);
   expect(summaryOf([ledgerRowOf("TASK-1", { state: "DONE" })]).totalLive).toBe(0);
 });

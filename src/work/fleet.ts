@@ -46,7 +46,7 @@ export function fleetRows(facts: FleetFacts): FleetRow[] {
       .map(({ taskId }) => taskId),
   );
   return lanes
-    .filter(({ state }) => !isSettledState(state))
+    .filter(({ state, standing }) => !isSettledState(state) && standing.stage !== "new")
     .map(({ taskId, owner, truthGap }) => ({
       taskId,
       agent: owner,
