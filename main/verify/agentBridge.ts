@@ -163,10 +163,13 @@ async function addOnNewBranch(
   branch: string,
   commit: string,
 ): Promise<string | null> {
-  await requireTrueExam(repo, commit);
+  const exam = requireTrueExam(repo, commit);
+  // Its failure is thrown below, after the branch was made.
+  exam.catch(() => {});
   if (!(await makeBranch(repo, branch, commit))) throw nameTaken(branch);
   const reference = `refs/heads/${branch}`;
   try {
+    await exam;
     const hookFailure = await addWorktree(repo, workspace, [commit, "--detach"]);
     await runGit(workspace, ["symbolic-ref", "HEAD", reference]);
     return hookFailure;

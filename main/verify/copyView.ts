@@ -255,10 +255,12 @@ async function loadCommitted(view: CommitView, git: BoundGit): Promise<TrackedEn
  * the copy's files.
  */
 async function requireTrueFolders(view: CommitView, git: BoundGit): Promise<void> {
-  // Git computes this id from the index alone. The objects themselves needn't be read if it fits.
-  const staged = (await git(["write-tree", "--missing-ok"])).trim();
-  const committed = await objectIds(view.top, ["HEAD^{tree}"], view.optionsAt(view.top));
-  if (staged === required(committed)[0]) return;
+  // Git computes the first id from the index alone. If it fits, the objects needn't be read.
+  const [staged, committed] = await Promise.all([
+    git(["write-tree", "--missing-ok"]),
+    objectIds(view.top, ["HEAD^{tree}"], view.optionsAt(view.top)),
+  ]);
+  if (staged.trim() === required(committed)[0]) return;
   const folders = ["rev-list", "--objects", "--no-walk", "--filter=blob:none", "HEAD"];
   await requireTrueInView(view, objectNamesIn(await git(folders, BYTES)));
 }

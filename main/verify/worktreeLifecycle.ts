@@ -1,4 +1,5 @@
 import path from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { isJsonObject, isNonEmptyText, parseJson } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isPathInside } from "../platform/paths.js";
@@ -95,7 +96,10 @@ async function changeMarker(
 ): Promise<void> {
   await markers.run(worktree, async () => {
     const marker = await markerOf(worktree);
-    if (marker) await writeMarker(worktree, { ...marker, ...changes }).catch(() => {});
+    if (marker === null) return;
+    const changed = { ...marker, ...changes };
+    if (isDeepStrictEqual(changed, marker)) return;
+    await writeMarker(worktree, changed).catch(() => {});
   });
 }
 
