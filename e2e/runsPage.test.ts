@@ -276,8 +276,9 @@ test("stops a batch at the first agent that can't start", async () => {
   await page.reload();
   await page.getByText("Run independent tasks with your band").click();
   await chooseIn(page, "Agent for TASK-0003", "Codex");
-  await press(page, "Run 1 selected task");
-  await page.evaluate(() => {
+  // On a busy computer, the task would be started between two calls.
+  await page.getByRole("button", { name: "Run 1 selected task" }).evaluate((button) => {
+    (button as HTMLElement).click();
     location.hash = "#/";
   });
   await page.getByText("The batch ended when its page was left: 0 of 1 task started.").waitFor();
