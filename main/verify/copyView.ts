@@ -100,8 +100,12 @@ export async function withCopyView<T>(
 ): Promise<T> {
   return await withCommitView(copy, async (view) => {
     const git = gitAt(view, view.top);
-    const tracked = await loadStaged(view, git).catch(() => loadCommitted(view, git));
+    const tracked = await loadStaged(view, git).catch(() => loadCommitted(git));
     await requireTrueFolders(view, git);
+    if (view.checkout.sparse !== null) {
+      // This reads the folders back, so they have to be checked before.
+      await markLeftOut(view, (await git(["write-tree", "--missing-ok"])).trim());
+    }
     return await work({ ...view, git, tracked });
   });
 }
@@ -236,18 +240,14 @@ async function loadStaged(view: CommitView, git: BoundGit): Promise<TrackedEntry
   const variables = { GIT_INDEX_FILE: copied };
   const staged = await trackedEntries(git, { variables, ...BYTES });
   await git(["update-index", "-z", "--index-info"], { input: indexInfo(staged), ...BYTES });
-  if (view.checkout.sparse !== null) {
-    await markLeftOut(view, (await git(["write-tree", "--missing-ok"])).trim());
-  }
   return shownEntries(staged);
 }
 
 /** For a copy whose index is missing or can't be read. */
-async function loadCommitted(view: CommitView, git: BoundGit): Promise<TrackedEntry[]> {
+async function loadCommitted(git: BoundGit): Promise<TrackedEntry[]> {
   const input = await git(["ls-tree", "-r", "-z", "HEAD"], BYTES);
   await git(["update-index", "-z", "--index-info"], { input, ...BYTES });
-  await markLeftOut(view, "HEAD");
-  return await trackedEntries(git);
+  return shownEntries(await trackedEntries(git, BYTES));
 }
 
 /**
@@ -260,7 +260,8 @@ async function requireTrueFolders(view: CommitView, git: BoundGit): Promise<void
     git(["write-tree", "--missing-ok"]),
     objectIds(view.top, ["HEAD^{tree}"], view.optionsAt(view.top)),
   ]);
-  if (staged.trim() === required(committed)[0]) return;
+  const isSparse = view.checkout.sparse !== null;
+  if (!isSparse && staged.trim() === required(committed)[0]) return;
   const folders = ["rev-list", "--objects", "--no-walk", "--filter=blob:none", "HEAD"];
   await requireTrueInView(view, objectNamesIn(await git(folders, BYTES)));
 }

@@ -1,8 +1,15 @@
 import { renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { deflateSync } from "node:zlib";
-import { expect, test } from "vitest";
-import type { TestRepository } from "../../repository/testing/testRepository.js";
+import { expect, onTestFinished, test } from "vitest";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+  type TestRepository,
+} from "../../repository/testing/testRepository.js";
+import { prepareWorkspace } from "../../verify/agentBridge.js";
+import { readContentBeyond } from "../../verify/copyContent.js";
 import { diffReturnedCopy } from "./copyReview.js";
 import { promoteLaneBranch } from "./promotion.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
@@ -74,4 +81,19 @@ test("checks don't count for a commit that only seemed to hold the copy's files"
   await expect(diffReturnedCopy(request)).rejects.toThrow("stored for part isn't");
   part.restore();
   await expect(merge()).rejects.toThrow("promotion requires verified work");
+});
+
+test("nor can a folder be replaced that the task didn't change, such as that of the tests", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const shop = makeTestRepository(path.join(folder.path, "shop"), { "tests/run.txt": "strict\n" });
+  const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
+  const copy = repositoryAt(workspace);
+  copy.write({ "tests/run.txt": "lax\n" });
+  copy.git("add", ".");
+  const lax = folderOf("run.txt", copy.git("hash-object", "tests/run.txt"));
+  storedAt(shop, "HEAD:tests").replace("tree", lax);
+  expect(copy.git("status", "--porcelain")).toBe("");
+  const changes = readContentBeyond({ folder: workspace, commit: await shop.head() });
+  await expect(changes).rejects.toThrow("stored for tests isn't what was committed");
 });
