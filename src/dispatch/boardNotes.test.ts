@@ -309,3 +309,22 @@ test("a copy that somebody else has added to brings only his words into question
   expect(project?.canon?.decisions).toMatchObject([{ decisionText: RULE }]);
   expect(project && wordsToSend(project).messages.at(-1)).toBe("Downwards.");
 });
+
+test("a backup of the operator's own board brings back nothing that he removed, and no question", async () => {
+  const board = await openAfter(
+    async (original) => {
+      const backup = await elsewhere();
+      await cp(original, backup, { recursive: true });
+      const [{ id } = expect.fail("There is no project.")] = projectsStore.getState().list();
+      projectsStore.getState().curateCanon(id, (canon) => ({ ...canon, decisions: [] }));
+      await rm(original, { recursive: true });
+      await rename(backup, original);
+      return original;
+    },
+    { rule: RULE, isSent: true },
+  );
+  expect(taskWords()).toEqual([none, none]);
+  const project = await projectAtStart(board);
+  expect(project?.canon?.decisions).toEqual([]);
+  expect(project && wordsToSend(project).messages.at(-1)).toBe("Downwards.");
+});

@@ -25,7 +25,12 @@ import {
   partOfNotes,
   wordsHeldBy,
 } from "./keptNotes.js";
-import { forgetReceivedWords, receiveWords, takeOver } from "./receivedWords.js";
+import {
+  forgetReceivedWords,
+  receiveWords,
+  rememberRemovedDecisions,
+  takeOver,
+} from "./receivedWords.js";
 
 type NotesBridge = Pick<
   TavrinBridge,
@@ -39,6 +44,7 @@ let latest: { folder: string; look: Promise<void> } | undefined;
  * task would otherwise get the words of a task that had its number.
  */
 export function startBoardNotes(): void {
+  rememberRemovedDecisions();
   let head: RecordHead | undefined;
   boardClient.subscribe(({ folderPath, opsSnapshot }, before) => {
     const isOther = folderPath !== before.folderPath;

@@ -98,13 +98,27 @@ export function answerReceivedWords(
 ): void {
   const { board, found } = receivedWords.getState();
   if (!board || boardClient.getState().folderPath !== board.folderPath) return;
-  const answers = readAnswers();
   for (const [taskId, { notes }] of answered) {
-    for (const entry of entriesOf(notes)) answers.set(keyOf(entry), areOwn ? "own" : "other");
+    saveAnswers(entriesOf(notes).map((entry) => [keyOf(entry), areOwn ? "own" : "other"]));
     if (areOwn) takeOver(taskId, asWrittenNow(notes), board);
   }
-  writeStored(ANSWERS_KEY, JSON.stringify(Object.fromEntries(answers)));
   receiveWords(board, found);
+}
+
+/**
+ * A backup of the board still has the decisions that the operator has removed or reworded since. He
+ * isn't asked about those.
+ */
+export function rememberRemovedDecisions(): void {
+  projectsStore.subscribe(({ byId }, before) => {
+    for (const { id, canon } of Object.values(byId)) {
+      const decisions = before.byId[id]?.canon?.decisions ?? [];
+      if (canon?.decisions === decisions) continue;
+      const kept = new Set(canon?.decisions.map(keyOf));
+      const removed = decisions.map(keyOf).filter((key) => !kept.has(key));
+      if (removed.length > 0) saveAnswers(removed.map((key) => [key, "own"]));
+    }
+  });
 }
 
 /** Agents that were sent the task without these words get it once more. */
@@ -162,6 +176,11 @@ const ANSWERS_KEY = "corvane.boardWords";
 
 function readAnswers(): Map<string, unknown> {
   return new Map(Object.entries(membersOf(parseJson(readStored(ANSWERS_KEY) ?? ""))));
+}
+
+function saveAnswers(added: readonly (readonly [key: string, answer: Answer])[]): void {
+  const answers = Object.fromEntries([...readAnswers(), ...added]);
+  writeStored(ANSWERS_KEY, JSON.stringify(answers));
 }
 
 /** A decision that was reworded since is another one. */
