@@ -23,6 +23,7 @@ const record = (facts: object = {}) =>
     ...{
       acceptedTasks: [],
       outdatedAccepts: [],
+      formerAssignees: [],
       pausedTasks: [],
       taskTimes: {},
       observedReturns: {},
