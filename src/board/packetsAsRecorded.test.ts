@@ -17,7 +17,13 @@ it("takes from the record when a return came in, and what git saw", () => {
   const ops = {
     eventChain: { status: "verified" },
     ...{ laneAssignments: [], heldLanes: [], openLaneDispatches: [], latestLaneReturns: [] },
-    ...{ acceptedTasks: [], outdatedAccepts: [], changeRequests: [], pausedTasks: [] },
+    ...{
+      acceptedTasks: [],
+      outdatedAccepts: [],
+      formerAssignees: [],
+      changeRequests: [],
+      pausedTasks: [],
+    },
     taskTimes: {},
     observedReturns: { "TASK-1": seen, "TASK-2": seen },
   } as Partial<OpsSnapshot> as OpsSnapshot;

@@ -28,6 +28,7 @@ const read = (returnAnchor: string, records: Partial<OpsSnapshot> = {}) => {
     ...{
       acceptedTasks: [],
       outdatedAccepts: [],
+      formerAssignees: [],
       promotions: [],
       changeRequests: [],
       pausedTasks: [],
