@@ -92,8 +92,13 @@ test("lets two agents work on one task in separate copies, and merges their work
   expect(packets.map(({ filename }) => filename.slice(0, taskId.length))).toEqual([taskId]);
 
   const thread = page.getByLabel("Messages");
-  await thread.getByRole("button", { name: "Relaunch agents" }).waitFor();
   await thread.getByText("This makes a second task.").waitFor();
+  // Whoever goes on pressing Enter changes nothing.
+  await thread.getByRole("button", { name: "Relaunch agents" }).press("Enter");
+  const question = page.getByRole("alertdialog", { name: "Make a second task?" });
+  await question.getByText("A new task beside it goes to Codex and Claude").waitFor();
+  await page.keyboard.press("Enter");
+  await question.waitFor({ state: "hidden" });
   await thread.getByRole("button", { name: "Request changes" }).click();
   await page.locator(".task-panel button:focus").filter({ hasText: "Request changes" }).waitFor();
 

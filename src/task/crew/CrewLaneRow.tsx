@@ -88,7 +88,7 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
             small
             busy={isLaunching}
             title={`Write the handoff for ${agentDisplayName(id)} and put the agent to work on ${toSend}.`}
-            onClick={() => void launchLocalAgents(project.id, id)}
+            onClick={() => void launchLocalAgents(project.id, { agentId: id })}
           >
             Send {toSend} to {agentDisplayName(id)}
           </Button>

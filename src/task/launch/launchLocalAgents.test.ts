@@ -5,6 +5,7 @@ import { freshOps, startBridge } from "../../dispatch/testing/startBridge.js";
 import { saveDefaultRepoPath } from "../../lib/workSettings.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { launchLocalAgents } from "./launchLocalAgents.js";
+import { relaunchQuestions } from "./relaunchQuestion.js";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -25,7 +26,7 @@ State: IN_PROGRESS
 - Only src/list
 `;
 
-test("repeats what the last task required and ruled out when the agents are launched again", async () => {
+test("makes a second task only when asked to, with what the last one required and ruled out", async () => {
   saveDefaultRepoPath("/shop");
   const packet = parsePacket(PACKET, "TASK-0001-a.md", "/board/queue/TASK-0001-a.md");
   if (!packet) throw new Error("The packet wasn't read.");
@@ -42,7 +43,15 @@ test("repeats what the last task required and ruled out when the agents are laun
     ...{ ask: "Sort", workflow: "build", agents: ["codex"] },
     ...{ taskId: "TASK-0001", boardFolderPath: "/board" },
   });
-  await launchLocalAgents(id);
+  const onAgreed = vi.fn();
+  for (const answer of [false, true]) {
+    const forget = relaunchQuestions.register(async () => answer);
+    await launchLocalAgents(id, { onAgreed });
+    forget();
+    expect([createTask, onAgreed].map(({ mock }) => mock.calls.length)).toEqual(
+      answer ? [1, 1] : [0, 0],
+    );
+  }
   expect(createTask.mock.calls).toMatchObject([
     [
       {

@@ -31,27 +31,40 @@ import {
   launchSummaryText,
 } from "./laneOutcome.js";
 import { keepLaunchRefusals } from "./refusedAgents.js";
+import { relaunchQuestions } from "./relaunchQuestion.js";
+
+interface LaunchOptions {
+  /** Starts only this agent, which hasn't received the latest task yet. */
+  agentId?: string;
+  /** Called unless the operator is asked whether he wants a second task, and doesn't. */
+  onAgreed?: () => void;
+}
 
 /**
  * Starts a project's agents, as far as the operator's rules allow. Only one launch runs at a time.
- * With `agentId`, only that agent is started; it hasn't received the latest task yet.
  */
-export function launchLocalAgents(projectId: string, agentId?: string): Promise<void> {
+export function launchLocalAgents(projectId: string, options: LaunchOptions = {}): Promise<void> {
   return runForProject(projectId, "launch", async () => {
     const project = projectsStore.getState().get(projectId);
     if (!project) return;
-    const result = await launch(project, agentId);
+    const result = await launch(project, options);
     if (result) tellResult(project, result);
   });
 }
 
-/** Null if the operator's rules allow none of the agents. The thread already says so. */
+/** Null if the operator or his rules allow none of the agents. */
 async function launch(
   project: ProjectRecord,
-  agentId: string | undefined,
+  { agentId, onAgreed }: LaunchOptions,
 ): Promise<LocalLaunchResult | null> {
   await boardClient.getState().refresh();
   const { folderPath, opsSnapshot, packetsById } = boardClient.getState();
+  const taskId = latestTaskOf(project) ?? "";
+  // If the latest task was already sent to somebody, launching all agents again creates a new one.
+  const isSecond =
+    agentId === undefined && Boolean(taskId && opsSnapshot?.taskDispatchCounts[taskId]);
+  if (isSecond && !(await isSecondWanted(project, taskId))) return null;
+  onAgreed?.();
   const bridge = getTavrinBridge();
   if (!bridge) {
     return refused("no_bridge", "Local agent launch only runs inside the installed Ostrand app.");
@@ -73,9 +86,7 @@ async function launch(
   if (crew.length === 0) {
     return refused("no_agents", "None of this task's agents is in the board's list of agents.");
   }
-  // If the latest task was already sent to somebody, launching all agents again creates a new one.
-  const taskId = latestTaskOf(project) ?? "";
-  const isOwn = taskId && (agentId !== undefined || !opsSnapshot?.taskDispatchCounts[taskId]);
+  const isOwn = taskId && !isSecond;
   const packet = packetsById.get(taskId);
   if (isOwn && !packet) {
     return refused(
@@ -114,6 +125,12 @@ async function launch(
     return outcome;
   });
   return { ...result, agents: [...result.agents, ...unable] };
+}
+
+async function isSecondWanted(project: ProjectRecord, taskId: string): Promise<boolean> {
+  const agents = projectCrew(project).map((id) => agentDisplayName(id));
+  const question = { taskId, agents: new Intl.ListFormat("en").format(agents) };
+  return (await relaunchQuestions.ask(question)) === true;
 }
 
 /** Agents are often refused for the same reason. */

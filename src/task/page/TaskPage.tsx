@@ -18,6 +18,7 @@ import { PasteReturnDialog } from "../crew/PasteReturnDialog.js";
 import { ReturnSync } from "../crew/ReturnSync.js";
 import { useReturnCheck } from "../crew/useReturnCheck.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
+import { RelaunchQuestionHost } from "../launch/RelaunchQuestionHost.js";
 import { runHostedReview } from "../launch/runHostedReview.js";
 import { TaskChatPane } from "../thread/TaskChatPane.js";
 import { sendThreadDraft } from "../thread/threadDraft.js";
@@ -141,6 +142,7 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
         isChecking={returns.isChecking}
         onAsk={onAsk}
       />
+      <RelaunchQuestionHost />
       <PasteReturnDialog project={project} />
       <LaneWitness project={project} />
     </Tabs>

@@ -88,16 +88,18 @@ export async function recordThreadAction(projectId: string, chip: string): Promi
     );
     return;
   }
-  appendChat(projectId, {
-    id: `m-${projectId}-action-${Date.now()}`,
-    role: "operator",
-    label: `You · action · ${clockTime(new Date())}`,
-    pill: { variant: "done", text: "Action recorded" },
-    body: chip,
-  });
-  const logged = appendOperatorActionEvent(before, chip);
-  if (chip === LAUNCH_CHIP) await launchLocalAgents(projectId);
-  else reportLogProblem(projectId, await logged, "mission-action-log");
+  const record = () => {
+    appendChat(projectId, {
+      id: `m-${projectId}-action-${Date.now()}`,
+      role: "operator",
+      label: `You · action · ${clockTime(new Date())}`,
+      pill: { variant: "done", text: "Action recorded" },
+      body: chip,
+    });
+    return appendOperatorActionEvent(before, chip);
+  };
+  if (chip === LAUNCH_CHIP) await launchLocalAgents(projectId, { onAgreed: record });
+  else reportLogProblem(projectId, await record(), "mission-action-log");
 }
 
 function attach(projectId: string, intake: SourceIntake): void {

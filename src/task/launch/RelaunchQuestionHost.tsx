@@ -1,0 +1,37 @@
+import { Button } from "../../components/ui/Button.js";
+import { Dialog } from "../../components/ui/Dialog.js";
+import { useQuestions } from "../../lib/questions.js";
+import { relaunchQuestions } from "./relaunchQuestion.js";
+
+/** Asks whether the operator wants a second task. */
+export function RelaunchQuestionHost() {
+  const question = useQuestions(relaunchQuestions.register, false);
+  if (!question) return null;
+  const { number, request, answer } = question;
+  return (
+    <Dialog
+      key={number}
+      open
+      role="alertdialog"
+      title="Make a second task?"
+      onClose={() => answer(false)}
+      footer={
+        <>
+          <Button onClick={() => answer(false)}>Cancel</Button>
+          {/* The second press of a double click mustn't answer this. */}
+          <Button kind="primary" onClick={(event) => event.detail < 2 && answer(true)}>
+            Relaunch agents
+          </Button>
+        </>
+      }
+    >
+      <p>
+        {request.taskId} stays as it is. A new task beside it goes to {request.agents}, and each run
+        uses your own model account.
+      </p>
+      <p className="hint">
+        To have {request.taskId} changed, request changes in Crew status instead.
+      </p>
+    </Dialog>
+  );
+}
