@@ -4,10 +4,11 @@ import { ROADMAP_WANTED_ITEM, SOURCE_WANTED_ITEM } from "../../project/newProjec
 import type { DashboardItem, ProjectRecord } from "../../project/projectRecord.js";
 import { hasAttachedSource } from "../../project/projectSource.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
-import { crewStatusSummary } from "../crew/crewSummary.js";
+import { missionStatus } from "../page/missionStatus.js";
+import { useMissionFacts } from "../page/useMissionFacts.js";
 import "./preview.css";
 
-const HEADLINES: Readonly<Record<string, string>> = {
+const SAMPLE_HEADLINES: Readonly<Record<string, string>> = {
   gathering: "Ostrand is gathering scope",
   working: "Ostrand is working on your request",
   ready: "Ready for your review",
@@ -18,12 +19,12 @@ const HEADLINES: Readonly<Record<string, string>> = {
 /** Shows the state of a project in a few lines. */
 export function SampleProjectPanel({ project }: { project: ProjectRecord }) {
   const { isDogfood: isSample, state, subtitle } = project;
-  const isReturned = state === "working" && crewStatusSummary(project).hasAllReturns;
+  const { headline } = missionStatus(useMissionFacts(project));
   return (
     <div className="preview-pane">
       {isSample && <Banner>Sample project — illustrative steps, not a live task.</Banner>}
       <section className="stack">
-        <h2>{HEADLINES[isReturned ? "ready" : state]}</h2>
+        <h2>{isSample ? SAMPLE_HEADLINES[state] : headline}</h2>
         <p className="hint">{subtitle}</p>
       </section>
       <ul className="progress-steps">

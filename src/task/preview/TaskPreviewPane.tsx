@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { HOSTED_PLANNING_ENABLED } from "../../../common/featureSwitches.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { ownPlan } from "../../project/generatedRoadmap.js";
 import type { ProjectPlan, ProjectRecord } from "../../project/projectRecord.js";
@@ -28,15 +29,15 @@ function SamplePane({ project }: { project: ProjectRecord }) {
 }
 
 /**
- * A template only helps before the agents begin. After that, its place is taken by how the task
- * stands. It never knows the next step.
+ * A template promises a plan, so it only helps before the agents begin, and while somebody can make
+ * that plan. Otherwise its place is taken by how the task stands. It never knows the next step.
  */
 function usePlanOrStatus(project: ProjectRecord): ProjectPlan | undefined {
   const plan = useProvenPlan(project);
   const facts = useMissionFacts(project);
   const { headline, explanation: summary, next: nextMove } = missionStatus(facts);
   if (!plan || ownPlan(project)) return plan;
-  return hasLaunchedCrew(project)
+  return hasLaunchedCrew(project) || !HOSTED_PLANNING_ENABLED
     ? { ...plan, headline, summary, nextMove, roadmap: [], clarifyingQuestions: [] }
     : { ...plan, nextMove };
 }

@@ -39,23 +39,22 @@ it("never shows the scan of one folder for another, or waits for it", async () =
 });
 
 it("shows the project's current state, not the one from its creation", () => {
-  const codex = { id: "codex", status: "returned" } as const;
   const shown = (changes: Partial<ProjectRecord>) => {
     cleanup();
-    render(<SampleProjectPanel project={{ ...project, ...changes }} />);
+    render(
+      <TaskPageContext value={createTaskPageStore()}>
+        <SampleProjectPanel project={{ ...project, ...changes }} />
+      </TaskPageContext>,
+    );
     return document.body.textContent;
   };
   const first = shown({});
-  expect(first).toContain("Ostrand is gathering scope");
+  expect(first).toContain("Ready for an agent");
   expect(first).toContain("Attach source when the work needs one");
   expect(first).not.toContain("Roadmap generation needs review");
   const source = { kind: "repo", target: "/work/shop" } as const;
-  const last = shown({ state: "working", crewStatus: [codex], source });
-  expect(last).toContain("Ready for your review");
-  expect(last).toContain("Task source attached");
-  expect(shown({ state: "working", crewStatus: [{ ...codex, returnState: "BLOCKED" }] })).toContain(
-    "Ostrand is working on your request",
-  );
+  expect(shown({ source })).toContain("Task source attached");
+  expect(shown({ isDogfood: true, state: "working" })).toContain("Ostrand is working on");
 });
 
 it("counts only the plan's conditions that can verify something", () => {
