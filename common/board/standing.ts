@@ -101,6 +101,8 @@ export interface TaskStanding {
   actsOfOthers: readonly StandingAct[];
   /** The slugs of the agents from which the operator took it. It can only be moved back to them. */
   formerAgents: readonly string[];
+  /** The slugs of the agents that he holds. */
+  heldAgents: readonly string[];
   /** In the order of their stages, and within each stage the one with the latest news first. */
   lanes: readonly LaneStanding[];
 }
@@ -116,6 +118,7 @@ export type StandingRecord = Pick<
   | "latestLaneReturns"
   | "acceptedTasks"
   | "outdatedAccepts"
+  | "promotions"
   | "changeRequests"
   | "pausedTasks"
 > & {
@@ -130,6 +133,7 @@ export interface TaskFacts {
   accepted: AcceptedTask | undefined;
   lanes: readonly LaneFacts[];
   formerAgents?: readonly string[] | undefined;
+  heldAgents?: readonly string[] | undefined;
   /** The State from before the task was parked or blocked, if that act noted it. */
   pausedState?: StateRead | undefined;
 }
@@ -188,6 +192,12 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     record.agents?.flatMap(({ id, hasManagedRun }) => (hasManagedRun ? [] : safeAgentSlug(id))),
   );
   const requests = byTask(record.changeRequests);
+  const merges = new Map(
+    record.promotions.map(({ taskId, agent, chainPosition }) => [
+      laneControlId(taskId, agent),
+      chainPosition,
+    ]),
+  );
   const paused = new Map(record.pausedTasks.map(({ taskId, resumes }) => [taskId, resumes]));
 
   const laneFacts = (lane: LaneAssignment): LaneFacts => {
@@ -203,7 +213,8 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     const isNote = isProgressNote(said?.originalState ?? said?.state ?? "");
     const saidAt = said && !isNote ? said.chainPosition : 0;
     const returnedAt = lastReturn?.chainPosition ?? 0;
-    const isOpen = isGiven && returnedAt > Math.max(givenAt, sentBackAt);
+    const answeredAt = Math.max(givenAt, sentBackAt, merges.get(laneId) ?? 0);
+    const isOpen = isGiven && returnedAt > answeredAt;
     return {
       ...{ agent, laneId, assignedAt, lastReturn, position: Math.max(givenAt, returnedAt) },
       dispatchId: isGiven ? assignmentId : undefined,
@@ -221,11 +232,13 @@ function sortByTask(record: StandingRecord): FactsOfTask {
   };
   const lanes = byTask(record.laneAssignments);
   const former = byTask(record.formerAssignees);
+  const heldOn = byTask(record.heldLanes);
   return (taskId) => ({
     isVerified,
     accepted: accepted.get(taskId),
     lanes: lanes.get(taskId)?.map(laneFacts) ?? [],
     formerAgents: former.get(taskId)?.map(({ formerAgent }) => safeAgentSlug(formerAgent)),
+    heldAgents: heldOn.get(taskId)?.map(({ agent }) => safeAgentSlug(agent)),
     pausedState: paused.get(taskId),
   });
 }
@@ -290,6 +303,7 @@ export function taskStanding(
     acts: stage === "working" && lanes.length === 0 ? [] : [...new Set(acts)],
     actsOfOthers,
     formerAgents: facts.formerAgents ?? [],
+    heldAgents: facts.heldAgents ?? [],
     lanes,
   };
 }
@@ -307,7 +321,9 @@ export function isSetAside({ acts: [next] }: Pick<LaneStanding, "acts">): boolea
 export function actsFor(task: TaskStanding, agent: string): readonly StandingAct[] {
   const lane = laneOf(task, agent);
   if (lane) return lane.acts;
-  return task.formerAgents.includes(safeAgentSlug(agent)) ? [] : task.actsOfOthers;
+  if (task.formerAgents.includes(safeAgentSlug(agent))) return [];
+  const isHeld = task.heldAgents.includes(safeAgentSlug(agent));
+  return task.actsOfOthers.map((act) => (isHeld && act === "start" ? "release" : act));
 }
 
 interface Task {

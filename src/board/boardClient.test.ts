@@ -23,6 +23,7 @@ const record = (facts: object = {}) =>
     ...{
       acceptedTasks: [],
       outdatedAccepts: [],
+      promotions: [],
       formerAssignees: [],
       pausedTasks: [],
       taskTimes: {},

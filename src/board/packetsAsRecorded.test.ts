@@ -20,6 +20,7 @@ it("takes from the record when a return came in, and what git saw", () => {
     ...{
       acceptedTasks: [],
       outdatedAccepts: [],
+      promotions: [],
       formerAssignees: [],
       changeRequests: [],
       pausedTasks: [],

@@ -6,7 +6,9 @@ import {
   type TaskStanding,
   taskStanding,
 } from "../../../common/board/standing.js";
-import { chainOf, dispatchOf } from "../lanes/testing/chain.js";
+import { holdRecord } from "../lanes/controlRecords.js";
+import { laneTarget } from "../lanes/fields.js";
+import { chainOf, dispatchOf, packetOf } from "../lanes/testing/chain.js";
 import { owingLanesOf, recordedStanding, standingRecordOf } from "./recordedStanding.js";
 import { accept, codex, returned, TASK, TASK_CASES, toClaude } from "./testing/taskCases.js";
 
@@ -32,6 +34,12 @@ test("parked and blocked work goes on where it stood", () => {
   expect(resumed(codex)).toBe("IN_PROGRESS");
   expect(resumed(codex, returned("codex"))).toBe("RETURNED_UNREVIEWED");
   expect(resumed(codex, returned("codex"), accept)).toBe("AUDITED");
+});
+
+test("an agent that is held before it has the task is released first", () => {
+  const hold = holdRecord(laneTarget(TASK, "claude", packetOf(TASK)), "Wait.");
+  const task = recordedStanding(chainOf(codex, hold), TASK, "IN_PROGRESS");
+  expect([actsFor(task, "claude"), actsFor(task, "kimi")]).toEqual([["release"], ["start"]]);
 });
 
 test.each<[string, [string, StateRead][], string[]]>([

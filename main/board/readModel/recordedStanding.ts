@@ -37,7 +37,7 @@ export const standingRecordOf = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): StandingRecord => {
     const lanes = projectLanes(records);
     const { laneIds, openLaneDispatches } = openLanesOf(records);
-    const { acceptedTasks, outdatedAccepts, ...allTime } = allTimeFactsOf(records);
+    const { acceptedTasks, outdatedAccepts, promotions, ...allTime } = allTimeFactsOf(records);
     const { changeRequests, pausedTasks } = allTime;
     return {
       eventChain: { status: "verified" },
@@ -46,7 +46,8 @@ export const standingRecordOf = rememberedWithWalk(
       formerAssignees: lanes.formerAssignees,
       heldLanes: lanes.heldLanes,
       latestLaneReturns: laneReturnsOf(records, [], laneIds).latestLaneReturns,
-      ...{ openLaneDispatches, acceptedTasks, outdatedAccepts, changeRequests, pausedTasks },
+      ...{ openLaneDispatches, acceptedTasks, outdatedAccepts, promotions },
+      ...{ changeRequests, pausedTasks },
     };
   },
 );

@@ -27,6 +27,7 @@ export function freshOps(changes: Partial<OpsSnapshot> = {}): OpsSnapshot {
     openLaneVerifies: [],
     acceptedTasks: [],
     outdatedAccepts: [],
+    promotions: [],
     changeRequests: [],
     pausedTasks: [],
     agents: AGENTS as AgentProfile[],

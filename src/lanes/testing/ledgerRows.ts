@@ -4,7 +4,7 @@ import type { LedgerRow } from "../ledger/ledgerRow.js";
 /** A task of which nothing but its stage matters. */
 export function standingAt(stage: Stage, changes: Partial<TaskStanding> = {}): TaskStanding {
   const state = "RETURNED";
-  const nothing = { acts: [], actsOfOthers: [], formerAgents: [], lanes: [] };
+  const nothing = { acts: [], actsOfOthers: [], formerAgents: [], heldAgents: [], lanes: [] };
   return { stage, state, resumedState: state, ...nothing, ...changes };
 }
 
