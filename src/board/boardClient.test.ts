@@ -212,6 +212,16 @@ it("shows a return together with the State it leads to", async () => {
   expect(new Set(seen)).toEqual(new Set(["# TASK-1 - A", "returned"]));
 });
 
+it("reads the record again at once while many returns are still to be taken in", async () => {
+  await board().scan("/a");
+  readOpsSnapshot.mockClear();
+  const partly = { signalIngest: { signalsAppended: 4, complete: false } };
+  readOpsSnapshot.mockResolvedValueOnce(record(partly)).mockResolvedValueOnce(record(partly));
+  await board().refresh();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(readOpsSnapshot).toHaveBeenCalledTimes(3);
+});
+
 it("believes that a task is accepted only if the record shows it, and refutes it only with a newer record", async () => {
   const state = (word: string) => {
     boards["/a"] = { "TASK-1-a.md": `# TASK-1 - A\nState: ${word}` };

@@ -100,6 +100,9 @@ export function createBoardReader(
     }
     take({ opsSnapshot, opsError });
     onReading(shown);
+    const { signalsAppended = 0, complete } = opsSnapshot?.signalIngest ?? {};
+    // When many agents return at once, each reading takes in only some of it.
+    if (opsError === null && signalsAppended > 0 && complete === false) void startRecordRead();
   }
 
   function recordOf(snapshot: OpsSnapshot) {

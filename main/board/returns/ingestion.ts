@@ -138,7 +138,7 @@ const recorded = new WeakSet<FoundReturn>();
 /** What git saw, for returns that wait for a later pass. */
 const scopeNotes = new WeakMap<FoundReturn, string | undefined>();
 const LOOKS_AT_ONCE = 4;
-const LOOKING_MS = 3000;
+const LOOKING_MS = 1500;
 
 interface NotedReturns {
   returns: readonly FoundReturn[];
