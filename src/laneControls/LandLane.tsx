@@ -73,7 +73,9 @@ function LostWork({ ops, taskId, agentId }: Omit<LaneProps, "standing">) {
   }
   return (
     <div className="stack">
-      <p className="pending">Otherwise, this merges what you accepted into your branch:</p>
+      <p className="pending">
+        Unless you merged it in another way, this brings it into your branch:
+      </p>
       <GitCommands
         folder={repoPath}
         commands={[`merge --no-ff ${commit}`]}
