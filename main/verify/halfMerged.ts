@@ -2,7 +2,7 @@ import { orNull } from "../repository/git/answers.js";
 import { objectIds } from "../repository/git/objectIds.js";
 import { askGit } from "../repository/git/runner.js";
 import { trialMerge } from "../repository/git/trialMerge.js";
-import { newestMergedTree } from "../repository/git/unfinished.js";
+import { isSquashBegun, newestMergedTree } from "../repository/git/unfinished.js";
 import { unmergedBranches } from "../repository/git/unmergedBranches.js";
 
 /**
@@ -13,7 +13,8 @@ import { unmergedBranches } from "../repository/git/unmergedBranches.js";
 /** Whether exactly the merged work of an agent is staged, and git remembers that a merge wrote it. */
 export async function isLaneHalfMerged(repository: string): Promise<boolean> {
   const tree = await newestMergedTree(repository);
-  if (tree === null) return false;
+  // The operator's own squash leaves the same files, and is his to commit.
+  if (tree === null || (await isSquashBegun(repository))) return false;
   const [committed] = orNull(await objectIds(repository, ["HEAD^{tree}"])) ?? [];
   const staged = ["diff-index", "--cached", "--quiet", tree];
   if (committed === tree || !(await askGit(repository, staged)).ok) return false;

@@ -276,6 +276,15 @@ test.each([
   },
 );
 
+test("a squash that the operator hasn't committed yet is his, and no merge that was stopped", async () => {
+  const { shop, copy, target, request } = await verifiedWork();
+  copy.commit({ "README.md": "new\n" });
+  await verifyReturnedPacket(target);
+  shop.commit({ "a.txt": "mine\n" });
+  shop.git("merge", "--quiet", "--squash", `cv/claude/${TASK}`);
+  await expect(promoteLaneBranch(request)).rejects.toThrow("commit or stash them first");
+});
+
 test.each(["exit 1", "kill -9 $PPID"])(
   "what the operator does while a hook runs outlives the merge (%s)",
   async (end) => {

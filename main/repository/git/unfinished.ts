@@ -35,6 +35,12 @@ export async function newestMergedTree(top: string, since = 0): Promise<string |
   return (mtimeMs >= since && noted.trim()) || null;
 }
 
+/** Whether somebody has squashed a branch there (`git merge --squash`), and not committed it yet. */
+export async function isSquashBegun(top: string): Promise<boolean> {
+  const { own } = await gitFoldersOf(top);
+  return existsSync(path.join(own, "SQUASH_MSG"));
+}
+
 /** The message for the commit of an unfinished operation. Empty if there is none. */
 export async function unfinishedMessage(top: string): Promise<string> {
   const { own } = await gitFoldersOf(top);
