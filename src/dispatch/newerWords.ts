@@ -54,6 +54,7 @@ function lacks(
   const project = projectOfTask(projects.list(), { boardFolderPath, ops }, taskId);
   const times = [
     project?.source?.attachedAt,
+    project?.curatedAt,
     ...decisionTimes(project?.canon),
     ...(project ? addedMessages(project).map(({ at }) => at) : []),
   ];
@@ -66,13 +67,18 @@ function lacks(
 /** Without decisions that were only copied from the tasks, which the agent has read there. */
 function decisionTimes(canon: ContinuityCanon | undefined): (string | undefined)[] {
   if (!canon) return [];
-  const { decisions, updatedAt } = canon;
+  const { decisions, updatedAt, currentState, openThreads } = canon;
   const copied = decisions.filter(({ origin }) => origin === "acceptance");
   const written = decisions.filter(({ origin }) => origin !== "acceptance");
+  // What agents returned is noted there too.
+  const others = [
+    ...copied.map(({ decidedAt }) => decidedAt),
+    ...currentState.map(({ at }) => at),
+    ...openThreads.flatMap(({ openedAt, resolvedAt }) => [openedAt, resolvedAt]),
+  ];
   return [
     ...written.map(({ decidedAt }) => decidedAt),
     ...decisions.map(({ rewordedAt }) => rewordedAt),
-    // Also changes when a decision is removed.
-    copied.some(({ decidedAt }) => decidedAt === updatedAt) ? undefined : updatedAt,
+    others.includes(updatedAt) ? undefined : updatedAt,
   ];
 }

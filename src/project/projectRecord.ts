@@ -36,6 +36,8 @@ export interface ProjectRecord {
   generatedRoadmapSchemaVersion?: 1;
   decisionProofs?: readonly DecisionProof[];
   canon?: ContinuityCanon;
+  /** When the operator last removed, reworded or sorted decisions. */
+  curatedAt?: string;
   /**
    * Everything that was ever added from tasks to the decisions, in lower case, so that nothing is
    * added twice.

@@ -154,7 +154,12 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
       changeCanon(projectId, (canon) => openCanonThreadRecord(canon, thread), orNew),
     resolveCanonThread: (projectId, threadId, at) =>
       changeCanon(projectId, (canon) => resolveCanonThreadRecord(canon, threadId, at), existing),
-    curateCanon: (projectId, transform) => changeCanon(projectId, transform, existing),
+    curateCanon: (projectId, transform) =>
+      change(projectId, (project) => {
+        const canon = project.canon && transform(project.canon);
+        const curatedAt = new Date().toISOString();
+        return canon === project.canon ? project : { ...project, canon, curatedAt };
+      }),
   };
 });
 

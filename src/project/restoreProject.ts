@@ -61,6 +61,7 @@ function repairProject(stored: StoredProject): ProjectRecord {
     ...(roadmap && { generatedRoadmap: roadmap, generatedRoadmapSchemaVersion: 1 }),
     decisionProofs: readDecisionProofs(stored.decisionProofs),
     canon: validateContinuityCanon(stored.canon),
+    curatedAt: kept(isText, stored.curatedAt),
     seededDecisions: textsIn(stored.seededDecisions),
     isDogfood: false,
   };

@@ -6,6 +6,7 @@ import { pinOf } from "../../../main/board/lanes/testing/chain.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
 import { boardClient } from "../../board/useBoard.js";
 import { startBridge } from "../../dispatch/testing/startBridge.js";
+import { deleteCanonDecision } from "../../project/canonChanges.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { submitThreadMessage } from "../../task/thread/threadInput.js";
 import { laneAct } from "./laneActs.js";
@@ -73,12 +74,19 @@ async function runAfter(change: (board: ActBoard, projectId: string) => unknown)
   return { sent, run: bridge.startAgentRun.mock.calls[0]?.[0] };
 }
 
-test("runs an agent again with its instructions if nothing is new", async () => {
-  const { sent, run } = await runAfter(() => false);
+const { appendChat, appendCanonDecision, appendCanonState, curateCanon } = projectsStore.getState();
+/** The project notes what its agents returned. */
+const noteReturn = (id: string) =>
+  appendCanonState(id, { id: "cs-1", label: "agent Codex returned", detail: "No network." });
+
+test.each<[string, Parameters<typeof runAfter>[0]]>([
+  ["nothing is new", () => false],
+  ["only its own return is new", (_, id) => noteReturn(id)],
+])("runs an agent again with its instructions if %s", async (_, change) => {
+  const { sent, run } = await runAfter(change);
   expect([sent, run]).toMatchObject([[], { handoffPath: "/old.md", workspace: copy }]);
 });
 
-const { appendChat, appendCanonDecision } = projectsStore.getState();
 const steer = {
   steeringNote: "Keep the names.",
   laneCommandAssignmentId: "d-1",
@@ -102,6 +110,15 @@ test.each<[what: string, change: Parameters<typeof runAfter>[0], words: object]>
     "a rule",
     (_, id) => void appendCanonDecision(id, { decisionText: "No jQuery", alternatives: [] }),
     { continuityCanon: { decisionCount: 1 } },
+  ],
+  [
+    "a removed rule, and a return after that",
+    (_, id) => {
+      appendCanonDecision(id, { decisionText: "No jQuery", alternatives: [], at: "2026-01-01" });
+      curateCanon(id, (canon) => deleteCanonDecision(canon, canon.decisions[0]?.id ?? ""));
+      noteReturn(id);
+    },
+    {},
   ],
   [
     "an attached text",

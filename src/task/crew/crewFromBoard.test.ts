@@ -85,6 +85,12 @@ test("takes each agent's progress from the newest entry since its last dispatch"
   expect(await look()).toEqual(["returned", "REVIEW_READY", "returned"]);
   expect(await look(longAfter)).toEqual(["returned", "REVIEW_READY", "returned"]);
 
+  // It runs again with the same instructions, and brings nothing back.
+  const again = { ...live, startedAt: new Date().toISOString() };
+  expect(await look(undefined, [again])).toEqual(["opened", undefined, "returned"]);
+  expect(await look(longAfter, [again])).toEqual(["opened", undefined, "returned"]);
+  expect(await look()).toEqual(["returned", "REVIEW_READY", "returned"]);
+
   await board.dispatch("codex", { id: "d-2", at: "2026-03-02T12:00:00.000Z" });
   expect(await look()).toEqual(["sent", undefined, "returned"]);
   await board.record(returned("5", "codex", "NEEDS_OPERATOR", withheld));

@@ -80,10 +80,14 @@ function laneFrom(
     (place > dispatch.chainPosition &&
       normalizeTaskId(taskId) === normalizeTaskId(dispatch.taskId));
   const round = returns.filter(({ chainPosition, taskId }) => isOfRound(chainPosition, taskId));
+  const last = newest(round);
   const accepted = newest(round.filter(({ isWithheld }) => !isWithheld));
+  // The agent works again, with the instructions that it had. The record has no place for that.
+  if (run && last && run.startedAt > (last.ingestedAt ?? last.at)) {
+    return { ...runningLane(run, dispatch), recordPosition: undefined };
+  }
   if (accepted) return returnedLane(accepted);
-  const withheld = newest(round);
-  if (withheld) {
+  if (last) {
     // An agent returns its work in two places. The record accepts one of them, which may already
     // have dropped out of the lists.
     const isAnswered =
@@ -91,7 +95,7 @@ function laneFrom(
       known.returnState !== NEEDS_OPERATOR &&
       isOfRound(known.recordPosition, known.taskId);
     if (isAnswered) return known;
-    return returnedLane(withheld);
+    return returnedLane(last);
   }
 
   const wake = newest(wakes);

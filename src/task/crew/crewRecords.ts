@@ -23,6 +23,8 @@ export interface CrewReturn {
   next?: string | undefined;
   sourcePath?: string | undefined;
   at: string;
+  /** When the console took it in, if that is known. Agents write their own times. */
+  ingestedAt?: string;
   chainPosition?: number | undefined;
   /** Recorded, but not accepted as the answer to the agent's assignment. */
   isWithheld: boolean;
@@ -59,9 +61,9 @@ export function recordsOfTasks(
 }
 
 function recentReturn(signal: RecentSignal, state = signal.state): CrewReturn {
-  const { id, taskId, agent, report, sourcePath, at, chainPosition } = signal;
+  const { id, taskId, agent, report, sourcePath, at, ingestedAt, chainPosition } = signal;
   return {
-    ...{ id, taskId, agent, state, report, sourcePath, at, chainPosition },
+    ...{ id, taskId, agent, state, report, sourcePath, at, ingestedAt, chainPosition },
     verdict: returnWords(signal.verdict),
     next: returnWords(signal.next),
     isWithheld: signal.assignmentStatus !== undefined,
