@@ -47,7 +47,8 @@ function newAnswer(
   ask: typeof isNothingToMerge,
 ): Answer {
   const isContained = newest
-    .then(() => ask(work))
+    // If the operator has committed again meanwhile, only the newer question matters.
+    .then(() => (answers.get(place) === answer ? ask(work) : answer.last))
     .then((found) => {
       answer.last = found;
       return found;

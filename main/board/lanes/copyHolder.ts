@@ -1,12 +1,14 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { addTo } from "../../../common/lib/groups.js";
 import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { isStartedBoard } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { branchMadeAt } from "../../repository/git/branchAge.js";
 import type { PreparedWorkspace } from "../../verify/agentBridge.js";
 import { boardOfCopy, noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
@@ -120,10 +122,17 @@ async function provenRecordsOf(board: string): Promise<Records> {
 }
 
 /** The dispatches that used a copy, oldest first. */
-function startsIn(copy: string, records: Records): Start[] {
-  return records.flatMap(({ type, pin, chainHash, at }) =>
-    type === "dispatch" && membersOf(pin).sandboxWorkspace === copy
-      ? [{ chainHash, at: textOrEmpty(at) }]
-      : [],
-  );
+function startsIn(copy: string, records: Records): readonly Start[] {
+  return startsByCopy(records).get(copy) ?? [];
 }
+
+const startsByCopy = rememberedWithWalk(
+  (records: Records): ReadonlyMap<string, readonly Start[]> => {
+    const starts = new Map<string, Start[]>();
+    for (const { type, pin, chainHash, at } of records) {
+      const copy = type === "dispatch" && membersOf(pin).sandboxWorkspace;
+      if (typeof copy === "string") addTo(starts, copy, { chainHash, at: textOrEmpty(at) });
+    }
+    return starts;
+  },
+);
