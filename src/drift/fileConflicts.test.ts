@@ -7,6 +7,7 @@ import {
   detectFileConflicts,
   recentConflicts,
   withoutSuccessors,
+  withoutUnchosen,
 } from "./fileConflicts.js";
 
 interface Return {
@@ -39,6 +40,14 @@ function returned(number: number, facts: Return = {}): PacketRecord {
   if (!packet) throw new Error("no packet");
   return facts.copy === undefined ? packet : observed(packet, { workspace: facts.copy });
 }
+
+const nothing = { acceptedTasks: [], formerAssignees: [], agents: [] };
+const taken = (agent: string) => ({ taskId: "TASK-2", agent, chainPosition: 3 });
+const givenAway = {
+  ...{ taskId: "TASK-2", formerLaneId: "codex::TASK-2", formerAgent: "codex" },
+  ...{ assignedLaneId: "claude::TASK-2", assignedAgent: "claude" },
+  ...{ reassignRecordId: "r-1", reason: "On leave.", chainPosition: 4 },
+};
 
 describe("two returns conflict", () => {
   const later = "2026-05-02T10:00:00Z";
@@ -107,4 +116,13 @@ it("names no pair where one task was created after the other's work was merged",
   const left = (created: string) =>
     withoutSuccessors(conflicts, new Map([["TASK-2", { created }]]), promotions).length;
   expect([left("2026-05-01T12:00:00Z"), left("2026-05-01T09:00:00Z"), left("")]).toEqual([0, 1, 1]);
+});
+
+it.each<[string, Parameters<typeof withoutUnchosen>[1], number]>([
+  ["its agent's work", { ...nothing, acceptedTasks: [taken("codex")] }, 1],
+  ["another agent's work", { ...nothing, acceptedTasks: [taken("claude")] }, 0],
+  ["no agent's work, but gave it away", { ...nothing, formerAssignees: [givenAway] }, 0],
+])("the operator took %s", (_, record, left) => {
+  const conflicts = detectFileConflicts([returned(1), returned(2)]);
+  expect(withoutUnchosen(conflicts, record)).toHaveLength(left);
 });

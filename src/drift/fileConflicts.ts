@@ -2,12 +2,15 @@
  * Finds tasks whose returns changed the same files at about the same time, because the later one
  * may have undone the earlier one. It can't tell which change was right.
  */
+import { laneControlId } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import {
   acceptedStates,
   isParkedState,
   RETURN_ON_TABLE_STATES,
 } from "../../common/board/packet/states.js";
 import { workspaceKey } from "../../common/verify/verifyPass.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { agentOfSignal, latestAgentSignal } from "../board/agentReturn.js";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { type ChangedFile, signalChangedFiles } from "./changedFiles.js";
@@ -305,6 +308,35 @@ export function withoutSuccessors(
   return conflicts.filter(
     ({ sides: [a, b] }) => !hasBuiltOn(a.taskId, b.taskId) && !hasBuiltOn(b.taskId, a.taskId),
   );
+}
+
+/**
+ * Leaves out work that won't be merged: the operator accepted another agent's, or gave the task to
+ * another one.
+ */
+export function withoutUnchosen(
+  conflicts: readonly FileConflict[],
+  {
+    acceptedTasks,
+    formerAssignees,
+    agents,
+  }: Pick<OpsSnapshot, "acceptedTasks" | "formerAssignees" | "agents">,
+): FileConflict[] {
+  const laneOf = (taskId: string, agent: string) =>
+    laneControlId(taskId, nameOnBoard(agent, agents));
+  const former = new Set(
+    formerAssignees.map(({ taskId, formerAgent }) => laneOf(taskId, formerAgent)),
+  );
+  const chosen = new Map(
+    acceptedTasks.flatMap(({ taskId, agent, byChecks }) =>
+      agent === undefined || byChecks ? [] : [[taskId, laneOf(taskId, agent)]],
+    ),
+  );
+  const isUnchosen = ({ taskId, agent }: ConflictSide) => {
+    const lane = laneOf(taskId, agent);
+    return former.has(lane) || (chosen.get(taskId) ?? lane) !== lane;
+  };
+  return conflicts.filter(({ sides }) => !sides.some(isUnchosen));
 }
 
 /** Cached, because sorting needs it many times. */

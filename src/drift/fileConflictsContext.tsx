@@ -22,6 +22,7 @@ import {
   type FileConflict,
   recentConflicts,
   withoutSuccessors,
+  withoutUnchosen,
 } from "./fileConflicts.js";
 import { useAutoRefereeConsent } from "./referee/autoRefereeConsent.js";
 import { useRefereeClosed } from "./referee/refereeAccess.js";
@@ -54,11 +55,19 @@ export function FileConflictsProvider({
   const packets = useBoard((board) => board.packets);
   const packetsById = useBoard((board) => board.packetsById);
   const promotions = useBoard((board) => board.opsSnapshot?.promotions);
+  const acceptedTasks = useBoard((board) => board.opsSnapshot?.acceptedTasks);
+  const formerAssignees = useBoard((board) => board.opsSnapshot?.formerAssignees);
+  const agents = useBoard((board) => board.opsSnapshot?.agents);
   const { ids, ready } = useRepoIdentities(bridge);
   const found = useMemo(() => {
-    const conflicts = ready ? detectFileConflicts(packets, ids) : [];
-    return { conflicts: withoutSuccessors(conflicts, packetsById, promotions ?? []), ready };
-  }, [packets, packetsById, promotions, ids, ready]);
+    const all = ready ? detectFileConflicts(packets, ids) : [];
+    const open = withoutSuccessors(all, packetsById, promotions ?? []);
+    const conflicts =
+      acceptedTasks && formerAssignees && agents
+        ? withoutUnchosen(open, { acceptedTasks, formerAssignees, agents })
+        : open;
+    return { conflicts, ready };
+  }, [packets, packetsById, promotions, acceptedTasks, formerAssignees, agents, ids, ready]);
   useConflictWatch(bridge, found);
   return <Found value={found}>{children}</Found>;
 }
