@@ -6,6 +6,7 @@ import { useNow } from "../lib/useNow.js";
 import { AgentListNotice } from "./AgentListNotice.js";
 import { BoardWriteBlockedBanner } from "./BoardWriteBlockedBanner.js";
 import { boardStatusLine, leftOutTasks } from "./boardStatus.js";
+import { doubledText } from "./doubledTasks.js";
 import { useBoard } from "./useBoard.js";
 
 interface Props {
@@ -22,6 +23,7 @@ export function BoardStatusLines({ shownInBody }: Props) {
       folderPath: board.folderPath,
       packetCount: board.packets.length,
       unparseableCount: board.unparseable.length,
+      doubled: board.doubled,
       scanErrors: board.scanErrors,
       lastScannedAt: board.lastScannedAt,
       error: board.error,
@@ -53,6 +55,11 @@ export function BoardStatusLines({ shownInBody }: Props) {
           move the files of finished tasks out of its queue folder.
         </p>
       )}
+      {board.doubled.map((task) => (
+        <p key={task.taskId} className="pending">
+          {doubledText(task)}
+        </p>
+      ))}
       {problems.map((message) => (
         <UserMessageView
           key={message.headline}

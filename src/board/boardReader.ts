@@ -6,13 +6,20 @@ import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
 import { oneAtATime } from "../lib/oneAtATime.js";
 import { knownHashes, parseBoardScan } from "./boardScan.js";
 import type { BoardState } from "./boardState.js";
+import { withoutDoubles } from "./doubledTasks.js";
 import type { PacketRecord } from "./packetRecord.js";
 import { correctedPackets, packetsAsRecorded } from "./packetsAsRecorded.js";
 
 /** Everything that reading a board returns. */
 export type BoardReading = Pick<
   BoardState,
-  "packets" | "unparseable" | "scanErrors" | "opsSnapshot" | "opsError" | "lastScannedAt"
+  | "packets"
+  | "unparseable"
+  | "doubled"
+  | "scanErrors"
+  | "opsSnapshot"
+  | "opsError"
+  | "lastScannedAt"
 >;
 
 /** Reads one board repeatedly. Only files that changed are transferred and parsed again. */
@@ -27,6 +34,7 @@ export interface BoardReader {
 const NOTHING_READ: BoardReading = {
   packets: [],
   unparseable: [],
+  doubled: [],
   scanErrors: [],
   opsSnapshot: null,
   opsError: null,
@@ -59,8 +67,16 @@ export function createBoardReader(
 
   function take(read: Partial<BoardReading>): void {
     reading = { ...reading, ...read };
-    const packets = packetsAsRecorded(reading.packets, reading.opsSnapshot, compared);
-    shown = { ...reading, packets: keepList(shown.packets, packets) };
+    const { opsSnapshot } = reading;
+    const { packets, doubled } = withoutDoubles(
+      packetsAsRecorded(reading.packets, opsSnapshot, compared),
+      opsSnapshot,
+    );
+    shown = {
+      ...reading,
+      packets: keepList(shown.packets, packets),
+      doubled: keepUnchanged(shown.doubled, doubled),
+    };
   }
 
   async function readQueue(connect = false): Promise<void> {

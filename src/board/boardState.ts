@@ -1,4 +1,5 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { DoubledTask } from "./doubledTasks.js";
 import type { PacketRecord, UnparseablePacket } from "./packetRecord.js";
 
 /** What the page knows about the open board. */
@@ -8,6 +9,7 @@ export interface BoardState {
   /** Sorted by id. */
   packets: readonly PacketRecord[];
   unparseable: readonly UnparseablePacket[];
+  doubled: readonly DoubledTask[];
   /** Files that the scan couldn't read. */
   scanErrors: readonly ScanError[];
   /** True while another folder is being read. */
@@ -50,6 +52,7 @@ export const INITIAL_BOARD_STATE: BoardState = {
   folderPath: null,
   packets: [],
   unparseable: [],
+  doubled: [],
   scanErrors: [],
   isLoading: false,
   isRefreshing: false,
