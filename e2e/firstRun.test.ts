@@ -48,6 +48,9 @@ test("leads with the main button from the first window to a working agent, and k
   await press(first, "Create task");
   await press(first, "Start this task → Codex");
   await pickRepository(first, repository.top);
+  // The repository has no checks, and the copy that is made next would lack them too.
+  await first.page.getByRole("button", { name: "Set up checks" }).waitFor();
+  await press(first, "Start this task → Codex");
   await press(first, /^Run Codex now/);
   await first.page.getByText("“Sorted”").waitFor();
   await first.quit();

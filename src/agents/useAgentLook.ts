@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import type { AgentAuthState } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { useWindowFocus } from "../lib/useWindowFocus.js";
 
 export interface AgentLook {
   /** Null until the first check is done. */
@@ -49,11 +50,7 @@ export function useAgentLook(bridge: TavrinBridge): AgentLook {
     };
   }, [bridge, look]);
 
-  useEffect(() => {
-    const lookQuietly = () => setLook({ asked: false });
-    window.addEventListener("focus", lookQuietly);
-    return () => window.removeEventListener("focus", lookQuietly);
-  }, []);
+  useWindowFocus(() => setLook({ asked: false }));
 
   return {
     detected,

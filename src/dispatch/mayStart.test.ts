@@ -28,7 +28,7 @@ beforeEach(() => {
 const may = (
   steps: readonly StartStep[],
   changes: Partial<StartBridge> = {},
-  { agent = "codex", ...more }: { agent?: string; copy?: string } = {},
+  { agent = "codex", ...more }: Partial<Parameters<typeof mayStart>[1]> = {},
 ) => mayStart(startBridge(changes), { steps, boardFolderPath: "/b", taskId: TASK, agent, ...more });
 
 /** The place, or why there is none. */
@@ -106,8 +106,12 @@ test("asks for a repository that is known only by its address, and remembers it 
   const { id } = projectWith({ kind: "repo", target: "https://a.b/shop.git" });
   const pickSourceTarget = vi.fn(async () => "/clone");
   vi.stubGlobal("tavrin", { pickSourceTarget });
-  expect(await answerOf(may(["handOver"]))).toEqual({ sandboxRepoPath: "/clone" });
-  expect(await answerOf(may(["handOver"]))).toEqual({ sandboxRepoPath: "/clone" });
+  // The next start doesn't stop there again.
+  const showsFirst = async (repository: string) => repository === "/clone";
+  expect(await answerOf(may(["handOver"], {}, { showsFirst }))).toBeNull();
+  expect(await answerOf(may(["handOver"], {}, { showsFirst }))).toEqual({
+    sandboxRepoPath: "/clone",
+  });
   expect(pickSourceTarget).toHaveBeenCalledTimes(1);
   expect(projectsStore.getState().get(id)?.source?.notes).toContain("https://a.b/shop.git");
   vi.unstubAllGlobals();

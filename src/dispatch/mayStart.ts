@@ -65,6 +65,8 @@ export interface StartQuestion<Step extends StartStep> {
   isRevision?: boolean;
   /** The agent will be run afterwards, so its sign-in is checked already. */
   isRunLater?: boolean;
+  /** Whether a repository that the operator has just chosen has something to show him first. */
+  showsFirst?: (repository: string) => Promise<boolean>;
 }
 
 type StartAnswer<Step extends StartStep> =
@@ -227,7 +229,9 @@ async function factsOfStart(
     ? await findWorkPlace(bridge, { project, copies, needsCopy: canRun })
     : undefined;
   if (found === null || (found && "message" in found)) return found;
-  const { place, choose } = found ?? { place: undefined, choose: [] };
+  const { place, choose, isJustChosen } = found ?? { place: undefined, choose: [] };
+  const chosen = isJustChosen && folderOf(place);
+  if (chosen && (await question.showsFirst?.(chosen))) return null;
 
   const revision = taskId ? openChangeRequest(ops, taskId, lane.agentId) : undefined;
   const agentFacts = { agentId: profile?.id, agentName, canRun };

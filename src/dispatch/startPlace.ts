@@ -46,7 +46,8 @@ export async function findWorkPlace(
   { project, copies, needsCopy }: PlaceQuestion,
 ): Promise<FoundPlace | StartRefusal | null> {
   const own = await placeOfTask(bridge, project, copies);
-  const repository = own ?? (await repositoryToCopy(project));
+  const known = own ?? (hasOnlyAddress(project) ? null : readDefaultRepoPath());
+  const repository = known ?? (await chooseRepository(project).catch(refused));
   if (repository === null) return null;
   if (typeof repository !== "string") return repository;
   const isAttached = repository === ownFolder(project);
@@ -56,15 +57,18 @@ export async function findWorkPlace(
       ? [{ kind: "chooseRepository", ...(isAttached && { projectId: project?.id }) }]
       : [];
   const problem = await problemOfRepository(bridge, repository, choose);
-  if (!problem) return { place: { sandboxRepoPath: repository }, choose };
+  const found = { choose, isJustChosen: known === null };
+  if (!problem) return { ...found, place: { sandboxRepoPath: repository } };
   const isFolder = isAttached && project?.source?.kind !== "repo";
-  return isFolder && !needsCopy ? { place: { workFolder: repository }, choose } : problem;
+  return isFolder && !needsCopy ? { ...found, place: { workFolder: repository } } : problem;
 }
 
 interface FoundPlace {
   place: WorkPlace;
   /** What helps if the place turns out to be unusable. */
   choose: readonly ChooseRemedy[];
+  /** The operator was asked for it. */
+  isJustChosen: boolean;
 }
 
 /**
@@ -143,13 +147,6 @@ export function ownFolder(project: Pick<ProjectRecord, "source"> | undefined): s
 /** The project's repository is known only by its address, so the default one is a wrong one. */
 function hasOnlyAddress(project: ProjectRecord | undefined): project is ProjectRecord {
   return project?.source?.kind === "repo" && ownFolder(project) === null;
-}
-
-async function repositoryToCopy(
-  project: ProjectRecord | undefined,
-): Promise<string | StartRefusal | null> {
-  const known = hasOnlyAddress(project) ? null : readDefaultRepoPath();
-  return known ?? (await chooseRepository(project).catch(refused));
 }
 
 const refused = (error: unknown): StartRefusal => ({

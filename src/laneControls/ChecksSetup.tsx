@@ -3,6 +3,7 @@ import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
 import { pathName } from "../lib/pathName.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
+import { useWindowFocus } from "../lib/useWindowFocus.js";
 import {
   type ChecksProposal,
   runsLackChecks,
@@ -14,6 +15,7 @@ import {
   verifyConfigWhereText,
   verifyConfigWrittenText,
 } from "./checksFile.js";
+import { GitCommands } from "./GitCommands.js";
 import { useChecksSetup } from "./useChecksSetup.js";
 
 const FILE = ".corvane/verify.json";
@@ -24,7 +26,8 @@ const FILE = ".corvane/verify.json";
  */
 export function ChecksSetup({ repo }: { repo: string }) {
   const { state, look, write, lookAgain, close } = useChecksSetup(repo);
-  const { value: isOffered } = useKeyedBridgeRead(repo, runsLackChecks);
+  const { value: isOffered, refresh } = useKeyedBridgeRead(repo, runsLackChecks);
+  useWindowFocus(refresh);
   if (isWebShell() || (state.kind === "idle" && !isOffered)) return null;
   if (state.kind === "ready" || state.kind === "writing") {
     return <Proposal repo={repo} state={state} onWrite={write} onLook={look} onClose={close} />;
@@ -57,6 +60,7 @@ export function ChecksSetup({ repo }: { repo: string }) {
         {state.kind === "written" && (
           <>
             <p title={state.path}>{verifyConfigWrittenText(state)}</p>
+            <CommitChecks {...state} />
             <Button small onClick={lookAgain}>
               Look again
             </Button>
@@ -64,6 +68,18 @@ export function ChecksSetup({ repo }: { repo: string }) {
         )}
       </div>
     </Banner>
+  );
+}
+
+/** Ostrand never commits this file itself. */
+function CommitChecks({ root, commit }: Pick<ChecksProposal, "root" | "commit">) {
+  if (commit !== "not_committed" && commit !== "changed") return null;
+  return (
+    <GitCommands
+      folder={root}
+      commands={[`add ${FILE}`, `commit -m "Add checks" -- ${FILE}`]}
+      label="Commands that commit the checks"
+    />
   );
 }
 
@@ -88,6 +104,7 @@ function Proposal({ repo, state, onWrite, onLook, onClose }: ProposalProps) {
     <Banner title={`Checks for ${pathName(root)}`} data-testid="checks-setup">
       <div className="stack">
         {existingPresent && <p>{existing.filter(Boolean).join(" ")}</p>}
+        <CommitChecks {...state} />
         {checks.length === 0 ? (
           <p>{verifyConfigNothingText(root)}</p>
         ) : (

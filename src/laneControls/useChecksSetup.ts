@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { useIsOpen } from "../lib/useIsOpen.js";
+import { useWindowFocus } from "../lib/useWindowFocus.js";
 import {
   type ChecksSetupState,
   loadVerifyConfigProposal,
@@ -19,7 +20,7 @@ interface ChecksSetup {
 
 /**
  * Guides the operator to a checks file: find a proposal, write it, check that it is committed. Only
- * one step runs at a time.
+ * one step runs at a time. He commits in another program, so it looks again when he comes back.
  */
 export function useChecksSetup(repo: string): ChecksSetup {
   const [state, setState] = useState<ChecksSetupState>({ kind: "idle" });
@@ -34,6 +35,10 @@ export function useChecksSetup(repo: string): ChecksSetup {
     isBusy.current = false;
     if (isOpen()) setState(next);
   };
+  useWindowFocus(() => {
+    if (state.kind === "written") void step(state, () => refreshVerifyCommitState(state));
+    if (state.kind === "ready") void step(state, () => loadVerifyConfigProposal(repo));
+  });
   return {
     state,
     look: () => void step({ kind: "loading" }, () => loadVerifyConfigProposal(repo)),

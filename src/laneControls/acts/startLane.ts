@@ -9,6 +9,7 @@ import { folderOf } from "../../dispatch/startPlace.js";
 import type { StartRefusal } from "../../dispatch/startRefusal.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import type { RunOutcome } from "../../runs/runOutcome.js";
+import { runsLackChecks } from "../checksFile.js";
 import type { LaneAct } from "./laneAct.js";
 
 export interface StartAgent {
@@ -69,8 +70,12 @@ export async function startTask(
   const bridge = getTavrinBridge();
   if (!bridge || isStartBusy(act.phase())) return;
   act.set({ agent, kind: "checking" });
-  const question = { boardFolderPath, taskId, agent: agent.agentId };
-  const outcome = await attemptStart(bridge, { ...question, steps: ["handOver"] }, (permit) => {
+  const question = {
+    ...{ boardFolderPath, taskId, agent: agent.agentId, steps: ["handOver"] as const },
+    // The copy that is made now would lack the checks that the form offers to set up.
+    showsFirst: runsLackChecks,
+  };
+  const outcome = await attemptStart(bridge, question, (permit) => {
     act.set({ agent, kind: "dispatching" });
     return dispatchTask(bridge, permit, { taskId, filePath: packetPath, mode: "execute" });
   });
