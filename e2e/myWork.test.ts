@@ -105,12 +105,11 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
 test("names and focuses each step of a task with many problems", async () => {
   const returns = `git commit -qam Sort
 printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It is %s\\n\`\`\`\\n' "$(basename "$PWD" | grep -o 'TASK-.*')" "$(cat list.txt)"`;
-  await machine.installProgram(
-    "codex",
-    `grep -q wrong list.txt && echo sorted > list.txt || echo wrong > list.txt\n${returns}`,
-  );
+  const sort = `grep -q wrong list.txt && echo sorted > list.txt || echo wrong > list.txt\n${returns}`;
+  const slowSort = `until [ -e ~/go ]; do sleep 0.1; done\n${sort}`;
+  await machine.installProgram("codex", sort);
   const { page, drawer, press } = await runInDrawer();
-  const stands = (text: string) => drawer.getByText(text).waitFor();
+  const stands = (text: string | RegExp) => drawer.getByText(text).waitFor();
   await stands("but nothing has been verified yet.");
   await pressNext(page, "Run checks");
   await stands("but 1 of 1 checks failed.");
@@ -118,7 +117,12 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   await page.keyboard.insertText("It isn't sorted.");
   await press("Request changes");
   await stands("You sent this back — its agent hasn’t run again yet.");
+  await stands(/No run was started/);
+  await machine.installProgram("codex", slowSort);
   await pressNext(page, /^Run Codex now/);
+  await stands("An agent is working on this right now.");
+  await drawer.getByText(/No run was started/).waitFor({ state: "detached" });
+  await writeFile(join(machine.home, "go"), "");
   await stands("but its checks ran on older work.");
 
   await page.setViewportSize({ width: 900, height: 700 });

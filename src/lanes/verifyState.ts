@@ -28,8 +28,8 @@ export type VerifyState =
   /** Checks are running. Only the page that started them knows this. */
   | { kind: "running" }
   | { kind: "untrusted"; details: readonly string[] }
-  /** The last check is older than the newest start or return. */
-  | { kind: "stale" }
+  /** The last check is older than the newest start or return, or than the agent's last commit. */
+  | { kind: "stale"; hasNewCommits?: true }
   /** The entry was written before the number of checks was recorded. */
   | { kind: "legacy_record" }
   /** `reason` is set when the task was started without checks. */
@@ -88,11 +88,11 @@ export function resolveLaneVerifyState(
   const accepted = acceptedWork(ops, taskId);
   const isChanged =
     accepted?.hasNewCommits && safeAgentSlug(accepted.agent ?? "") === safeAgentSlug(agent);
-  if (isChanged) return { kind: "stale" };
+  if (isChanged) return { kind: "stale", hasNewCommits: true };
   const state = recordedVerifyState(ops, taskId, agent);
   const isOfWork = state.kind === "passed" || state.kind === "failed";
   const isOlder = isOfWork && latestVerifyOnPin(ops, taskId, agent)?.hasNewCommits;
-  return isOlder ? { kind: "stale" } : state;
+  return isOlder ? { kind: "stale", hasNewCommits: true } : state;
 }
 
 /** The same by the record alone, which doesn't tell what the agent has committed since. */

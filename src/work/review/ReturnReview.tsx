@@ -19,9 +19,10 @@ import { ReviewDecisions } from "../../drift/ReviewDecisions.js";
 import { refereeLabelTexts, runChecksBelow, signalReportQuote } from "../../drift/reviewTexts.js";
 import { type ScopeVerdict, scopeVerdictOfSignal } from "../../drift/scopeVerdict.js";
 import { useReviewDecisions } from "../../drift/useReviewDecisions.js";
+import { useLaneActsOfTask } from "../../laneControls/acts/laneActs.js";
 import { ChecksSetup } from "../../laneControls/ChecksSetup.js";
 import { MergeNotes, readableFile, ShowChanges } from "../../laneControls/LaneChanges.js";
-import { latestLaneReturn } from "../../lanes/laneRecords.js";
+import { latestLaneReturn, normalizePathKey } from "../../lanes/laneRecords.js";
 import type { LaneDiffRead, ReturnedLane } from "../../lanes/useLaneDiff.js";
 import { laneVerifyRecord, type VerifyState } from "../../lanes/verifyState.js";
 import { timeAgo } from "../../lib/times.js";
@@ -57,7 +58,12 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
   const { ops, taskId, agentId } = lane;
   const record = agentId ? laneVerifyRecord(ops, taskId, agentId) : null;
   const state = record?.state ?? { kind: "no_target", reason: "no_dispatch" };
-  const repository = repositoryBesideCopy(record?.pin?.workspacePath ?? "");
+  const copy = record?.pin?.workspacePath ?? "";
+  const areRunning = useLaneActsOfTask(lane.boardFolderPath ?? "", taskId).some(
+    ({ name, place, phase }) =>
+      name === "checks" && place.lane === normalizePathKey(copy) && phase.kind === "running",
+  );
+  const repository = repositoryBesideCopy(copy);
   const onRecord = ops && agentId ? latestLaneReturn(ops, taskId, agentId) : undefined;
   const returned = newestAgentReturn(packet, onRecord);
   const report = useReturnReport({
@@ -138,7 +144,7 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
       >
         {isRecordRead ? (
           <>
-            <CheckState state={state} onVerify={onVerify} />
+            <CheckState state={areRunning ? { kind: "running" } : state} onVerify={onVerify} />
             {state.kind === "no_exam" && repository && (
               <ChecksSetup key={repository} repo={repository} />
             )}

@@ -22,6 +22,10 @@ export function checkStateSentence(state: VerifyState): string {
       return state.reason === "no_dispatch"
         ? "No run to check yet."
         : "No trusted dispatch pin — nothing to check against.";
+    case "stale":
+      return state.hasNewCommits
+        ? "The agent has committed since the last checks — run them again; "
+        : "The last checks predate the latest return — run them again; ";
     default:
       return SENTENCES[state.kind];
   }
@@ -29,7 +33,7 @@ export function checkStateSentence(state: VerifyState): string {
 
 type PlainKind = Exclude<
   VerifyState["kind"],
-  "passed" | "failed" | "infra_blocked" | "no_exam" | "no_target"
+  "passed" | "failed" | "infra_blocked" | "no_exam" | "no_target" | "stale"
 >;
 
 /** Whether the sentence should be followed by a pointer to where the checks can be run. */
@@ -42,7 +46,6 @@ const SENTENCES: Readonly<Record<PlainKind, string>> = {
   policy_unchecked: "Checks passed, but the scope policy could not be checked.",
   never_run: "Checks have not run — ",
   running: "Checks are running…",
-  stale: "The last checks predate the latest return — run them again; ",
   untrusted: "The last check record is not on the validated chain — it cannot count.",
   pin_drift: "The exam files changed after dispatch — the checks do not count.",
   pin_mismatch: "The verified workspace is not the dispatched one — the checks do not count.",
