@@ -16,7 +16,7 @@ export const JOURNEY_SETUP = [
 const shared = {
   isolate: false,
   setupFiles: ["tools/ownProcessor.ts", "tools/freshTestFile.ts"],
-  testTimeout: 300_000,
+  testTimeout: 120_000,
   expect: { poll: { timeout: 30_000 } },
 };
 

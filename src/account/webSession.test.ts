@@ -12,6 +12,7 @@ test.each([
   { owner: "", signsIn: "", removes: true },
   { owner: "", signsIn: "ada@example.com", removes: true },
 ])("work of $owner, and $signsIn signs in: removes it: $removes", (row) => {
+  localStorage.clear();
   if (row.owner !== null) localStorage.setItem("corvane.webEmail", row.owner);
   projectsStore.getState().create({ ask: "Sell tea", workflow: "build" });
   expect(removesWork(row.signsIn)).toBe(row.removes);

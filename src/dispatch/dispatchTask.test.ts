@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { saveDefaultRepoPath } from "../lib/workSettings.js";
@@ -8,6 +8,8 @@ import { attemptStart } from "./attemptStart.js";
 import { dispatchTask } from "./dispatchTask.js";
 import { WORDS_MAX_CHARS } from "./launchWords.js";
 import { startBridge } from "./testing/startBridge.js";
+
+beforeEach(() => saveDefaultRepoPath("/shop"));
 
 test("sends a project's decisions and notes with each of its tasks", async () => {
   const { boardFolderPath, dispatch } = await makeActBoard();
@@ -21,7 +23,6 @@ test("sends a project's decisions and notes with each of its tasks", async () =>
   await dispatch("codex", { taskId: earlier, note: `Project ${project.id}: Sort the list` });
   await dispatch("codex", { taskId: "TASK-0051", note: "Project p-9: Something else" });
 
-  saveDefaultRepoPath("/shop");
   const bridge = startBridge({ readOpsSnapshot });
   for (const taskId of [TASK, earlier, "TASK-0051"]) {
     const question = { steps: ["handOver"], boardFolderPath, taskId, agent: "codex" } as const;

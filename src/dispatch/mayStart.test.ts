@@ -20,6 +20,7 @@ const ask = vi.fn(async () => true);
 beforeEach(() => {
   localStorage.clear();
   clearBoundaryRules();
+  projectsStore.setState({ byId: {} });
   saveDefaultRepoPath("/shop");
   ask.mockReset().mockResolvedValue(true);
   return registerBoundaryConfirmHost(ask);

@@ -23,6 +23,7 @@ const driftCompare = vi.fn();
 
 beforeEach(async () => {
   vi.clearAllMocks();
+  autoRefereeConsent.setState(autoRefereeConsent.getInitialState());
   vi.spyOn(console, "warn").mockImplementation(() => {});
   board = await makeActBoard("IN_PROGRESS");
   const bridge = {
