@@ -8,6 +8,7 @@ import {
   listMissions,
   loadMission,
 } from "../../main/authority/missionStore.js";
+import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
 import {
   continuityCanonPath,
@@ -17,6 +18,7 @@ import {
 import { scanQueueFolder } from "../../main/board/queueScan.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
+import { eventPathOf } from "../../main/record/headRecords.js";
 import { boardClient } from "../board/useBoard.js";
 import { saveDefaultRepoPath } from "../lib/workSettings.js";
 import { projectsStore } from "../project/projectsStore.js";
@@ -24,6 +26,7 @@ import { flushCanonSidecarSave, scheduleCanonSidecarSave } from "../task/canon/c
 import { openWorkingNotes } from "../task/openWorkingNotes.js";
 import { submitThreadMessage } from "../task/thread/threadInput.js";
 import { notesOfBoard, startBoardNotes } from "./boardNotes.js";
+import { dispatchTask } from "./dispatchTask.js";
 import { wordsToSend } from "./launchWords.js";
 import { mayStart } from "./mayStart.js";
 import { answerReceivedWords, receivedWords } from "./receivedWords.js";
@@ -327,4 +330,82 @@ test("a backup of the operator's own board brings back nothing that he removed, 
   const project = await projectAtStart(board);
   expect(project?.canon?.decisions).toEqual([]);
   expect(project && wordsToSend(project).messages.at(-1)).toBe("Downwards.");
+});
+
+/** What the operator's page has recorded on a task while its board was open. */
+async function recordOrders(board: string): Promise<void> {
+  const [packet = expect.fail("The board has no task.")] = boardClient.getState().packets;
+  const asked = {
+    boardFolderPath: board,
+    filePath: packet.filePath,
+    taskId: TASK,
+    agentId: "codex",
+  };
+  await appendPacketEvent({
+    ...asked,
+    action: "operator_steer",
+    verdict: "As agreed.",
+    steeringNote: "Leave the menu.",
+    laneCommandAssignmentId: "d-1",
+    laneCommandRequestId: "request-1",
+  });
+  await appendPacketEvent({
+    ...asked,
+    action: "request_changes",
+    state: "IN_PROGRESS",
+    verdict: "As agreed.",
+    changeRequestReason: "Sort by name.",
+  });
+  await boardClient.getState().refresh();
+}
+
+/** What an agent gets with the task now. */
+async function sentFrom(board: string) {
+  const bridge = startBridge({ readOpsSnapshot });
+  const question = { boardFolderPath: board, taskId: TASK, agent: "codex" };
+  const may = await mayStart(bridge, { ...question, steps: ["handOver"] });
+  if (!may.ok) return expect.fail(may.refusal?.message);
+  const [packet = expect.fail("The board has no task.")] = boardClient.getState().packets;
+  await dispatchTask(bridge, may.permit, { taskId: TASK, filePath: packet.filePath });
+  const {
+    revision,
+    othersSteers = [],
+    messages = [],
+  } = bridge.dispatchPacket.mock.lastCall?.[0] ?? {};
+  return { asked: revision?.reason, leftOut: othersSteers.length > 0, words: messages.slice(1) };
+}
+
+test.each([
+  ["a copy of the operator's own board", false],
+  ["a board of somebody else", true],
+])("steers and requests for changes on %s", async (_what, isReceived) => {
+  const { boardFolderPath, dispatch } = await makeActBoard("RETURNED");
+  await dispatch("codex", { id: "d-1" });
+  await boardClient.getState().scan(boardFolderPath);
+  await notesOfBoard(boardFolderPath);
+  await recordOrders(boardFolderPath);
+  const own = { asked: "Sort by name.", leftOut: false, words: [] };
+  expect(await sentFrom(boardFolderPath)).toEqual(own);
+  boardClient.getState().disconnect();
+
+  const copy = await elsewhere();
+  await cp(boardFolderPath, copy, { recursive: true });
+  forget();
+  if (isReceived) localStorage.clear();
+  saveDefaultRepoPath("/shop");
+  const log = eventPathOf(copy);
+  const record = await readFile(log, "utf8");
+  await appendFile(log, "{");
+  await boardClient.getState().scan(copy);
+  await notesOfBoard(copy);
+  expect(taskWords()).toEqual([none, none]);
+  await writeFile(log, record);
+  await boardClient.getState().refresh();
+  await notesOfBoard(copy);
+  const brought = ["Leave the menu.", "Sort by name."];
+  expect(taskWords()[0]?.[0]).toEqual(isReceived ? brought : undefined);
+  if (!isReceived) return expect(await sentFrom(copy)).toEqual(own);
+  expect(await sentFrom(copy)).toEqual({ asked: undefined, leftOut: true, words: [] });
+  answerReceivedWords(true);
+  expect(await sentFrom(copy)).toEqual({ asked: undefined, leftOut: true, words: brought });
 });

@@ -25,6 +25,7 @@ import {
   partOfNotes,
   wordsHeldBy,
 } from "./keptNotes.js";
+import { ordersBroughtBy, rememberOwnOrders } from "./receivedOrders.js";
 import {
   forgetReceivedWords,
   receiveWords,
@@ -52,7 +53,13 @@ export function startBoardNotes(): void {
     const now = recordHeadOf(opsSnapshot);
     const isReplaced = head !== undefined && now !== undefined && isOtherRecord(head, now);
     head = isOther ? now : (now ?? head);
-    if (!isOther && !isReplaced) return;
+    const earlier = isOther ? null : before.opsSnapshot;
+    // Nobody could tell before what came with the board.
+    const isRepaired = now !== undefined && earlier !== null && !recordHeadOf(earlier);
+    if (!isOther && !isReplaced && !isRepaired) {
+      if (opsSnapshot && earlier) rememberOwnOrders(opsSnapshot, earlier);
+      return;
+    }
     latest = undefined;
     forgetReceivedWords();
     if (folderPath !== null) void notesOfBoard(folderPath);
@@ -152,11 +159,14 @@ async function takeOverNotes(
   isLatest: () => boolean,
 ): Promise<void> {
   const notes = await notesOn(bridge, folder, logs);
-  if (notes.length === 0) return;
   const opsSnapshot = await bridge.readOpsSnapshot(folder);
   const { folderPath, packetsById } = boardClient.getState();
   if (folderPath !== folder || !isLatest()) return;
   const board = { folderPath: folder, opsSnapshot };
+  const isKnownBoard = projectsStore
+    .getState()
+    .list()
+    .some((project) => isOfBoard(project, folder) && logs.has(missionIdOf(project)));
   const received = new Map<string, KeptNotes>();
   for (const [taskId, found] of notesByTask(notes, opsSnapshot)) {
     if (!packetsById.has(taskId)) continue;
@@ -177,6 +187,12 @@ async function takeOverNotes(
       taskId,
       partOfNotes(found, (entry) => !isOwn(entry) && !isKnown(entry)),
     );
+  }
+  for (const [taskId, orders] of ordersBroughtBy(opsSnapshot, isKnownBoard)) {
+    if (!packetsById.has(taskId)) continue;
+    const none = { projectId: "", missionId: "", messages: [], taskIds: [taskId] };
+    const found: KeptNotes = received.get(taskId) ?? none;
+    received.set(taskId, { ...found, messages: [...found.messages, ...orders] });
   }
   receiveWords(board, received);
 }

@@ -11,6 +11,8 @@ import { projectsStore } from "../project/projectsStore.js";
 import { dispatchCanonFor } from "./dispatchCanon.js";
 import { launchNote, WORDS_MAX_CHARS, wordsToSend } from "./launchWords.js";
 import type { StartPermit } from "./mayStart.js";
+import { changeRequestId } from "./receivedOrders.js";
+import { othersOrders } from "./receivedWords.js";
 
 export type TaskDispatch = Pick<
   DispatchRequest,
@@ -32,14 +34,18 @@ export async function dispatchTask(
   const project =
     permit.project && (projectsStore.getState().get(permit.project.id) ?? permit.project);
   const canon = project && (await canonOf(project, request.taskId));
+  const others = othersOrders(boardFolderPath, request.taskId);
+  const isOwn = revision && !others.includes(changeRequestId(request.taskId, revision.requestedAt));
   return await bridge.dispatchPacket({
-    ...(revision && { revision }),
+    ...(isOwn && { revision }),
     ...request,
     ...place,
     boardFolderPath,
     agent: agentName,
     ...(agentId !== undefined && { agentId }),
+    standingDecisions: {},
     ...(project && { ...wordsOf(project), wordsAt }),
+    ...(others.length > 0 && { othersSteers: others }),
     ...(canon && { continuityCanon: canon }),
   });
 }

@@ -81,9 +81,12 @@ function isSourceNotice(text: string): boolean {
   return [sourceCleared, sourceUpdated("")].some((notice) => text.startsWith(notice));
 }
 
-function messageOf({ id, text: body, dispatchedAt: at }: MissionTransmission): ChatMessage {
-  const label = `You · ${clockTime(new Date(at))}`;
-  return { id: `m-${id}`, role: "operator", label, at, body };
+function messageOf({ id, text, dispatchedAt }: MissionTransmission): ChatMessage {
+  return operatorMessage(`m-${id}`, text, dispatchedAt);
+}
+
+export function operatorMessage(id: string, body: string, at: string): ChatMessage {
+  return { id, role: "operator", label: `You · ${clockTime(new Date(at))}`, at, body };
 }
 
 /** If several projects had the same task, it gets the words of all of them. */

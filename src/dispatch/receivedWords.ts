@@ -87,6 +87,13 @@ function distinct(texts: readonly string[]): string[] {
   return [...new Set(texts)];
 }
 
+/** The steers and requests for changes that came with the board. No agent gets them as such. */
+export function othersOrders(boardFolderPath: string, taskId: string): readonly string[] {
+  const { board, found } = receivedWords.getState();
+  if (board?.folderPath !== boardFolderPath) return [];
+  return found.get(taskId)?.messages.map(({ id }) => id) ?? [];
+}
+
 export function forgetReceivedWords(): void {
   receivedWords.setState(NOTHING, true);
 }
@@ -143,16 +150,19 @@ export function takeOver(taskId: string, notes: KeptNotes, board: OpenBoard): vo
     change(known.id, (project) => withWords(project, notes));
     return;
   }
-  const { projectId, missionId, request } = notes;
+  const { projectId, request } = notes;
   // The page may know the project already, from the board of which this one is a copy.
   const original = get(projectId);
   const { id } = create({
     ...projectForTask(packet, board),
     ...(request && { ask: request.body }),
-    ...(!original && { formerId: projectId }),
+    ...(!original && projectId && { formerId: projectId }),
   });
   const source = original?.source;
-  change(id, (project) => withWords({ ...project, missionId, ...(source && { source }) }, notes));
+  change(id, (project) => {
+    const missionId = notes.missionId || project.missionId;
+    return withWords({ ...project, missionId, ...(source && { source }) }, notes);
+  });
 }
 
 function withWords(project: ProjectRecord, notes: KeptNotes): ProjectRecord {

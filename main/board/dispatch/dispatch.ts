@@ -89,7 +89,7 @@ async function dispatchLocked(
   effects: BoardEffects,
 ): Promise<DispatchResult> {
   const { boardFolderPath, filePath, taskId, agent, mode, note } = asked;
-  const { messages, attached, standingDecisions } = asked;
+  const { messages, attached, standingDecisions, othersSteers } = asked;
   const { packet, orders, review, revision } = await judgeStart(asked, agentId);
   // Two clicks, or two programs, must not start the task twice.
   if (orders.assignmentId !== made.assignmentId) {
@@ -142,7 +142,7 @@ async function dispatchLocked(
     wendrelBundle,
     continuityCanon,
     revision,
-    steeringNotes: orders.steering,
+    steeringNotes: orders.steering.filter(({ id }) => !othersSteers.has(id)),
     regroundNotes: orders.regrounds.filter(
       ({ regroundedDecisionId: id, note: words }) =>
         !standingDecisions || standingDecisions.get(id) === words,
