@@ -49,6 +49,8 @@ interface Props {
   ops: OpsSnapshot | null;
   disabled?: boolean | undefined;
   disabledReason?: string | undefined;
+  /** There is no room for the reason why a command is off. Its button has that too. */
+  isNarrow?: boolean;
   /** Called after each attempt, to read the board again. */
   onRefresh: () => void;
 }
@@ -191,7 +193,7 @@ export function LaneCommandControl(props: Props) {
         >
           REASSIGN
         </Button>
-        {!unavailable && limits.reassign && (
+        {!unavailable && !props.isNarrow && limits.reassign && (
           <span className="muted">
             {limits.reassign === MERGE_FIRST && lane?.acts.includes("requestChanges") ? (
               <MergeFirst place={place} />

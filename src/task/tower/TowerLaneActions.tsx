@@ -25,7 +25,7 @@ export function TowerLaneActions({ tick, ops }: { tick: TowerTick; ops: OpsSnaps
         holdView={laneHoldState(ops, target.taskId, target.agentId)}
         agentLabel={nameOnBoard(agentId, ops.agents)}
       />
-      <LaneCommandControl {...shared} />
+      <LaneCommandControl {...shared} isNarrow />
     </span>
   );
 }
