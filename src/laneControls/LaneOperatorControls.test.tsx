@@ -107,6 +107,23 @@ test("checked work that isn't committed goes back to its agent, unless only the 
   expect([nextStep(false), nextStep(true)]).toEqual(["requestChanges", "checks"]);
 });
 
+test("work that was committed on another branch goes back to its agent, until it is moved", async () => {
+  const work = await returnedTask();
+  const lane = work.copy.git("rev-parse", "--abbrev-ref", "HEAD");
+  work.copy.git("checkout", "--quiet", "-b", "mine");
+  work.copy.commit({ "more.txt": "more\n" });
+  await verifyReturnedPacket(work.request);
+  const nextStep = async () => {
+    const ops = await readOpsSnapshot(work.request.boardFolderPath);
+    return standingOnBoard({ ops, taskId: TASK, state: "REVIEW_READY", runs: [] }).acts[0];
+  };
+  expect(await nextStep()).toBe("requestChanges");
+  work.copy.git("checkout", "--quiet", "-B", lane);
+  expect(await nextStep()).toBe("accept");
+  const accept = { ...work.request, agentId: "claude", action: "accept", verdict: "Good." };
+  expect(await appendPacketEvent(accept)).toMatchObject({ overrideRecorded: false });
+});
+
 test("work that failed its checks is accepted only with a reason, and the receipt stays", async () => {
   const work = await returnedTask(["sh", "-c", "echo A row is missing; exit 1"]);
   const { unmount } = render(<Panel work={work} />);

@@ -11,7 +11,7 @@ import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { laneVerifyRecord, latestVerifyOnPin } from "../lanes/verifyState.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
-import { COMMIT_REQUEST } from "./acts/askForChanges.js";
+import { COMMIT_REQUEST, moveRequest } from "./acts/askForChanges.js";
 import {
   type LaneActName,
   laneAct,
@@ -53,7 +53,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null, disabled };
   const isUnderReview = isReviewDue(ops, taskId, laneId);
   const own = laneOf(standing, agentId);
-  const checkedAt = latestVerifyOnPin(ops, taskId, agentId)?.chainPosition;
+  const { chainPosition: checkedAt, isOffBranch } = latestVerifyOnPin(ops, taskId, agentId) ?? {};
   const judged = { stage: own?.stage, isUnderReview, checkedAt };
   useCurrentRefusals(boardFolderPath ?? "", taskId, judged);
   // Its agent runs, so the result of the request is no longer that nothing was started.
@@ -94,7 +94,9 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
         <LaneRequestChangesControl
           {...lane}
           isNext={own?.stage !== "merged" && next === "requestChanges"}
-          suggestion={isForAgent ? COMMIT_REQUEST : undefined}
+          suggestion={
+            isForAgent ? COMMIT_REQUEST : isOffBranch && pin ? moveRequest(pin.branch) : undefined
+          }
           onRequested={() => tell("changes_requested")}
         />
       )}

@@ -16,10 +16,15 @@ export function returnStep(
   const { kind } = resolveLaneVerifyState(ops, taskId, agent);
   if (isAccepted) return kind === "stale" ? "checks" : "accept";
   const step = STEPS[kind];
-  // Work that isn't committed can't be merged, so no check of it counts.
-  const { workspaceClean, isUnpushed = false } = latestVerifyOnPin(ops, taskId, agent) ?? {};
-  const isCommitted = workspaceClean !== false;
-  return step === "accept" && !isCommitted ? uncommittedStep(isCommitRefused || isUnpushed) : step;
+  if (step !== "accept") return step;
+  // Work that isn't committed, or not on its branch, can't be merged, so no check of it counts.
+  const {
+    workspaceClean,
+    isUnpushed = false,
+    isOffBranch,
+  } = latestVerifyOnPin(ops, taskId, agent) ?? {};
+  if (workspaceClean === false) return uncommittedStep(isCommitRefused || isUnpushed);
+  return isOffBranch ? "requestChanges" : "accept";
 }
 
 /** The agent commits its work itself, unless it isn't allowed to. Then only the operator can. */

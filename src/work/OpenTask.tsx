@@ -35,6 +35,7 @@ import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
   isVerifyAttempted,
+  latestVerifyOnPin,
   resolveLaneVerifyState,
   trustedDispatchPin,
 } from "../lanes/verifyState.js";
@@ -109,6 +110,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         isUncommitted,
         isUnpushed: unpushed.length > 0,
         isCommitRefused,
+        isOffBranch: onScreen && latestVerifyOnPin(ops, taskId, onScreen.agent)?.isOffBranch,
         isAcceptOutdated: onScreen?.isAcceptOutdated,
         heldBecause: row.lane.held
           ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason

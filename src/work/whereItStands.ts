@@ -42,6 +42,8 @@ interface LaneDetails {
   isUnpushed?: boolean | undefined;
   /** Git refused the agent's own commit, so the operator has to make it. */
   isCommitRefused?: boolean | undefined;
+  /** The return under review lies on another branch than a merge takes. */
+  isOffBranch?: boolean | undefined;
   /** The operator accepted the work under review, and its agent has worked on it since. */
   isAcceptOutdated?: boolean | undefined;
   /** The operator merged the work without accepting it. */
@@ -289,8 +291,12 @@ function returned(facts: StandingFacts): Guidance {
   const next = isUncommitted ? uncommittedStep(isForOperator) : standing.acts[0];
   const isPassed = verify?.kind === "passed" && next === "accept";
   const { said, why } = facts.isAcceptOutdated ? ACCEPTED_BEFORE : CLAIMED;
+  const hindrance =
+    (isUnpushed && UNPUSHED) ||
+    (isUncommitted && UNCOMMITTED) ||
+    (facts.isOffBranch && verify?.kind === "passed" && OFF_BRANCH);
   return {
-    stands: `${said}${isUnpushed ? UNPUSHED : isUncommitted ? UNCOMMITTED : whatChecksSay(verify)}.`,
+    stands: `${said}${hindrance || whatChecksSay(verify)}.`,
     why,
     steps: isPassed
       ? PASSED_STEPS
@@ -318,6 +324,8 @@ const ACCEPTED_BEFORE = {
 };
 
 const UNCOMMITTED = " — but some of its changes aren’t committed, so they can’t be merged";
+
+const OFF_BRANCH = " — but it lies on another branch than a merge takes";
 
 const UNPUSHED =
   " — but a submodule is at a commit that isn’t pushed, so nobody could get it after a merge";

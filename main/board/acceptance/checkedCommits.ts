@@ -20,13 +20,14 @@ interface CheckedLane {
 
 /**
  * The checks of open lanes, with what only git knows: whether the agent has committed since they
- * ran. Then an accept would be refused. For accepted work, its commit decides instead.
+ * ran, and whether work that lay on another branch was moved to the lane's. An accept depends on
+ * both. For accepted work, its commit decides instead.
  */
 export async function withNewCommits(
   { openLaneDispatches, openLaneVerifies }: OpenLanes,
   accepted: readonly AcceptedTask[],
 ): Promise<RecentVerify[]> {
-  const judged = new Set(accepted.flatMap((task) => (task.byChecks ? [] : task.taskId)));
+  const isAccepted = new Set(accepted.flatMap((task) => (task.byChecks ? [] : task.taskId)));
   const branches = new Map(
     openLaneDispatches.flatMap(({ pin }) => {
       const copy = textOrAbsent(pin?.sandboxWorkspace);
@@ -37,21 +38,25 @@ export async function withNewCommits(
   const byRepository = new Map<string, CheckedLane[]>();
   for (const verify of openLaneVerifies) {
     const branch = branches.get(workspaceKey(verify.workspace));
-    // Commits on another branch say nothing about this one.
-    if (branch === undefined || verify.isOffBranch || judged.has(verify.taskId)) continue;
+    if (branch === undefined || isAccepted.has(verify.taskId)) continue;
     addTo(byRepository, await repositoryOfCopy(verify.workspace), { verify, branch });
   }
-  const outdated = await Promise.all(
+  const found = await Promise.all(
     Array.from(byRepository, async ([repository, lanes]) => {
       const asked = lanes.map(({ branch }) => `${branch}^{commit}`);
       const tips = orNull(await objectIds(repository, asked, { timeLimitMs: 5000 })) ?? [];
-      return lanes.flatMap(({ verify }, at) =>
-        (tips[at] ?? verify.workspaceHead) === verify.workspaceHead ? [] : verify,
-      );
+      return lanes.map(({ verify }, at) => [verify, judged(verify, tips[at])] as const);
     }),
   );
-  const changed = new Set(outdated.flat());
-  return openLaneVerifies.map((verify) =>
-    changed.has(verify) ? { ...verify, hasNewCommits: true } : verify,
-  );
+  const known = new Map(found.flat());
+  return openLaneVerifies.map((verify) => known.get(verify) ?? verify);
+}
+
+/** `tip` is the last commit of the lane's branch, if git could tell. */
+function judged(verify: RecentVerify, tip: string | null | undefined): RecentVerify {
+  if (!tip) return verify;
+  const { isOffBranch, ...checks } = verify;
+  if (tip === verify.workspaceHead) return checks;
+  // Commits on another branch say nothing about this one.
+  return isOffBranch ? verify : { ...checks, hasNewCommits: true };
 }
