@@ -65,8 +65,8 @@ test("shows every kind of return for review, without a false conflict with the r
     inboxPaths.push(inboxPath);
   }
   await waitForTasks(app, {
-    "TASK-0001": "Your move: Check the run",
-    "TASK-0002": "Your move: Check the run",
+    "TASK-0001": "Your move: No return yet",
+    "TASK-0002": "Your move: No return yet",
   });
 
   await appendFile(inboxPaths[0] ?? "", returnBlock("TASK-0001"));
@@ -105,12 +105,12 @@ test("sends a task to its owner from the page, and shows it again after a restar
   await openBoardPage(app, { "corvane.sandboxRepoPath": repository.top });
   await app.page.getByRole("button", { name: "Send to claude" }).click();
   await app.page.getByText("TASK-0001 was handed to").waitFor();
-  await waitForTasks(app, { "TASK-0001": "Your move: Check the run" });
+  await waitForTasks(app, { "TASK-0001": "Your move: No return yet" });
   await app.quit();
 
   app = await machine.running();
   await app.page.evaluate(() => {
     location.hash = "#/board";
   });
-  await waitForTasks(app, { "TASK-0001": "Your move: Check the run" });
+  await waitForTasks(app, { "TASK-0001": "Your move: No return yet" });
 });
