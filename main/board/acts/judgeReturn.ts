@@ -41,8 +41,11 @@ export async function acceptOfWorkNow(
   request: JsonObject,
 ): Promise<(act: PacketAct) => Promise<ActOutcome>> {
   const isForced = lineOf(request.overrideReason) !== "";
-  const walk = isForced && (await walkWithSecondLook(eventPathOf(boardFolderPath)));
-  const [copy] = walk ? copiesOf(walk, taskId, lineOf(request.agentId)) : [];
+  // Without its record, the accept itself says what is wrong.
+  const walk = isForced
+    ? await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined)
+    : undefined;
+  const [copy] = copiesOf(walk, taskId, lineOf(request.agentId));
   const seen = copy === undefined ? {} : await commitIn(copy, boardFolderPath).catch(() => ({}));
   return (act) => acceptReturn(act, seen);
 }
