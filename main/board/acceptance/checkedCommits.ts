@@ -6,6 +6,7 @@ import type {
 import { addTo } from "../../../common/lib/groups.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { workspaceKey } from "../../../common/verify/verifyPass.js";
+import { pathPresent } from "../../platform/wholeFiles.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { orNull } from "../../repository/git/answers.js";
 import { objectIds } from "../../repository/git/objectIds.js";
@@ -16,6 +17,7 @@ interface CheckedLane {
   verify: RecentVerify;
   /** The full name of the lane's branch. */
   branch: string;
+  repository: string;
 }
 
 /**
@@ -35,17 +37,21 @@ export async function withNewCommits(
       return copy && branch ? [[workspaceKey(copy), `refs/heads/${branch}`] as const] : [];
     }),
   );
+  const lanes = openLaneVerifies.map(async (verify): Promise<CheckedLane | []> => {
+    const { taskId, workspace } = verify;
+    const branch = branches.get(workspaceKey(workspace));
+    if (branch === undefined || isAccepted.has(taskId)) return [];
+    // Without the copy, the record alone decides.
+    if (!(await pathPresent(workspace))) return [];
+    return { verify, branch, repository: await repositoryOfCopy(workspace) };
+  });
   const byRepository = new Map<string, CheckedLane[]>();
-  for (const verify of openLaneVerifies) {
-    const branch = branches.get(workspaceKey(verify.workspace));
-    if (branch === undefined || isAccepted.has(verify.taskId)) continue;
-    addTo(byRepository, await repositoryOfCopy(verify.workspace), { verify, branch });
-  }
+  for (const lane of (await Promise.all(lanes)).flat()) addTo(byRepository, lane.repository, lane);
   const found = await Promise.all(
-    Array.from(byRepository, async ([repository, lanes]) => {
-      const asked = lanes.map(({ branch }) => `${branch}^{commit}`);
+    Array.from(byRepository, async ([repository, its]) => {
+      const asked = its.map(({ branch }) => `${branch}^{commit}`);
       const tips = orNull(await objectIds(repository, asked, { timeLimitMs: 5000 })) ?? [];
-      return lanes.map(({ verify }, at) => [verify, judged(verify, tips[at])] as const);
+      return its.map(({ verify }, at) => [verify, judged(verify, tips[at])] as const);
     }),
   );
   const known = new Map(found.flat());
