@@ -19,7 +19,7 @@ const answers = new Map<string, Answer>();
 let newest: Promise<unknown> = Promise.resolve();
 
 /** After each commit of the operator's, all accepted work is compared anew. */
-const PATIENCE_MS = 200;
+const PATIENCE_MS = 100;
 
 /**
  * Whether the operator's branch has all of this work, although git doesn't count its commit as
