@@ -46,11 +46,12 @@ export async function findWorkPlace(
   { project, copies, needsCopy }: PlaceQuestion,
 ): Promise<FoundPlace | StartRefusal | null> {
   const own = await placeOfTask(bridge, project, copies);
-  const known = own ?? (hasOnlyAddress(project) ? null : readDefaultRepoPath());
+  const known = own?.folder ?? (hasOnlyAddress(project) ? null : readDefaultRepoPath());
   const repository = known ?? (await chooseRepository(project).catch(refused));
   if (repository === null) return null;
   if (typeof repository !== "string") return repository;
-  const isAttached = repository === ownFolder(project);
+  // What was just chosen for a project that had only an address is attached too.
+  const isAttached = own?.isAttached ?? hasOnlyAddress(project);
   // Where an agent already works on the task, no choice would count.
   const choose: ChooseRemedy[] =
     own === null || isAttached
@@ -79,16 +80,22 @@ export async function placeOfTask(
   bridge: PlaceBridge,
   project: Pick<ProjectRecord, "source"> | undefined,
   { own, others, isSentBack }: TaskCopies,
-): Promise<string | null> {
+): Promise<TaskPlace | null> {
   const earlier = own && (await repositoryOfCopy(bridge, own, isSentBack));
-  if (earlier) return earlier;
+  if (earlier) return { folder: earlier, isAttached: false };
   const attached = ownFolder(project);
-  if (attached) return attached;
+  if (attached) return { folder: attached, isAttached: true };
   for (const copy of others) {
-    const repository = await repositoryOfCopy(bridge, copy);
-    if (repository) return repository;
+    const folder = await repositoryOfCopy(bridge, copy);
+    if (folder) return { folder, isAttached: false };
   }
   return null;
+}
+
+interface TaskPlace {
+  folder: string;
+  /** The operator attached it, and can choose another. */
+  isAttached: boolean;
 }
 
 /** The copies in which agents have worked on a task. They may be gone. */

@@ -28,7 +28,8 @@ export function useTaskRepository(
   const key = copies && JSON.stringify([copies, source]);
   const { value } = useKeyedBridgeRead(key, async () => {
     const bridge = getTavrinBridge();
-    return bridge && copies ? await placeOfTask(bridge, source ? { source } : {}, copies) : null;
+    const place = bridge && copies && (await placeOfTask(bridge, source ? { source } : {}, copies));
+    return place?.folder ?? null;
   });
   // Until it is known whether the agent has a copy, what the operator attached is the best answer.
   return value ?? ownFolder(source ? { source } : undefined);
