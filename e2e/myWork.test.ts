@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { appendFile, readdir, writeFile } from "node:fs/promises";
+import { appendFile, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
@@ -293,13 +293,19 @@ test("shows the new text and changes after returned work was sent back", async (
 test("continues blocked and parked tasks from their drawer", async () => {
   await agentReturns("BLOCKED", "Which way?");
   const { app, page, row, drawer, press } = await runInDrawer();
-  await drawer.getByText("This is blocked").waitFor();
+  await drawer.getByText("Codex returned this unfinished — it couldn’t go on.").waitFor();
   await drawer.getByText("“Which way?”").waitFor();
+  await row.getByText("asks you").waitFor();
 
   await agentReturns("REVIEW_READY", "Downwards it is.");
-  await press("Unblock");
-  await press("Run again");
+  await drawer.getByLabel("Your answer to Codex").fill("Downwards, from Z to A.");
+  await press("Answer");
+  await row.getByText("to run").waitFor();
+  await pressNext(page, "Run again");
   await drawer.getByText("“Downwards it is.”").waitFor();
+  const [dispatch] = (await app.ask("readOpsSnapshot", board)).recentDispatches;
+  const instructions = await readFile(dispatch?.inboxPath ?? "", "utf8");
+  expect(instructions).toContain("Downwards, from Z to A.");
 
   await page.keyboard.press("Escape");
   await drawer.waitFor({ state: "detached" });

@@ -85,7 +85,7 @@ test("shows real times in the proof record, and reads the log from disk for each
       { id: "m-2", ...message, at: new Date().toISOString() },
     ],
   });
-  await page.getByRole("button", { name: "Review proof" }).click();
+  await page.getByRole("tab", { name: "Proof record" }).click();
   await page.getByText("2 days").waitFor();
   await page.getByText(`${yesterday.slice(0, 10)} · `).waitFor();
 

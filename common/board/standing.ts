@@ -87,6 +87,10 @@ export interface LaneStanding {
   isCommitRefused: boolean;
   /** The operator accepted this work, and its agent has worked on it since. */
   isAcceptOutdated: boolean;
+  /** Its agent returned that it can't go on, and the operator hasn't answered. */
+  asksOperator?: true;
+  /** The newest run of its instructions failed. */
+  hasFailedRun?: true;
 }
 
 export interface TaskStanding {
@@ -382,8 +386,17 @@ function laneStanding(lane: LaneFacts, task: Task, observed: Observed): LaneStan
   const isCommitRefused = newest?.commitRefused === true;
   const next = observed.returnStep?.(agent, isCommitRefused, stage === "accepted");
   const acts = task.facts.isVerified ? actsOf(lane, stage, state, next) : [];
-  const told = { returned, isSentBack, isCommitRefused, isAcceptOutdated };
-  return { agent, laneId, stage, state, acts, ...told };
+  return {
+    ...{ agent, laneId, stage, state, acts },
+    ...{ returned, isSentBack, isCommitRefused, isAcceptOutdated },
+    ...(asksOperator(lane, task) && { asksOperator: true }),
+    ...(newest?.status === "failed" && { hasFailedRun: true }),
+  };
+}
+
+/** Otherwise the operator blocked the task himself, or has cleared the blocker since. */
+function asksOperator({ returned }: LaneFacts, { setAside, facts }: Task): boolean {
+  return returned === "BLOCKED" && setAside === "BLOCKED" && facts.pausedState === undefined;
 }
 
 /** The stage with what happens on this computer. `runs` are those of one lane. */

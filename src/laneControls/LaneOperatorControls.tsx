@@ -10,6 +10,7 @@ import { type LaneTarget, laneLabel, normalizeTaskId } from "../lanes/laneTarget
 import { noLaneNote, type TaskLanes, taskLanes } from "../lanes/taskLanes.js";
 import { laneVerifyRecord } from "../lanes/verifyState.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
+import { AnswerAgent } from "./AnswerAgent.js";
 import {
   type BegunAct,
   dropFinishedActs,
@@ -85,10 +86,24 @@ export function LaneOperatorControls(props: Props) {
   if (ops.laneControlIntegrity !== "verified") {
     return <LaneControlsNote>{integrityNote(ops)}</LaneControlsNote>;
   }
+  const { packetPath } = props;
   const { state, resumedState } = standing;
+  const task = { taskId, packetPath, state, resumedState };
+  const asking = standing.lanes.filter(({ asksOperator }) => asksOperator);
   return (
     <>
-      <ResumeTask {...{ taskId, state, resumedState }} packetPath={props.packetPath} />
+      {asking.map(({ agent, laneId }, index) => (
+        <AnswerAgent
+          key={laneId}
+          boardFolderPath={board}
+          target={{ taskId, agentId: agent, laneId, packetPath }}
+          agent={nameOnBoard(agent, ops.agents)}
+          blocked={task}
+        >
+          {index === 0 && <ResumeTask {...task} isSecond />}
+        </AnswerAgent>
+      ))}
+      {asking.length === 0 && <ResumeTask {...task} />}
       <TaskControls {...props} ops={ops} taskId={taskId} />
       {formerWork(ops, taskId).map((text) => (
         <LaneControlsNote key={text}>{text}</LaneControlsNote>

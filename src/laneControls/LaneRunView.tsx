@@ -1,12 +1,14 @@
+import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import { Log } from "../components/ui/Log.js";
 import { useLacksNewerWords } from "../dispatch/newerWords.js";
 import type { StartRefusal } from "../dispatch/startRefusal.js";
 import { pathName } from "../lib/pathName.js";
 import type { RunOutcome } from "../runs/runOutcome.js";
-import { lastRunText } from "../runs/runOutcome.js";
+import { lastRunText, readingReturnText, runOutcome } from "../runs/runOutcome.js";
 import { runStates } from "../runs/runStates.js";
 import { useRuns } from "../runs/useRuns.js";
+import { AnswerAgent } from "./AnswerAgent.js";
 import type { RunContext, StartAgent, StartPhase, StartRequest } from "./acts/startLane.js";
 import { HandoffInstructions } from "./HandoffInstructions.js";
 import { runAgainLabel, runAgainTitle } from "./RunAgain.js";
@@ -54,11 +56,28 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
           : `Run ${agent.label} now — uses your account or API key`}
     </Button>
   );
+  const runAgain = (mayHaveAsked: boolean) =>
+    mayHaveAsked && request ? (
+      <AnswerAgent
+        boardFolderPath={request.boardFolderPath}
+        target={{
+          ...{ taskId: request.taskId, packetPath: request.packetPath },
+          agentId: safeAgentSlug(agent.agentId),
+          laneId: laneControlId(request.taskId, agent.agentId),
+        }}
+        agent={agent.label}
+      >
+        {runButton(true)}
+      </AnswerAgent>
+    ) : (
+      runButton(true)
+    );
   if (phase.kind === "run-ended") {
+    const { kind } = phase.outcome;
     return (
       <>
         <Outcome outcome={phase.outcome} />
-        {phase.outcome.kind !== "returned" && run.handoff.workspace && runButton(true)}
+        {kind !== "returned" && run.handoff.workspace && runAgain(kind === "no-return")}
       </>
     );
   }
@@ -71,11 +90,18 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
       </>
     );
   }
+  const lastOutcome = outcomeOfLast(run, agent);
   return (
     <>
-      <p role="status">{receiptText(run, agent)}</p>
+      {lastOutcome ? (
+        <Outcome outcome={lastOutcome} />
+      ) : (
+        <p role="status">{receiptText(run, agent)}</p>
+      )}
       {run.warning && <p className="pending">{run.warning}</p>}
-      {runButton(run.resumed?.last !== undefined)}
+      {run.resumed?.last || run.resumed?.isUnfinished
+        ? runAgain(lastOutcome?.kind === "no-return" || run.resumed.isUnfinished)
+        : runButton(false)}
       {phase.kind === "launching" && phase.waits && <p className="muted">{phase.waits}</p>}
       {phase.kind === "launch-error" && (
         <StartRefusalNote
@@ -98,7 +124,9 @@ function firstRunTitle(agent: string): string {
  * Shows the run's current status, because it may be stopping, or may have been started elsewhere.
  */
 function RunningNote({ runId, agent }: { runId: string; agent: StartAgent }) {
-  const status = useRuns(({ records }) => records.find((run) => run.runId === runId)?.status);
+  const run = useRuns(({ records }) => records.find((known) => known.runId === runId));
+  const status = run?.status;
+  if (run?.returnLane) return <p role="status">{readingReturnText}</p>;
   return (
     <p role="status">
       {status && status !== "running"
@@ -130,6 +158,13 @@ function Outcome({ outcome }: { outcome: RunOutcome }) {
       )}
     </>
   );
+}
+
+/** A run that brought nothing back is shown as it was right after its end. */
+function outcomeOfLast({ resumed }: RunContext, agent: StartAgent): RunOutcome | null {
+  if (!resumed?.last || resumed.isUnfinished) return null;
+  const outcome = runOutcome(resumed.last, agent.label);
+  return outcome.kind === "running" || outcome.kind === "returned" ? null : outcome;
 }
 
 function receiptText({ resumed, handoff, repo }: RunContext, agent: StartAgent): string {

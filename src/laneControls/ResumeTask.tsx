@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { PacketState, StateRead } from "../../common/board/packet/states.js";
+import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { notify } from "../lib/notify.js";
@@ -32,21 +33,30 @@ const RESUMES = {
   },
 } satisfies Partial<Record<StateRead, object>>;
 
+function resumeEvent(
+  { taskId, packetPath, resumedState }: SetAsideTask,
+  { action, verdict }: Pick<(typeof RESUMES)[keyof typeof RESUMES], "action" | "verdict">,
+): Omit<PacketEventRequest, "boardFolderPath"> {
+  return { filePath: packetPath, taskId, action, state: resumedState, verdict };
+}
+
+export const unblockEvent = (task: SetAsideTask) => resumeEvent(task, RESUMES.BLOCKED);
+
 /** Lets a blocked or parked task go on where it stood. */
-export function ResumeTask({ taskId, packetPath, state, resumedState }: SetAsideTask) {
+export function ResumeTask({ isSecond, ...task }: SetAsideTask & { isSecond?: boolean }) {
+  const { taskId, state } = task;
   const appendPacketEvent = useBoard((board) => board.appendPacketEvent);
   const [isSending, setIsSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const isOpen = useIsOpen();
   if (state !== "BLOCKED" && state !== "DEFERRED") return null;
-  const { action, label, busyLabel, verdict, failed } = RESUMES[state];
+  const resumes = RESUMES[state];
+  const { label, busyLabel, failed } = resumes;
 
   const resume = async () => {
     setIsSending(true);
     setProblem(null);
-    const outcome = await sendAct(() =>
-      appendPacketEvent({ filePath: packetPath, taskId, action, state: resumedState, verdict }),
-    );
+    const outcome = await sendAct(() => appendPacketEvent(resumeEvent(task, resumes)));
     setIsSending(false);
     if (outcome.kind === "done") return;
     const text = `${taskId} ${failed}: ${outcome.message}`;
@@ -56,7 +66,7 @@ export function ResumeTask({ taskId, packetPath, state, resumedState }: SetAside
   return (
     <div className="stack" data-testid="resume-task">
       <div>
-        <Button kind="primary" busy={isSending} onClick={resume}>
+        <Button kind={isSecond ? "plain" : "primary"} busy={isSending} onClick={resume}>
           {isSending ? busyLabel : label}
         </Button>
       </div>

@@ -67,6 +67,9 @@ export function runOutcome(run: RunRecord, agent: string): RunOutcome {
   }
 }
 
+/** Between the end of a run and the next reading of the board. */
+export const readingReturnText = "Its agent has returned. Reading its return…";
+
 /** A shorter text, for a run that ended some time ago. */
 export function lastRunText(run: RunRecord, agent: string): string {
   if (run.returnLane) return `${agent} returned its work. It waits for your review.`;

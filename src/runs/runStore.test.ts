@@ -6,13 +6,19 @@ import { runRecord } from "./testing/runRecord.js";
 
 let push: (run: RunRecord) => void;
 let reads: { folder: string | undefined; answer(runs: unknown): void; fail(): void }[];
-const openBoard = () => createStore<{ folderPath: string | null }>()(() => ({ folderPath: "/a" }));
+const openBoard = () =>
+  createStore<{ folderPath: string | null; readRecord(): Promise<unknown> }>()(() => ({
+    folderPath: "/a",
+    readRecord: () => new Promise((resolve) => boardReads.push(resolve)),
+  }));
+let boardReads: ((record: unknown) => void)[];
 let board: ReturnType<typeof openBoard>;
 let runs: RunStore;
 
 beforeEach(() => {
   vi.useFakeTimers();
   reads = [];
+  boardReads = [];
   vi.stubGlobal("window", {
     tavrin: {
       onRunEvent: (callback: typeof push) => {
@@ -106,14 +112,22 @@ test("a failed read keeps the last list and says why, until one succeeds", async
   expect(runs.getState().records).toBe(records);
 });
 
-test("a run ends when its return was read, and not before", async () => {
-  const ended = runRecord("r", { status: "exited", awaitsReturn: true });
+test("a run ends when the page has read its return from the board, and not before", async () => {
+  const ended = runRecord("r", { boardFolderPath: "/a", status: "exited", awaitsReturn: true });
   await answerRead(0, [ended]);
   expect(runs.getState().records).toMatchObject([{ status: "running" }]);
   push({ ...ended, tail: "Sorted" });
   expect(runs.getState().records).toMatchObject([{ status: "running", tail: "Sorted" }]);
-  push(runRecord("r", { status: "exited", returnLane: "agent-direct" }));
+  const returned = { ...ended, awaitsReturn: undefined, returnLane: "agent-direct" } as const;
+  push(returned);
   vi.advanceTimersByTime(200);
+  expect(runs.getState().records).toMatchObject([
+    { status: "running", returnLane: "agent-direct" },
+  ]);
+  expect(boardReads).toHaveLength(1);
+  boardReads[0]?.(null);
+  await vi.advanceTimersByTimeAsync(0);
+  await answerRead(1, [returned]);
   expect(runs.getState().records).toMatchObject([{ status: "exited" }]);
 });
 

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { reportEndedRuns } from "./endedRuns.js";
@@ -58,8 +58,13 @@ const NO_RUNS: Runs = {
   error: null,
 };
 
+interface FollowedBoard {
+  folderPath: string | null;
+  readRecord(): Promise<unknown>;
+}
+
 /** Reads the runs regularly, and adds the changes that the main process sends in between. */
-export function createRunStore(board: StoreApi<{ folderPath: string | null }>): RunStore {
+export function createRunStore(board: StoreApi<FollowedBoard>): RunStore {
   const store = createStore<Runs>()(() => NO_RUNS);
   let isStarted = false;
   let isReading = false;
@@ -71,6 +76,30 @@ export function createRunStore(board: StoreApi<{ folderPath: string | null }>): 
    */
   const newerThanRead = new Set<string>();
   let pause: ReturnType<typeof setTimeout> | undefined;
+  /** Runs whose return the page has read from the board, or is reading. */
+  const returns = new Map<string, "reading" | "read">();
+
+  /**
+   * A run that has just returned counts as running until the page has read the board again. Without
+   * that, each good run would look for a moment like one that brought nothing back.
+   */
+  function untilBoardIsRead(run: RunRecord): RunRecord {
+    const { runId, status, returnLane } = run;
+    if (!returnLane || isLiveStatus(status)) return run;
+    const { boardRuns } = store.getState();
+    const wasLive = boardRuns.some((held) => held.runId === runId && isLiveStatus(held.status));
+    if (!returns.has(runId) && wasLive) {
+      returns.set(runId, "reading");
+      const release = () => {
+        returns.set(runId, "read");
+        refresh();
+      };
+      board.getState().readRecord().then(release, release);
+    }
+    return returns.get(runId) === "reading" ? { ...run, status: "running" } : run;
+  }
+
+  const asKnown = (run: RunRecord) => untilBoardIsRead(untilReturnIsRead(run));
 
   function change({ records, ...next }: Partial<Runs>): void {
     const held = store.getState();
@@ -93,7 +122,7 @@ export function createRunStore(board: StoreApi<{ folderPath: string | null }>): 
 
   function hearPush(run: RunRecord): void {
     if (!isRunRecordShape(run)) return;
-    pushed.set(run.runId, untilReturnIsRead(run));
+    pushed.set(run.runId, asKnown(run));
     newerThanRead.add(run.runId);
     if (pause !== undefined) return;
     // The first change after a quiet time is added immediately.
@@ -128,7 +157,7 @@ export function createRunStore(board: StoreApi<{ folderPath: string | null }>): 
       return;
     }
     const { records: held } = store.getState();
-    const listed = answer.filter(isRunRecordShape).map(untilReturnIsRead);
+    const listed = answer.filter(isRunRecordShape).map(asKnown);
     const unreadable = answer.length - listed.length;
     change({
       records: keepEnded(held, mergeRunRecords(listed, held, newerThanRead)),

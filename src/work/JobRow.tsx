@@ -1,4 +1,4 @@
-import { memo } from "react";
+import { Fragment, memo } from "react";
 import { withoutOwnAgentId } from "../../common/agents/agents.js";
 import { Button } from "../components/ui/Button.js";
 import { Measured } from "../components/ui/Measured.js";
@@ -31,6 +31,23 @@ export const JobRow = memo(function JobRow(props: Props) {
   const { isParking, problem, onOpen, onPark } = rest;
   const { jobId, state, title, taskId, packetPath, agents, lastEventAt, waits, lostReturns } = card;
   const canPark = state !== "parked" && taskId && packetPath;
+  const details = [
+    withState && (
+      <span className={toneClass(jobCardStates[state].tone)} title={jobStateDefinition(state)}>
+        {jobCardStates[state].label}
+      </span>
+    ),
+    waits && <b className={toneClass("attention")}>{waits}</b>,
+    lostReturns && <b className={toneClass("attention")}>{lostReturns}</b>,
+    agents.join(", "),
+    lastEventAt && timeAgo(lastEventAt, now),
+    copy && (
+      <span title={`Isolated copy the latest run used: ${copy}`}>
+        in <Measured>{withoutOwnAgentId(lastTwoPathParts(copy))}</Measured>
+      </span>
+    ),
+    !card.hasNeverRun && <Cost tokens={card.costTokens} />,
+  ].filter(Boolean);
   return (
     <Row
       id={rowId(jobId)}
@@ -38,32 +55,13 @@ export const JobRow = memo(function JobRow(props: Props) {
       title={title}
       selected={selected}
       onClick={() => onOpen(card)}
-      detail={
-        <>
-          {withState && (
-            <>
-              <span
-                className={toneClass(jobCardStates[state].tone)}
-                title={jobStateDefinition(state)}
-              >
-                {jobCardStates[state].label}
-              </span>
-              {" · "}
-            </>
-          )}
-          {waits && <b className={toneClass("attention")}>{waits} · </b>}
-          {lostReturns && <b className={toneClass("attention")}>{lostReturns} · </b>}
-          {agents.length > 0 && `${agents.join(", ")} · `}
-          {lastEventAt && `${timeAgo(lastEventAt, now)} · `}
-          {copy && (
-            <span title={`Isolated copy the latest run used: ${copy}`}>
-              in <Measured>{withoutOwnAgentId(lastTwoPathParts(copy))}</Measured>
-              {" · "}
-            </span>
-          )}
-          <Cost tokens={card.costTokens} />
-        </>
-      }
+      detail={details.map((detail, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: they have no state
+        <Fragment key={index}>
+          {index > 0 && " · "}
+          {detail}
+        </Fragment>
+      ))}
       aside={
         canPark && (
           <Button

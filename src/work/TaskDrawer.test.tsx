@@ -1,8 +1,8 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { useState } from "react";
 import { expect, test } from "vitest";
+import type { StepButton } from "../laneControls/nextStepPlace.js";
 import { TaskDrawer } from "./TaskDrawer.js";
-import type { StepButton } from "./whereItStands.js";
 
 let finish: () => void;
 

@@ -4,6 +4,7 @@ import { Disclosure } from "../components/ui/Disclosure.js";
 import { Drawer } from "../components/ui/Drawer.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark, type MarkState } from "../components/ui/Mark.js";
+import { nextStepIn, type StepButton } from "../laneControls/nextStepPlace.js";
 import { classNames } from "../lib/classNames.js";
 import { timeAgo } from "../lib/times.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
@@ -12,7 +13,7 @@ import { provenanceLabel } from "./provenance.js";
 import type { StorySentence, StoryTone } from "./taskStory.js";
 import type { TaskWatch } from "./taskWatch.js";
 import { WhereThisStandsCard } from "./WhereThisStandsCard.js";
-import type { Guidance, StepButton } from "./whereItStands.js";
+import type { Guidance } from "./whereItStands.js";
 import "./taskDrawer.css";
 
 interface Props {
@@ -106,38 +107,6 @@ function useHeightForReview(acts: RefObject<HTMLElement | null>): void {
     observer.observe(section);
     return () => observer.disconnect();
   }, [acts]);
-}
-
-const START = "[data-testid=lane-start]";
-
-const STEP_PLACES: Readonly<Record<StepButton, string>> = {
-  start: START,
-  run: START,
-  runAgain: START,
-  handOver: START,
-  checks: "[data-testid=verify-strip]",
-  accept: "[data-testid=lane-accept]",
-  requestChanges: "[data-testid=lane-changes]",
-  release: "[data-testid=lane-hold][data-state=held]",
-  unblock: "[data-testid=resume-task]",
-  unpark: "[data-testid=resume-task]",
-  merge: "[data-testid=lane-merge]",
-  settle: "[data-testid=lane-merge], [data-testid=lane-changes]",
-};
-
-/**
- * Finds the button that "Where this stands" mentions, or the field of the form that it has opened.
- * If it is inside "More", that is opened.
- */
-function nextStepIn(panel: HTMLElement, button: StepButton = "start"): HTMLElement | null {
-  const find = (control: string) =>
-    panel.querySelector<HTMLElement>(`:is(${STEP_PLACES[button]}) ${control}:enabled`);
-  const main = find("textarea") ?? find(".button.primary");
-  // If starting has no main button, its other buttons only choose another folder.
-  const found = main ?? (STEP_PLACES[button] === START ? null : find(".button"));
-  const more = found?.closest("details");
-  if (more) more.open = true;
-  return found;
 }
 
 /** After an action, moves the focus to the next one, unless the operator has moved it elsewhere. */

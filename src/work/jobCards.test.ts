@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Stage, StandingAct } from "../../common/board/standing.js";
+import type { LaneStanding, Stage, StandingAct } from "../../common/board/standing.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
@@ -34,7 +34,7 @@ test.each<[string, Partial<LedgerRow>, string]>([
   expect(jobCardFromLedgerRow(ledgerRowOf("TASK-1", changes)).state).toBe(state);
 });
 
-test("marks what only an agent says, and what accepted work waits for", () => {
+test("says what each agent waits for, and marks what only an agent says", () => {
   const cardOf = (changes: Partial<LedgerRow>) =>
     jobCardFromLedgerRow(ledgerRowOf("TASK-1", changes));
   expect(cardOf(reported).agentReportsWorking).toBe(true);
@@ -43,6 +43,20 @@ test("marks what only an agent says, and what accepted work waits for", () => {
     cardOf({ whoseMove: "your", standing: standingAt("accepted", { acts }) }).waits;
   expect(waits("merge", "requestChanges")).toBe("to merge");
   expect(waits("checks", "merge")).toBe("to check again");
+  const lane = (stage: Stage, act: StandingAct, changes: Partial<LaneStanding> = {}) => ({
+    ...{ agent: "codex", laneId: "", stage, state: "IN_PROGRESS" as const, acts: [act] },
+    ...{ returned: undefined, isSentBack: false, isCommitRefused: false, isAcceptOutdated: false },
+    ...changes,
+  });
+  const waitsOf = (...lanes: LaneStanding[]) =>
+    cardOf({ whoseMove: "your", standing: standingAt("ended", { lanes }) }).waits;
+  expect([
+    waitsOf(lane("returned", "accept"), lane("ended", "runAgain", { hasFailedRun: true })),
+    waitsOf(lane("ended", "unblock", { returned: "BLOCKED", asksOperator: true })),
+    waitsOf(lane("ended", "runAgain", { returned: "BLOCKED" }), lane("given", "handOver")),
+    waitsOf(lane("ended", "runAgain")),
+    waitsOf(lane("returned", "release")),
+  ]).toEqual(["to review · run failed", "asks you", "to run", "no return", "on hold"]);
 });
 
 test("shows a project by its most informative task, and other tasks on their own", () => {

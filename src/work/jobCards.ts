@@ -1,6 +1,11 @@
 /** The cards of My work: one for each project, and one for each task outside of any project. */
 import { isParkedState } from "../../common/board/packet/states.js";
-import type { Stage, StandingAct } from "../../common/board/standing.js";
+import type {
+  LaneStanding,
+  Stage,
+  StandingAct,
+  TaskStanding,
+} from "../../common/board/standing.js";
 import { addTo } from "../../common/lib/groups.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { Tone } from "../components/ui/tone.js";
@@ -48,14 +53,16 @@ export interface JobCard {
   lastEventAt: string | null;
   /** Null if it wasn't measured. */
   costTokens: number | null;
+  /** There is nothing to measure yet. */
+  hasNeverRun?: true;
   projectId?: string;
   /** The task that the card opens. */
   taskId?: string;
   packetPath?: string;
   /** The card counts as working only because its agent says so. */
   agentReportsWorking?: true;
-  /** What accepted work waits for. */
-  waits?: "to merge" | "to check again" | "to commit";
+  /** What each of its agents waits for. */
+  waits?: string;
   /** Names returns that don't count, which the operator has to know of. */
   lostReturns?: string;
 }
@@ -82,7 +89,36 @@ function jobCardState(row: LedgerRow): JobCardState {
   return card === "proven" && row.acceptedWithOverride ? "accepted-override" : card;
 }
 
-const ACCEPTED_WAITS: Partial<Record<StandingAct, JobCard["waits"]>> = {
+type Waiting = Pick<LaneStanding, "stage" | "acts"> &
+  Partial<Pick<LaneStanding, "returned" | "asksOperator" | "hasFailedRun">>;
+
+/** What the operator is asked for, once if several agents wait for the same. */
+function waitsFor({ lanes, ...task }: TaskStanding): string {
+  const waiting: readonly Waiting[] = lanes.length > 0 ? lanes : [task];
+  return [...new Set(waiting.flatMap((lane) => waitOf(lane) ?? []))].join(" · ");
+}
+
+function waitOf({ stage, acts: [next], ...lane }: Waiting): string | undefined {
+  if (lane.asksOperator) return "asks you";
+  if (next === "release" || next === "unblock") return "on hold";
+  if (next === undefined) return undefined;
+  switch (stage) {
+    case "accepted":
+      return ACCEPTED_WAITS[next];
+    case "returned":
+      return "to review";
+    case "ended":
+      // The operator has answered what its agent asked.
+      if (lane.returned === "BLOCKED") return "to run";
+      return lane.hasFailedRun ? "run failed" : "no return";
+    case "given":
+      return next === "start" ? "to start" : "to run";
+    default:
+      return undefined;
+  }
+}
+
+const ACCEPTED_WAITS: Partial<Record<StandingAct, string>> = {
   merge: "to merge",
   checks: "to check again",
   requestChanges: "to commit",
@@ -90,8 +126,7 @@ const ACCEPTED_WAITS: Partial<Record<StandingAct, JobCard["waits"]>> = {
 
 export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
   const { taskId, standing } = row;
-  const [next] = standing.acts;
-  const waits = standing.stage === "accepted" && next && ACCEPTED_WAITS[next];
+  const waits = waitsFor(standing);
   const state = jobCardState(row);
   return {
     jobId: taskId,
@@ -100,6 +135,7 @@ export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
     agents: row.ownerName ? [row.ownerName] : [],
     lastEventAt: row.chainTruth.at,
     costTokens: row.burn.tokens,
+    ...(row.lastRun === null && { hasNeverRun: true }),
     taskId,
     packetPath: row.packetPath,
     ...(state === "working" && row.run === null && { agentReportsWorking: true }),
@@ -159,6 +195,7 @@ function cardWithoutTask({ id, title, agents = [], crewStatus = [] }: Project): 
     agents,
     lastEventAt: times.sort(byTime).at(-1) ?? null,
     costTokens: null,
+    hasNeverRun: true,
   };
 }
 

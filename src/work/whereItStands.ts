@@ -2,12 +2,13 @@ import type { Stage, StandingAct, TaskStanding } from "../../common/board/standi
 import { endSentence } from "../../common/lib/endSentence.js";
 import { isLiveStatus, type RunRecord, type RunStatus } from "../../common/runs/runs.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
+import type { StepButton } from "../laneControls/nextStepPlace.js";
 import { agentReportLine, reportAge } from "../lanes/ledger/agentReport.js";
 import type { AgentReport, LedgerRow, ObservedRun } from "../lanes/ledger/ledgerRow.js";
 import { visibleAgentReport } from "../lanes/ledger/whoseMove.js";
 import { uncommittedStep, WORKED_SINCE_CHECKS } from "../lanes/returnStep.js";
 import type { VerifyState } from "../lanes/verifyState.js";
-import { runFailureReason, unwrittenReturnText } from "../runs/runOutcome.js";
+import { readingReturnText, runFailureReason, unwrittenReturnText } from "../runs/runOutcome.js";
 import { neverStarted } from "../runs/runStatus.js";
 import { jobStateDefinition } from "./jobCards.js";
 
@@ -29,9 +30,6 @@ export interface Guidance {
   /** The button for the current step. */
   button?: StepButton;
 }
-
-/** `settle` is the merge that git refused, and what to do about it. */
-export type StepButton = StandingAct | "settle";
 
 interface LaneDetails {
   /** The check state of the return under review. */
@@ -92,7 +90,7 @@ export function whereItStands(facts: StandingFacts): Guidance {
   if (state === "CLOSED") return PARKED;
   if (state === "DEFERRED") return parked(facts);
   if (facts.heldBecause !== undefined) return held(facts.heldBecause, facts);
-  if (state === "BLOCKED") return BLOCKED;
+  if (state === "BLOCKED") return facts.standing.lanes[0]?.asksOperator ? asked(facts) : BLOCKED;
   const guidance = BY_STAGE[stage](facts);
   const [next] = acts;
   const { agent, hasUnfilledReturn } = facts;
@@ -109,7 +107,9 @@ const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
   working: ({ run, agentReport }) =>
     agentReport && !(run && isLiveStatus(run.status))
       ? reportedWorking(agentReport)
-      : ((run && BY_RUN[run.status]) ?? AT_WORK),
+      : run?.returnLane
+        ? HAS_RETURNED
+        : ((run && BY_RUN[run.status]) ?? AT_WORK),
   accepted: (facts) =>
     facts.standing.acts[0] === "checks"
       ? ACCEPTED_AND_CHANGED
@@ -218,6 +218,18 @@ const BLOCKED: Guidance = {
   actionLabel: "See the blocker",
   button: "unblock",
 };
+
+function asked({ agent }: StandingFacts): Guidance {
+  return {
+    stands: unfinishedText(agent),
+    steps: stepsFrom(`Answer ${agent}`, "Run it again", "It returns for your review", ACCEPT_IT),
+    action: "unblock",
+    actionLabel: `Answer ${agent}`,
+    button: "unblock",
+  };
+}
+
+const unfinishedText = (agent: string) => `${agent} returned this unfinished — it couldn’t go on.`;
 
 const ACCEPTED_WITH_OVERRIDE: Guidance = {
   stands: "Accepted with an override — its checks had not passed.",
@@ -413,7 +425,7 @@ function ended({ run, standing, agent }: StandingFacts): Guidance {
   const isBlocked = standing.lanes[0]?.returned !== undefined;
   const next = standing.acts[0] === "handOver" ? `Hand it to ${agent} again` : "Run it again";
   return {
-    stands: isBlocked ? `${agent} returned this unfinished — it couldn’t go on.` : howItEnded(run),
+    stands: isBlocked ? unfinishedText(agent) : howItEnded(run),
     steps: stepsFrom(`${next}, or look at what it left`, "It returns for your review", ACCEPT_IT),
     action: "check",
     actionLabel: "Look at its run",
@@ -424,7 +436,6 @@ function howItEnded(run: ObservedRun): string {
   if (run?.status === "unknown-after-quit") {
     return "Ostrand closed while an agent was working on this. How its run ended isn’t known.";
   }
-  // The page learns of a run's end sooner than of what it put on the board.
   if (run?.returnLane) return "Its agent has returned — the record doesn’t show the return yet.";
   const unwritten = run && unwrittenReturnText(run);
   if (unwritten) return unwritten;
@@ -443,6 +454,13 @@ const AT_WORK: Guidance = {
   steps: stepsFrom("Agent is working", "It returns for your review", ACCEPT_IT),
   action: "watch",
   actionLabel: "Watch it work",
+};
+
+const HAS_RETURNED: Guidance = {
+  stands: readingReturnText,
+  steps: stepsFrom("You review its return", ACCEPT_IT),
+  action: "watch",
+  actionLabel: "Wait for its return",
 };
 
 /** A live run whose status needs other words. */

@@ -8,6 +8,7 @@ export const laneDrafts = {
   release: words("release"),
   repair: words("repair"),
   steer: words("steer"),
+  answer: words("answer"),
   reassign: words("reassign"),
   changes: words("request-changes"),
   acceptOverride: words("accept-override"),

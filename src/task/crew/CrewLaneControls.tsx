@@ -8,6 +8,7 @@ import { agentDisplayName, nameOnBoard } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
+import { AnswerAgent } from "../../laneControls/AnswerAgent.js";
 import { useLaneActsOfTask } from "../../laneControls/acts/laneActs.js";
 import { resumableRun } from "../../laneControls/acts/resumeRun.js";
 import { LandLane } from "../../laneControls/LandLane.js";
@@ -80,9 +81,19 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       disabled={isLaunching || hold.kind !== "unheld"}
     />
   );
+  const answer = own?.asksOperator && target && (
+    <AnswerAgent
+      {...{ boardFolderPath, target }}
+      agent={nameOnBoard(agentId, ops.agents)}
+      blocked={{ taskId, packetPath, ...standing }}
+    >
+      {null}
+    </AnswerAgent>
+  );
   if (!isReturned) {
     return (
       <>
+        {answer}
         <div className="line">
           {verdict}
           {holdControl}
@@ -98,6 +109,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
   const returnId = `${evidence?.returnAnchor}:${evidence?.pin?.dispatchId}`;
   return (
     <>
+      {answer}
       <WorkspaceVerifyStrip
         state={evidence?.state ?? { kind: "never_run" }}
         boardFolderPath={boardFolderPath}

@@ -62,7 +62,9 @@ export function MissionStatusCard({ facts, ...acts }: Props) {
     >
       {explanation && <p className="muted">{explanation}</p>}
       <NextMove text={next} decisions={dispatchCanonFor(project)?.decisionCount ?? 0} />
-      {isLocal(facts) && facts.setAside && <ResumeTask {...facts.setAside} />}
+      {isLocal(facts) && facts.setAside && (
+        <ResumeTask {...facts.setAside} isSecond={facts.isAsked} />
+      )}
       {isLocal(facts) && !hasLaunchedCrew(project) && <CrewChoice project={project} />}
       {!project.isDogfood && !isOnlyWritten(facts) && (
         <ol title={`${done}/${steps.length} steps complete`}>

@@ -7,6 +7,7 @@ import { useGoTo } from "../../lib/goTo.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { isOnlyWritten, type MissionFacts } from "./missionStatus.js";
 import { openTab } from "./TaskPane.js";
+import { showNextStep } from "./TaskPanel.js";
 import { TaskTabStrip } from "./TaskTabStrip.js";
 import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
 import { panelStatus, taskPrimaryAction, webPrimaryAction } from "./taskStatus.js";
@@ -68,10 +69,11 @@ function PrimaryButton({ facts, onAsk }: Omit<Props, "onResume">) {
   const { label, icon, leadsTo, disabledReason } =
     web && !project.isDogfood
       ? webPrimaryAction(hostedReview?.isSignedIn ?? null, isReviewing)
-      : taskPrimaryAction(project);
+      : taskPrimaryAction(facts);
   function act(): void {
     if (leadsTo === "settings") goTo("/settings");
     else if (leadsTo === "hosted-review") onAsk?.();
+    else if (leadsTo === "next-step") showNextStep(page, facts);
     else openTab(page, leadsTo);
   }
   return (

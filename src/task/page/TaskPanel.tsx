@@ -1,6 +1,7 @@
 import { type ReactNode, useRef } from "react";
 import { AutonomyBoundariesCard } from "../../boundaries/AutonomyBoundariesCard.js";
 import { Drawer } from "../../components/ui/Drawer.js";
+import { nextStepIn } from "../../laneControls/nextStepPlace.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { CrewStatusPanel } from "../crew/CrewStatusPanel.js";
@@ -8,7 +9,7 @@ import { RecordedDecisionsPanel } from "../decisions/RecordedDecisionsPanel.js";
 import { TaskSourceEditor } from "../source/TaskSourceEditor.js";
 import { type MissionActs, MissionStatusCard } from "./MissionStatusCard.js";
 import { isOnlyWritten, type MissionFacts } from "./missionStatus.js";
-import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
+import { type TaskPageStore, useTaskPage, useTaskPageStore } from "./taskPageStore.js";
 
 interface Props extends MissionActs {
   facts: MissionFacts;
@@ -29,7 +30,7 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
       title={taskPanelCopy.panelTitle}
       subtitle={taskPanelCopy.panelSubtitle}
       className="task-panel"
-      focus={{ begin: firstInPanel }}
+      focus={{ begin: (panel) => firstInPanel(panel, facts) }}
     >
       <Cards>
         <TaskSourceEditor project={project} />
@@ -47,15 +48,25 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
 }
 
 /**
- * The element to focus first: the one that the operator asked for, or else the first button. Text
+ * The element to focus first: the one that the operator asked for, or else the next step. Other text
  * fields are further down.
  */
-function firstInPanel(panel: HTMLElement): HTMLElement {
+function firstInPanel(panel: HTMLElement, { nextAct }: MissionFacts): HTMLElement {
   return (
     panel.querySelector<HTMLElement>(".source-form input, .primed") ??
-    panel.querySelector<HTMLElement>(".body button") ??
+    (nextAct && nextStepIn(panel, nextAct)) ??
+    panel.querySelector<HTMLElement>(".mission-status .button.primary:enabled, .body button") ??
     panel
   );
+}
+
+/** Opens the panel at the control for the next step. */
+export function showNextStep(page: TaskPageStore, facts: MissionFacts): void {
+  page.setState({ isPanelOpen: true, isEditingSource: false, isResumePrimed: false });
+  requestAnimationFrame(() => {
+    const panel = document.querySelector<HTMLElement>(".task-panel");
+    if (panel) firstInPanel(panel, facts).focus();
+  });
 }
 
 function Cards({ children }: { children: ReactNode }) {

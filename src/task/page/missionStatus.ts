@@ -48,6 +48,8 @@ export interface MissionFacts {
   lostReturns: readonly LostReturn[];
   /** The latest task if its work was accepted. */
   taken: TakenTask | null;
+  /** An agent returned that it can't go on, and waits for an answer. */
+  isAsked?: boolean;
   /** The next step with the latest task, as on every other page. */
   nextAct: StandingAct | undefined;
   /** The names of other agents that wait for their run on the latest task. */
@@ -85,7 +87,7 @@ export function missionStatus(facts: MissionFacts): MissionStatus {
   if (isReviewing) return REVIEWING;
   if (isLaunching) return LAUNCHING;
   const status = crewStatus(facts);
-  const next = facts.nextAct && NEXT_STEPS[facts.nextAct];
+  const next = facts.isAsked ? ANSWER_IT : facts.nextAct && NEXT_STEPS[facts.nextAct];
   const { explanation, ...shown } = { ...status, ...next };
   const lost = facts.lostReturns.map(({ text }) => text);
   const alsoToRun = facts.alsoToRun.map((agent) => `${agent} waits for its run there too.`);
@@ -118,6 +120,11 @@ const NEXT_STEPS: Readonly<Partial<Record<StandingAct, Partial<MissionStatus>>>>
   handOver: { next: "Start it in the agent's own window, and paste what it returns." },
   accept: { next: "Accept the returned work in Crew status, or request changes." },
   requestChanges: { next: "Request changes on the returned work in Crew status." },
+};
+
+const ANSWER_IT: Partial<MissionStatus> = {
+  next: "Answer it in Crew status, and then run it again.",
+  tone: "pending",
 };
 
 const SAMPLE: MissionStatus = {

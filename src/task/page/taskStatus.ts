@@ -1,4 +1,13 @@
-import { CircleDot, Cloud, Link, type LucideIcon, Printer, Settings } from "lucide-react";
+import {
+  ArrowRight,
+  CircleDot,
+  Cloud,
+  Link,
+  type LucideIcon,
+  Printer,
+  Settings,
+} from "lucide-react";
+import type { StandingAct } from "../../../common/board/standing.js";
 import type { MarkState } from "../../components/ui/Mark.js";
 import type { ProjectRecord, Workflow } from "../../project/projectRecord.js";
 import { hasAttachedSource, needsSource } from "../../project/projectSource.js";
@@ -53,12 +62,23 @@ export function isHostedReviewNext(project: ProjectRecord, web: boolean): boolea
 export interface PrimaryAction {
   label: string;
   icon: LucideIcon;
-  leadsTo: TaskTab | "settings" | "hosted-review";
+  /** `next-step` is the control in the task panel that does it. */
+  leadsTo: TaskTab | "settings" | "hosted-review" | "next-step";
   /** Why the button is disabled. */
   disabledReason?: string;
 }
 
-export function taskPrimaryAction(project: ProjectRecord): PrimaryAction {
+export function taskPrimaryAction({
+  project,
+  nextAct,
+  taken,
+  isAsked,
+}: Pick<MissionFacts, "project" | "nextAct" | "taken" | "isAsked">): PrimaryAction {
+  if (nextAct && !project.isDogfood) {
+    const taskLabel = isAsked ? "Answer its agent" : taken && TAKEN_LABELS[nextAct];
+    const label = taskLabel ?? NEXT_LABELS[nextAct];
+    return { label, icon: ArrowRight, leadsTo: "next-step" };
+  }
   const action = workflowAction(project.workflow);
   if (action !== EXPORT) return action;
   if (project.isDogfood) return { label: "View proof record", icon: Printer, leadsTo: "chain" };
@@ -69,6 +89,26 @@ export function taskPrimaryAction(project: ProjectRecord): PrimaryAction {
     disabledReason: "No selected agent has returned evidence yet.",
   };
 }
+
+const NEXT_LABELS: Readonly<Record<StandingAct, string>> = {
+  start: "Start its agent",
+  run: "Run its agent",
+  runAgain: "Run its agent again",
+  handOver: "Hand it over",
+  checks: "Review the return",
+  accept: "Review the return",
+  requestChanges: "Review the return",
+  merge: "Land it",
+  unpark: "Take it up again",
+  unblock: "See the blocker",
+  release: "Release it",
+};
+
+/** For work that the operator has accepted. */
+const TAKEN_LABELS: Readonly<Partial<Record<StandingAct, string>>> = {
+  checks: "Check it again",
+  requestChanges: "Have it committed",
+};
 
 /** The main action in a browser, where only the hosted service is available. */
 export function webPrimaryAction(isSignedIn: boolean | null, isReviewing: boolean): PrimaryAction {

@@ -54,6 +54,7 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
       .map(({ agent }) => agentDisplayName(agent)),
     nextAct: standing.stage === "merged" && nextAct === "requestChanges" ? undefined : nextAct,
     setAside: isSetAside && packet ? { taskId, packetPath: packet.filePath, ...standing } : null,
+    isAsked: standing.lanes.some(({ asksOperator }) => asksOperator),
     judgedLanes: standing.lanes.filter(isJudgeable).map(({ laneId }) => laneId),
     lostReturns: lostReturns(ops)(taskId, standing),
     endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),

@@ -1,0 +1,38 @@
+import type { StandingAct } from "../../common/board/standing.js";
+
+/** `settle` is the merge that git refused, and what to do about it. */
+export type StepButton = StandingAct | "settle";
+
+const START = "[data-testid=lane-start]";
+
+const STEP_PLACES: Readonly<Record<StepButton, string>> = {
+  start: START,
+  run: START,
+  runAgain: START,
+  handOver: START,
+  checks: "[data-testid=verify-strip]",
+  accept: "[data-testid=lane-accept]",
+  requestChanges: "[data-testid=lane-changes]",
+  release: "[data-testid=lane-hold][data-state=held]",
+  unblock: "[data-testid=lane-answer], [data-testid=resume-task]",
+  unpark: "[data-testid=resume-task]",
+  merge: "[data-testid=lane-merge]",
+  settle: "[data-testid=lane-merge], [data-testid=lane-changes]",
+};
+
+/**
+ * Finds the button of the next step, or the field of the form that it has opened. If it is inside
+ * "More", that is opened.
+ */
+export function nextStepIn(panel: HTMLElement, button: StepButton = "start"): HTMLElement | null {
+  const find = (control: string) =>
+    panel.querySelector<HTMLElement>(`:is(${STEP_PLACES[button]}) ${control}:enabled`);
+  // A start has other fields and buttons too, for example to answer its agent first.
+  const found =
+    STEP_PLACES[button] === START
+      ? find(".button.primary")
+      : (find("textarea") ?? find(".button.primary") ?? find(".button"));
+  const more = found?.closest("details");
+  if (more) more.open = true;
+  return found;
+}
