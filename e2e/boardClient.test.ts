@@ -67,6 +67,8 @@ test("shows what other programs write, and recovers when a missing folder return
 
 test("keeps showing the tasks while the record is busy, and can remove the lock of an ended program", async () => {
   const { page } = await startOnBoard();
+  // The runs come in after the tasks.
+  await task(page, "Sort the list").getByText("no process observed").waitFor();
   const before = await task(page, "Sort the list").textContent();
   const holder = await startHolder(board);
   await writeTask(board, "TASK-0002", "Written meanwhile");

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { measureProcessorTime } from "../lib/testing/processorTime.js";
 import type { AgentEntry } from "./agents.js";
 import {
   agentModelVendors,
@@ -98,9 +99,9 @@ describe("a company as typed", () => {
 });
 
 it("reads an extremely long name quickly", () => {
-  const start = performance.now();
+  const spent = measureProcessorTime();
   expect(modelVendorIdsIn(`a${".".repeat(100_000)}a`)).toEqual([]);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(spent()).toBeLessThan(1000);
 });
 
 it("keeps the companies that the referee can be when a list is too long", () => {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { beginningOf, redactSecrets, withoutSecrets } from "./redaction.js";
+import { measureProcessorTime } from "./testing/processorTime.js";
 
 // Put together from pieces, so that secret scanners don't report this file.
 const ANTHROPIC = `sk-${"ant-api03"}-${"a1B2".repeat(6)}`;
@@ -307,15 +308,14 @@ test("a long hostile text takes time in proportion to its length", () => {
   ];
   const timeOf = (length: number, part: string) => {
     const text = part.repeat(length / part.length);
-    const start = performance.now();
+    const spent = measureProcessorTime();
     redactSecrets(text);
-    return performance.now() - start;
+    return spent();
   };
   // With quadratic time, 8 times the length would take 64 times as long.
   const isLinear = (part: string) => timeOf(2 ** 18, part) < 32 * timeOf(2 ** 15, part) + 200;
   for (const part of parts) {
     timeOf(2 ** 14, part);
-    // The machine may have been busy with something else.
-    expect(isLinear(part) || isLinear(part), part.slice(0, 50)).toBe(true);
+    expect(isLinear(part), part.slice(0, 50)).toBe(true);
   }
 });

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { GuardChoice } from "../../common/guard/guardRuleControls.js";
+import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
 import { applyGuardChanges, readGuardSettings } from "./guardSettingsFile.js";
 
 const bytes = (text: string) => Buffer.from(text);
@@ -40,9 +41,9 @@ describe("what a file makes of the rules", () => {
   });
 
   it("reads a rule with an extremely long name quickly", () => {
-    const start = performance.now();
+    const spent = measureProcessorTime();
     view({ rules: [{ id: `a${" ".repeat(100_000)}a`, patterns: ["x"] }] });
-    expect(performance.now() - start).toBeLessThan(1000);
+    expect(spent()).toBeLessThan(1000);
   });
 
   it("lists the board's own rules as the guard program takes them", () => {

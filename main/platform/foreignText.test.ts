@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
 import { foreignTextOf } from "./foreignText.js";
 
 const utf8 = (text: string) => Buffer.from(text);
@@ -73,7 +74,7 @@ test.each(["", MARK])("lines of all encodings keep their words in any order, aft
 
 test("a huge file of zeros and newlines doesn't stop the console", () => {
   const bytes = Buffer.from("a\0\nN".repeat(1_000_000), "latin1");
-  const begun = performance.now();
+  const spent = measureProcessorTime();
   expect(foreignTextOf(bytes)).toHaveLength(4_000_000);
-  expect(performance.now() - begun).toBeLessThan(5000);
+  expect(spent()).toBeLessThan(5000);
 });

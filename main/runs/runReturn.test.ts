@@ -10,6 +10,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
 import { canonicalRunReturn } from "./canonicalReturn.js";
 import { PrintedReturn } from "./printedReturn.js";
 import { ingestRunReturn, printedReturnReader } from "./runReturn.js";
@@ -241,7 +242,7 @@ test.each([
   ["half-repaired text", "\u00e0\u20ac\u20ac"],
 ])("a megabyte of %s is read in no time", (_, piece) => {
   const text = `\`\`\`\nTAVRIN_SIGNAL:\nverdict=${piece.repeat(1_000_000 / piece.length)}\n\`\`\``;
-  const begin = performance.now();
+  const spent = measureProcessorTime();
   for (const body of signalBlocks(text)) canonicalRunReturn(body, "TASK-0007", "codex");
-  expect(performance.now() - begin).toBeLessThan(10_000);
+  expect(spent()).toBeLessThan(10_000);
 });

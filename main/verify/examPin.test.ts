@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -92,9 +93,9 @@ it("respects its time limit with a large folder of programs", async () => {
   const programs = path.join(folder.path, "node_modules", ".bin");
   mkdirSync(programs, { recursive: true });
   for (let n = 0; n < 10_000; n += 1) writeFileSync(path.join(programs, `${n}`), "x".repeat(3000));
-  const begun = Date.now();
+  const spent = measureProcessorTime();
   const { checkInputs } = await captureConfigPin(top, "b", { boundMs: 100 });
-  expect(Date.now() - begun).toBeLessThan(1000);
+  expect(spent()).toBeLessThan(1000);
   expect(checkInputs.inputs).toContainEqual({ at: "../../node_modules/.bin", state: "unread" });
   expect(checkInputs.inputs).toContainEqual({ at: ".npmrc", state: "absent" });
 });

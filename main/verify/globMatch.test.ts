@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
 import { branchGlob, pathGlob } from "./globMatch.js";
 import { pathPattern } from "./scopePolicy.js";
 
@@ -34,10 +35,10 @@ it("agrees with a simple implementation for every short pattern and name", () =>
 });
 
 it("takes no longer for a pattern that is made to be slow", () => {
-  const begun = performance.now();
+  const spent = measureProcessorTime();
   expect(pathGlob(`${"**/".repeat(60)}x`)("a/".repeat(2000))).toBe(false);
   expect(branchGlob(`${"*a".repeat(60)}b`)("a".repeat(4000))).toBe(false);
-  expect(performance.now() - begun).toBeLessThan(1000);
+  expect(spent()).toBeLessThan(1000);
 });
 
 describe("a list of path patterns", () => {

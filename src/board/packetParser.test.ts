@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { QueueScanResult } from "../../common/board/packet/queueScan.js";
+import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
 import { knownHashes, parseBoardScan } from "./boardScan.js";
 import { repairMojibake } from "./mojibake.js";
 import { extractEvidenceRefs, parsePacket } from "./packetParser.js";
@@ -88,10 +89,10 @@ it("parses long repetitions quickly", () => {
   ];
   for (const text of hostile) {
     const rest = text.repeat(300_000 / text.length);
-    const started = performance.now();
+    const spent = measureProcessorTime();
     parse(`# TASK-1 ${rest}`);
     parse(`# TASK-1 - x\n${rest}`);
-    expect(performance.now() - started, JSON.stringify(text)).toBeLessThan(2_000);
+    expect(spent(), JSON.stringify(text)).toBeLessThan(2_000);
   }
 });
 

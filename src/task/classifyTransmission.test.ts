@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
 import { classifyTransmission } from "./classifyTransmission.js";
 
 function classify(body: string, facts: { reportPath?: string; files?: string[] } = {}) {
@@ -72,8 +73,8 @@ it("reads a long text quickly", () => {
     "diff --git a/x b/",
   ];
   for (const text of hostile) {
-    const started = performance.now();
+    const spent = measureProcessorTime();
     classify(`P1: leak ${text.repeat(200_000 / text.length)} x`);
-    expect(performance.now() - started, JSON.stringify(text)).toBeLessThan(2_000);
+    expect(spent(), JSON.stringify(text)).toBeLessThan(2_000);
   }
 });

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { measureProcessorTime } from "../../lib/testing/processorTime.js";
 import { cleanSignalAction } from "../signalText.js";
 import { evidenceTextsIn } from "./evidence.js";
 import { acceptanceCriteriaForWrite, dontDoForWrite } from "./newTask.js";
@@ -96,9 +97,9 @@ it.each([
   ["invisible characters", "\u200b"],
 ])("reads a megabyte of %s in linear time", (_, piece) => {
   const text = `x TAVRIN_SIGNAL\n${piece.repeat(1_000_000 / piece.length)}x`;
-  const begin = performance.now();
+  const spent = measureProcessorTime();
   parseSignalPayloads(text);
   evidenceTextsIn(text);
   cleanSignalAction(text);
-  expect(performance.now() - begin).toBeLessThan(10_000);
+  expect(spent()).toBeLessThan(10_000);
 });

@@ -1,5 +1,6 @@
 import { expect, it, test } from "vitest";
 import { redactCredentialForms } from "../../../common/lib/credentialForms.js";
+import { measureProcessorTime } from "../../../common/lib/testing/processorTime.js";
 import { scanOutboundContent } from "./byoContentScan.js";
 
 it.each([
@@ -19,13 +20,13 @@ it.each([
 test("a long hostile text takes time in proportion to its length", () => {
   const parts = ["a.", "a@", "a.b@c.", "1-", "1 ", "eyJ", "eyJabcdefgh-", "sk-", "-----BEGIN "];
   const timeOf = (length: number) => {
-    const start = performance.now();
+    const spent = measureProcessorTime();
     for (const part of parts) {
       const text = part.repeat(length / part.length);
       scanOutboundContent([text]);
       redactCredentialForms(text);
     }
-    return performance.now() - start;
+    return spent();
   };
   timeOf(2 ** 16);
   // With quadratic time, 8 times the length would take 64 times as long.
