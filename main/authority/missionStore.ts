@@ -125,11 +125,13 @@ export async function listMissions(boardFolderPath: string): Promise<MissionList
     .filter((id) => MISSION_ID.test(id));
   const entries = await Promise.all(
     ids.map(async (missionId) => {
-      const { mtimeMs } = await stat(missionFilePath(boardFolderPath, missionId));
-      return { missionId, mtimeMs };
+      const file = missionFilePath(boardFolderPath, missionId);
+      // A link may lead nowhere, and a log may just have been removed.
+      const entry = await stat(file).catch(() => undefined);
+      return entry ? [{ missionId, mtimeMs: entry.mtimeMs }] : [];
     }),
   );
-  return entries.sort((a, b) => b.mtimeMs - a.mtimeMs);
+  return entries.flat().sort((a, b) => b.mtimeMs - a.mtimeMs);
 }
 
 async function readMissionEvents(

@@ -20,6 +20,7 @@ import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
 import { boardClient } from "../board/useBoard.js";
+import { getTavrinBridge } from "../lib/bridge.js";
 import { saveDefaultRepoPath } from "../lib/workSettings.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { flushCanonSidecarSave, scheduleCanonSidecarSave } from "../task/canon/canonMirror.js";
@@ -408,4 +409,38 @@ test.each([
   expect(await sentFrom(copy)).toEqual({ asked: undefined, leftOut: true, words: [] });
   answerReceivedWords(true);
   expect(await sentFrom(copy)).toEqual({ asked: undefined, leftOut: true, words: brought });
+});
+
+test("steers of somebody else stay out also if the board's logs can't be read", async () => {
+  const { boardFolderPath, dispatch } = await makeActBoard("RETURNED");
+  await dispatch("codex", { id: "d-1" });
+  await boardClient.getState().scan(boardFolderPath);
+  await recordOrders(boardFolderPath);
+  boardClient.getState().disconnect();
+  forget();
+  localStorage.clear();
+  saveDefaultRepoPath("/shop");
+  const missionList = vi.fn(() => Promise.reject(new Error("EACCES")));
+  vi.stubGlobal("tavrin", { ...getTavrinBridge(), missionList });
+  await boardClient.getState().scan(boardFolderPath);
+  await notesOfBoard(boardFolderPath);
+  expect(taskWords()[0]?.[0]).toEqual(["Leave the menu.", "Sort by name."]);
+  expect(await sentFrom(boardFolderPath)).toMatchObject({ asked: undefined, leftOut: true });
+});
+
+test("what the operator recorded is his also if the board couldn't be read just then", async () => {
+  const read = vi.fn(readOpsSnapshot);
+  vi.stubGlobal("tavrin", { ...getTavrinBridge(), readOpsSnapshot: read });
+  const { boardFolderPath, dispatch } = await makeActBoard("RETURNED");
+  await dispatch("codex", { id: "d-1" });
+  await boardClient.getState().scan(boardFolderPath);
+  await notesOfBoard(boardFolderPath);
+  read.mockRejectedValueOnce(new Error("EIO"));
+  await recordOrders(boardFolderPath);
+  expect(boardClient.getState().opsSnapshot).toBeNull();
+  await boardClient.getState().refresh();
+  boardClient.getState().disconnect();
+  await boardClient.getState().scan(boardFolderPath);
+  await notesOfBoard(boardFolderPath);
+  expect(taskWords()).toEqual([none, none]);
 });

@@ -3,6 +3,7 @@
  * opened or replaced, this finds those that lost their connection to it: the folder was moved, it is
  * a copy, a backup was put back, or the page has lost its storage.
  */
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isOtherRecord, type RecordHead, recordHeadOf } from "../board/chainHead.js";
@@ -47,13 +48,16 @@ let latest: { folder: string; look: Promise<void> } | undefined;
 export function startBoardNotes(): void {
   rememberRemovedDecisions();
   let head: RecordHead | undefined;
+  /** The last snapshot of the open board. A reading that failed has none. */
+  let last: OpsSnapshot | null = null;
   boardClient.subscribe(({ folderPath, opsSnapshot }, before) => {
     const isOther = folderPath !== before.folderPath;
     if (!isOther && opsSnapshot === before.opsSnapshot) return;
     const now = recordHeadOf(opsSnapshot);
     const isReplaced = head !== undefined && now !== undefined && isOtherRecord(head, now);
     head = isOther ? now : (now ?? head);
-    const earlier = isOther ? null : before.opsSnapshot;
+    const earlier = isOther ? null : last;
+    last = isOther ? opsSnapshot : (opsSnapshot ?? last);
     // Nobody could tell before what came with the board.
     const isRepaired = now !== undefined && earlier !== null && !recordHeadOf(earlier);
     if (!isOther && !isReplaced && !isRepaired) {
@@ -83,13 +87,23 @@ async function findNotes(
   folder: string,
   isLatest: () => boolean,
 ): Promise<void> {
+  const warn = (error: unknown) =>
+    console.warn(`[board-notes] the notes of ${folder} weren't read: ${errorMessageOf(error)}`);
+  let logs: Logs = new Set();
   try {
-    const logs = await logsIn(bridge, folder);
+    logs = await logsIn(bridge, folder);
     await followMovedBoard(bridge, folder, logs);
     leaveFormerBoard(folder, logs);
+  } catch (error) {
+    warn(error);
+  }
+  try {
+    // Also without the logs, since the record may have somebody else's words.
     await takeOverNotes(bridge, folder, logs, isLatest);
   } catch (error) {
-    console.warn(`[board-notes] the notes of ${folder} weren't read: ${errorMessageOf(error)}`);
+    warn(error);
+    // The next start looks again.
+    if (isLatest()) latest = undefined;
   }
 }
 

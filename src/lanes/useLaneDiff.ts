@@ -20,8 +20,7 @@ export interface LaneDiffRead extends KeyedRead<LaneDiff> {
 
 /**
  * The changes that git finds in the lane's isolated copy. They are read again after each dispatch,
- * return, check and merge, and
- * when git finds newer commits.
+ * return, check and merge, and when git finds newer commits.
  */
 export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   const { ops, boardFolderPath, taskId, agentId } = lane;
