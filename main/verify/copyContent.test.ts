@@ -2,8 +2,10 @@ import { createHash } from "node:crypto";
 import {
   appendFileSync,
   chmodSync,
+  existsSync,
   mkdirSync,
   readFileSync,
+  rmSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -13,6 +15,7 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { pause } from "../platform/heldFiles.js";
 import { makeRepository } from "../repository/repositoryMake.js";
 import {
+  fetchMissingWith,
   makeTestFolder,
   makeTestRepository,
   repositoryAt,
@@ -308,6 +311,30 @@ describe("what an agent hides from git is found", () => {
     library.git("push", "--quiet", "origin", "HEAD:refs/heads/new");
     expect(await beyond(copy)).toEqual([]);
   });
+});
+
+it("starts nothing that the settings of an agent's submodule name", async () => {
+  const trace = path.join(folder.path, "trace");
+  const copy = await makeCopy();
+  const library = makeTestRepository(path.join(copy.top, "lib"), {
+    ".gitattributes": "*.md filter=theirs",
+    "README.md": "hello\n",
+  });
+  library.git("config", "filter.theirs.clean", `touch '${trace}'; cat`);
+  const parent = await library.head();
+  library.commit({});
+  library.git("update-ref", "refs/remotes/origin/main", "HEAD");
+  library.git("reset", "--quiet", "--hard", library.git("commit-tree", "HEAD^{tree}", "-m", "New"));
+  fetchMissingWith(library, `touch '${trace}';`, parent);
+  copy.write({ ".gitmodules": '[submodule "lib"]\npath = lib\nurl = ../lib\n' });
+  copy.git("add", ".gitmodules", "lib");
+  copy.git("commit", "--quiet", "--message", "A submodule");
+  rmSync(trace, { force: true });
+  expect(await beyond(copy)).toEqual(["lib"]);
+  expect(existsSync(trace)).toBe(false);
+  // So it is asked when work is accepted in spite of its checks.
+  await readContentBeyond({ folder: copy.top, commit: await copy.head() });
+  expect(existsSync(trace)).toBe(false);
 });
 
 it("counts edits in a submodule of the operator's, and neither build output nor its commit", async () => {

@@ -4,6 +4,7 @@ import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import { type StatusEntry, SUBMODULE_MODE, statusEntries } from "../repository/git/lists.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
+import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { newlyConverted } from "./commitRules.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 import { foldersAround, namesMadeByTools } from "./dependencyFolders.js";
@@ -122,8 +123,10 @@ async function submoduleChange(
   commit: string,
 ): Promise<string | null> {
   const folder = path.join(top, name);
+  // The agent can change the submodule's own settings, so only those count that the copy has too.
+  const outer = origin?.checkout ?? noteOfCheckout(await readCheckout(top));
   // The patterns of a sparse checkout refer to the outer repository only.
-  const checkout = origin?.checkout ? { ...origin.checkout, sparse: null } : null;
+  const checkout = { ...outer, sparse: null };
   const paths = ["config", "-z", "--blob", "HEAD:.gitmodules", "--get-regexp", "\\.path$"];
   const isListed = (await git(paths)).split("\0").some((entry) => entry.endsWith(`\n${name}`));
   const inside = { folder, commit, origin: { commit: null, checkout } };
@@ -132,7 +135,7 @@ async function submoduleChange(
   if (before === undefined || before === null || before.includes(commit)) return null;
   // The agent changed the submodule's commit, perhaps to one of its own.
   const pushed = ["for-each-ref", "--count=1", "--contains", commit, "refs/remotes"];
-  return (await runGit(folder, pushed)) === "" ? UNPUSHED_SUBMODULE : null;
+  return (await runGit(folder, pushed, { isForeign: true })) === "" ? UNPUSHED_SUBMODULE : null;
 }
 
 /** Finds anything called `.git` beside files of the commit, since git never looks there. */

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import {
+  fetchMissingWith,
   makeTestFolder,
   makeTestRepository,
   repositoryAt,
@@ -62,6 +63,9 @@ it("starts nothing that the settings of the folder name", async () => {
   const { git } = await scanSource({ kind: "folder", target: top });
   expect(existsSync(trace)).toBe(false);
   expect(git).toMatchObject({ changedFiles: 1, status: "dirty" });
+  fetchMissingWith(received, `touch '${trace}';`, received.git("rev-parse", "HEAD^{tree}"));
+  await scanSource({ kind: "folder", target: top });
+  expect(existsSync(trace)).toBe(false);
 });
 
 it.each([

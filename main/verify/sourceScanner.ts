@@ -168,7 +168,7 @@ function inferFrameworks(present: ReadonlySet<ImportantFile>, packageJson: JsonO
 }
 
 /** Keeps a slow or disconnected network share from blocking the scan. */
-const QUESTION = { timeLimitMs: 4000, atMost: 1024 * 1024 };
+const QUESTION = { timeLimitMs: 4000, atMost: 1024 * 1024, isForeign: true };
 
 async function readGit(root: string): Promise<SourceGitState> {
   const [top, branch, status] = await Promise.all([

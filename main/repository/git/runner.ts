@@ -53,6 +53,11 @@ export interface GitOptions {
   realHistory?: boolean;
   /** Ignore settings files that environment variables name. */
   standardSettingsFiles?: boolean;
+  /**
+   * The repository's own settings may come from anybody. Git would fetch what it lacks with a program
+   * that they name, so this keeps it from fetching.
+   */
+  isForeign?: boolean;
   /** Git's own variables are removed from it. Default: the environment of this process. */
   environment?: NodeJS.ProcessEnv;
 }
@@ -175,6 +180,7 @@ function environmentOf(options: GitOptions): NodeJS.ProcessEnv {
     // merged.
     GIT_NO_REPLACE_OBJECTS: "1",
     ...(realHistory && { GIT_GRAFT_FILE: devNull }),
+    ...(options.isForeign && { GIT_ALLOW_PROTOCOL: "none" }),
     ...settingsVariables(settings),
     ...options.variables,
   };

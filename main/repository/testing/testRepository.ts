@@ -67,6 +67,22 @@ export function repositoryAt(top: string): TestRepository {
   return { top, git, write, commit, head };
 }
 
+/**
+ * Lets the repository's own settings name a program, which git starts to fetch what the repository
+ * lacks. From then on, it lacks the object.
+ */
+export function fetchMissingWith({ top, git }: TestRepository, program: string, id: string): void {
+  rmSync(path.join(top, ".git/objects", id.slice(0, 2), id.slice(2)));
+  const settings = {
+    "core.repositoryFormatVersion": "1",
+    "extensions.partialClone": "origin",
+    "remote.origin.promisor": "true",
+    "remote.origin.url": top,
+    "remote.origin.uploadPack": program,
+  };
+  for (const [name, value] of Object.entries(settings)) git("config", name, value);
+}
+
 const COMMIT_ALL = "git add --all && git commit --quiet --allow-empty --message 'A change'";
 
 /** Starts git from a shell, which is quicker than starting each command from here. */
