@@ -2,13 +2,14 @@ import { appendFileSync, chmodSync } from "node:fs";
 import { appendFile, cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
+import { startHolder } from "../../record/testing/secondWriter.js";
 import { makeTestRepository, repositoryAt } from "../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { holdRecord } from "../lanes/controlRecords.js";
@@ -641,9 +642,16 @@ test("a board that was restored beside the damaged one shows its accepted work, 
   const boardFolderPath = path.join(path.dirname(shop.top), "restored");
   await cp(request.boardFolderPath, boardFolderPath, { recursive: true });
   await writeFile(eventPath, (await readFile(eventPath, "utf8")).replace("claude", "cloude"));
+  // Some minutes later, the damaged board still has the lock of the program that did this.
+  const holder = await startHolder(request.boardFolderPath);
+  onTestFinished(() => void holder.kill());
+  vi.setSystemTime(Date.now() + 300_000);
+  onTestFinished(() => void vi.useRealTimers());
 
+  const begun = performance.now();
   const [accepted] = (await readOpsSnapshot(boardFolderPath)).acceptedTasks;
   expect([accepted?.taskId, accepted?.isMerged]).toEqual([TASK, undefined]);
+  expect(performance.now() - begun, "waits for no lock").toBeLessThan(5000);
   expect(await promoteLaneBranch({ ...request, boardFolderPath })).toMatchObject({ merged: true });
   expect(shop.git("show", "HEAD:done.txt")).toBe("done");
 });

@@ -1,10 +1,12 @@
 import { existsSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import path from "node:path";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { addTo } from "../../../common/lib/groups.js";
 import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
+import { isSettled } from "../../platform/fileVersion.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { isStartedBoard } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
@@ -115,9 +117,16 @@ async function recordsOf(boardFolderPath: string): Promise<Records> {
   return (await walkAnchoredEventChain(eventPathOf(boardFolderPath))).chained;
 }
 
-/** None if the other board's record doesn't verify: then it proves nothing against this one. */
+/**
+ * None if the other board's record doesn't verify: then it proves nothing against this one. A board
+ * that a crash has damaged often still has the lock of that time, and a second look would wait for it
+ * each time. Where nobody has written lately, the first look tells the same.
+ */
 async function provenRecordsOf(board: string): Promise<Records> {
-  const walk = await walkWithSecondLook(eventPathOf(board)).catch(() => undefined);
+  const eventPath = eventPathOf(board);
+  const status = await stat(eventPath, { bigint: true }).catch(() => null);
+  const look = status && !isSettled(status) ? walkWithSecondLook : walkAnchoredEventChain;
+  const walk = await look(eventPath).catch(() => undefined);
   return walk?.valid && walk.anchorValid ? walk.chained : [];
 }
 

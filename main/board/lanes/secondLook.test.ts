@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { copyFile } from "node:fs/promises";
 import { expect, it, onTestFinished } from "vitest";
 import { realEffects } from "../../record/effects.js";
@@ -16,7 +17,7 @@ async function makeHalfWrittenBoard() {
   await copyFile(`${head}.before`, head);
   const holder = await startHolder(board);
   onTestFinished(() => void holder.stdin.end());
-  return { board, finish: () => copyFile(`${head}.after`, head) };
+  return { board, holder, finish: () => copyFile(`${head}.after`, head) };
 }
 
 /** Looks with a clock that only runs during pauses. `onPause` receives the time. */
@@ -42,4 +43,11 @@ it("says after some seconds that the head records disagree, although the lock is
   const { waitedMs, ...seen } = await look(board);
   expect(seen).toEqual({ valid: true, anchorValid: false, records: 3 });
   expect(waitedMs).toBeLessThan(8000);
+});
+
+it("doesn't wait for a program that ended while it held the lock", async () => {
+  const { board, holder } = await makeHalfWrittenBoard();
+  holder.kill("SIGKILL");
+  await once(holder, "close");
+  expect(await look(board)).toMatchObject({ anchorValid: false, waitedMs: 0 });
 });

@@ -1,5 +1,6 @@
 import { withEventLogLock } from "../../record/appendLock.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
+import { EventLockWedgedError } from "../../record/errors.js";
 import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
 
 interface Options {
@@ -32,9 +33,11 @@ export async function walkWithSecondLook(
   } catch (error) {
     return await underLock().catch(() => Promise.reject(error));
   }
-  return isWhole(first)
-    ? first
-    : await underLock().catch(() => lookBetweenEntries(eventPath, first, effects));
+  if (isWhole(first)) return first;
+  return await underLock().catch((error: unknown) =>
+    // The program that held the lock has ended, so nobody is writing.
+    error instanceof EventLockWedgedError ? first : lookBetweenEntries(eventPath, first, effects),
+  );
 }
 
 const isWhole = ({ valid, anchorValid }: AnchoredEventChainWalk) => valid && anchorValid;
