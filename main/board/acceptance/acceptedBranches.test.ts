@@ -3,6 +3,7 @@ import { cp } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
+import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
@@ -128,6 +129,24 @@ test("an accepted task without any changes has nothing to merge", async () => {
   await work.accept("It needed no files.");
   await expectStanding(work, "merged");
 });
+
+test.each([
+  ["no files", "merged", {}],
+  ["uncommitted files", "uncommitted", { "new.txt": "new\n" }],
+])(
+  "an accept of an earlier version, which names no commit, of %s is %s",
+  async (_, standing, files) => {
+    const work = await returnedWork();
+    const { copy, request } = work;
+    copy.git("reset", "--quiet", "--hard", "main");
+    copy.write(files);
+    await appendBoardEventLine(request.boardFolderPath, {
+      ...{ id: "accept-override-1", type: "accept_override", taskId: TASK, agent: "claude" },
+      ...{ reason: "It is fine.", gateReason: "not checked", at: new Date().toISOString() },
+    });
+    await expectStanding(work, standing);
+  },
+);
 
 test("accepted work isn't merged because a copy of its board goes on with it", async () => {
   const work = await acceptedWork();

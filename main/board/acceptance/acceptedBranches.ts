@@ -11,6 +11,7 @@ import { workspaceKey } from "../../../common/verify/verifyPass.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { type FoundCommit, mergedCommits } from "../../repository/git/mergedCommits.js";
+import { readContentBeyond } from "../../verify/copyContent.js";
 import type { CopyAtCommit } from "../../verify/copyView.js";
 import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
 import { isContainedWork } from "./containedWork.js";
@@ -119,8 +120,21 @@ async function judged(
   }
   if (!(await isInHis(work))) return { ...task, commit: work?.commit, missing: "lost" };
   // Work that was never committed can't be in any branch. Older records don't say whether it was.
-  const isWhole = task.isCommitted ?? work?.commit !== origin?.commit;
+  const isWhole =
+    task.isCommitted ??
+    (!work || work.commit !== origin?.commit || (await isUnchanged(work.commit, copy, origin)));
   return { ...task, ...(isWhole ? { isMerged: true } : { missing: "uncommitted" }) };
+}
+
+/** Whether a copy holds nothing to commit. It is asked once, because nobody works there any more. */
+async function isUnchanged(
+  commit: string,
+  copy: string,
+  origin: CopyAtCommit["origin"],
+): Promise<boolean> {
+  if (!(await pathPresent(copy))) return true;
+  const ask = async (work: CopyAtCommit) => (await readContentBeyond(work)).length === 0;
+  return await isContainedWork({ folder: copy, commit, origin, onto: commit }, ask);
 }
 
 async function isSquashed(
