@@ -55,6 +55,11 @@ test.each<[string, boolean, object[]]>([
     false,
     [on(checked, "a"), accept, on(failed, "b")],
   ],
+  [
+    "accepted, then checked while git couldn't tell the commit",
+    true,
+    [on(checked, "a"), accept, { ...failed, workspace: "/copies/codex" }],
+  ],
   ["accepted, then checked on a new commit", false, [on(checked, "a"), accept, on(checked, "b")]],
   ["accepted, then checked as it was", true, [on(checked, "a"), accept, on(checked, "a")]],
   [

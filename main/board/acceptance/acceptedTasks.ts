@@ -150,9 +150,12 @@ function seenWork({ workspaceHead, workspaceClean }: BoardEventRecord): SeenWork
   return { commit, ...(typeof workspaceClean === "boolean" && { isCommitted: workspaceClean }) };
 }
 
-/** An accept that names no commit, as in older records, ends in other ways only. */
+/**
+ * An accept that names no commit, as in older records, ends in other ways only. A check that couldn't
+ * tell its commit says nothing about the work, and no merge counts it either.
+ */
 function isOtherWork(accepted: SeenWork, seen: SeenWork): boolean {
-  if (accepted.commit === undefined) return false;
+  if (accepted.commit === undefined || seen.commit === undefined) return false;
   return (
     seen.commit !== accepted.commit || (accepted.isCommitted === true && seen.isCommitted === false)
   );
