@@ -72,6 +72,19 @@ test.each(["", MARK])("lines of all encodings keep their words in any order, aft
   }
 });
 
+test.each([
+  "ログイン画面を直しました。",
+  "します ok",
+  "修复了用户登录的问题",
+  "用户 login",
+  "डेटाबेस में सहेजा गया",
+])("letters whose bytes look like plain text stay: %s", (words) => {
+  const line = `${words}\r\n`;
+  expect(foreignTextOf(utf16(`\ufeff${line}`))).toBe(`\ufeff${line}`);
+  const added = [utf8("# Title\n"), utf16(`state=RETURNED\r\n${line}`), utf8("finished\n")];
+  expect(foreignTextOf(Buffer.concat(added))).toBe(`# Title\nstate=RETURNED\r\n${line}finished\n`);
+});
+
 test("a huge file of zeros and newlines doesn't stop the console", () => {
   const bytes = Buffer.from("a\0\nN".repeat(1_000_000), "latin1");
   const spent = measureProcessorTime();

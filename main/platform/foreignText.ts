@@ -85,11 +85,17 @@ function wholeUtf16Line(line: Line, isExpected: boolean): Stretch | undefined {
   if (end === undefined) return undefined;
   const words = units.slice(start, end - 2);
   if (words === "") return isExpected ? [start, end] : undefined;
+  if (words.split("\n").slice(0, -1).some(isPlainLine)) return undefined;
   const isPlainText = isPlain(words.replaceAll("\0", ""));
-  if (PLAIN_WORDS.test(words) || (isPlainText && PLAIN_WORD.test(words))) return undefined;
+  if (hidesWords(words, FOUR_PAIRS) || (isPlainText && hidesWords(words, TWO_PAIRS))) {
+    return undefined;
+  }
   // Somebody's last line may have no end, so that the next program's line begins behind it.
   const before = words.slice(0, Math.max(words.indexOf("\0") - 1, 0));
-  if (before.length > 2 && !before.includes("\n") && isPlain(before)) return undefined;
+  const isWord = before.length > 2 && !before.includes("\n") && isPlain(before);
+  if (isWord && (hidesWords(before, TWO_PAIRS) || (!isExpected && /[\x80-\xff]/.test(before)))) {
+    return undefined;
+  }
   const isUtf16 =
     words.endsWith("\r\0") ||
     isMostlyLatin(words) ||
@@ -112,8 +118,10 @@ function endOfUtf16Line(units: string, start: number): number | undefined {
 /** In a file that is marked as UTF-16: a line without an end, such as the last one. */
 function openUtf16Line({ units, start, text }: Line): Stretch | undefined {
   if (latinLetters(text) * 2 === text.length) return [start, start + text.length];
-  if (PLAIN_WORDS.test(text)) return undefined;
-  if (!isMostlyLatin(text) && !CONTROLS.test(text.replaceAll("\0", ""))) return undefined;
+  if (isPlainLine(text) || hidesWords(text, FOUR_PAIRS)) return undefined;
+  const isWholeEnd = start + text.length === units.length && text.length % 2 === 0;
+  const isUtf16 = isWholeEnd || isMostlyLatin(text) || CONTROLS.test(text.replaceAll("\0", ""));
+  if (!isUtf16) return undefined;
   let end = units.indexOf("\n\0", start);
   while (end >= 0 && (end - start) % 2 !== 0) end = units.indexOf("\n\0", end + 1);
   return [start, end < 0 ? units.length - ((units.length - start) % 2) : end + 2];
@@ -132,10 +140,29 @@ function addedUtf16Line({ units, end, endsInZero, ...line }: Line): Stretch | un
   return start < newline ? [start, end + 1] : undefined;
 }
 
-/** Longer than anything that letters of two bytes look like by chance. */
-const PLAIN_WORDS = /[\t\r\n -~]{8}/;
-/** Letters of two bytes look like this only rarely, and then the rest of their line doesn't. */
-const PLAIN_WORD = /[!-~]{4}/;
+/**
+ * In Chinese, Japanese and the scripts of India, the two bytes of a letter can both look like plain
+ * text. So such pairs count only if they read like words, or if no usual letter has these two bytes.
+ */
+function hidesWords(units: string, pairs: RegExp): boolean {
+  for (const [, plain = ""] of units.matchAll(pairs)) {
+    if (WORDS.test(plain) || UNUSUAL_LETTER.test(plain)) return true;
+  }
+  return false;
+}
+
+/** Passes over all other pairs, so that it never begins within a letter. */
+const FOUR_PAIRS = /(?:..)*?((?:[\t\r\n -~]{2}){4,32})/gsy;
+const TWO_PAIRS = /(?:..)*?((?:[\t\r\n -~]{2}){2,32})/gsy;
+const WORDS = /^[A-Za-z \r\n]+$/;
+/** From U+2020 to U+4DFF, but for “•”, “…” and Japanese syllables. */
+const UNUSUAL_LETTER = /^(?:..)*?(?:.[!-/1-M]|[^"&] )/s;
+
+/** Not a few Japanese or Indian letters. */
+function isPlainLine(units: string): boolean {
+  return units !== "" && isPlain(units) && !/^(?:[A-~]0|.\t)+$/s.test(units);
+}
+
 const CONTROLS = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f]/;
 
 function isPlain(units: string): boolean {
