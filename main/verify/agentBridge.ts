@@ -152,7 +152,8 @@ async function makeFolderOfCopies(folder: string): Promise<void> {
  * files are compared with the commit when the checks run.
  */
 async function requireTrueExam(repo: string, commit: string): Promise<void> {
-  const list = ["rev-list", "--objects", "--no-walk", commit, "--", ".corvane"];
+  // Without `--sparse`, git leaves out a commit that changed nothing there.
+  const list = ["rev-list", "--objects", "--no-walk", "--sparse", commit, "--", ".corvane"];
   await requireTrueObjects(repo, objectNamesIn(await runGit(repo, list, { encoding: "latin1" })));
 }
 

@@ -97,3 +97,18 @@ test("nor can a folder be replaced that the task didn't change, such as that of 
   const changes = readContentBeyond({ folder: workspace, commit: await shop.head() });
   await expect(changes).rejects.toThrow("stored for tests isn't what was committed");
 });
+
+test("no copy is made with checks that were replaced, whichever commit brought them", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const shop = makeTestRepository(path.join(folder.path, "shop"), {
+    ".corvane/verify.json": `{ "version": 1, "checks": [] }\n`,
+  });
+  const make = () => prepareWorkspace(shop.top, "codex", "TASK-1", { isNew: true });
+  shop.commit({ "later.txt": "later\n" });
+  const checks = storedAt(shop, "HEAD:.corvane/verify.json");
+  checks.replace("blob", "{}\n");
+  await expect(make()).rejects.toThrow("stored for .corvane/verify.json isn't what was committed");
+  checks.restore();
+  expect(await make()).toMatchObject({ created: true });
+});
