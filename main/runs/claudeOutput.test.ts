@@ -165,4 +165,5 @@ test("the last commit in the output decides whether the agent may commit", () =>
   expect(wasCommitRefused(hooked + other)).toBe(true);
   expect(wasCommitRefused(hooked + codex("git commit -m x", "succeeded") + other)).toBe(false);
   expect(wasCommitRefused(codex("git status", "succeeded") + other)).toBeUndefined();
+  expect(wasCommitRefused(codex("git log --oneline | grep commit", "exited 1"))).toBeUndefined();
 });

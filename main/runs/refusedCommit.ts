@@ -7,7 +7,7 @@ import { CALL, REFUSED } from "./claudeOutput.js";
  */
 const SIGN = new RegExp(
   `^(?:(${CALL})|${REFUSED}).{0,300}\\bgit\\b.{0,300}\\bcommit\\b` +
-    "|\\.git/[^'\\n]*\\.lock': (?:Read-only file system|Permission denied|Operation not permitted)" +
+    "|\\.git/[^'\\n]{0,300}\\.lock': (?:Read-only file system|Permission denied|Operation not permitted)" +
     "|^fatal: (?:failed to write commit object|unable to auto-detect email|empty ident name|no (?:name|email) was given)",
   "gm",
 );
@@ -24,7 +24,7 @@ export function wasCommitRefused(output: string): boolean | undefined {
     isRefused: call === undefined,
   }));
   const commits = [...output.matchAll(CODEX_COMMAND)]
-    .filter(([, command = ""]) => /\bgit\b.*\bcommit\b/s.test(command))
+    .filter(([, command = ""]) => /\bgit\b[^|&;]* commit\b/.test(command))
     .map(({ index, 2: result }) => ({ index, isRefused: result !== "succeeded" }));
   return [...signs, ...commits].sort((a, b) => a.index - b.index).at(-1)?.isRefused;
 }

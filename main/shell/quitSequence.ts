@@ -105,6 +105,7 @@ export class QuitSequence {
     const left = new Set<string>();
     // During a merge, more runs may begin.
     while (this.runsLeftBehind(left).length > 0 || this.waitsForMerge()) {
+      this.ending = false;
       if (!(await this.settleRuns(parent, left))) return false;
       this.ending = true;
       if (!(await this.waitForMerges(parent))) return false;

@@ -294,6 +294,8 @@ describe("quitting during a merge", () => {
     finish();
     await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(3));
     expect(told.mock.calls[2]?.[0].message).toBe("1 agent run is still running.");
+    // It brings the question to the front.
+    expect(newStartWaits()).toBe(false);
     expect([desktop.quits, accounted]).toEqual([0, 0]);
   });
 });
