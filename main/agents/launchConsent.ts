@@ -8,12 +8,13 @@ import { writeFileAtomic } from "../platform/wholeFiles.js";
 
 /**
  * Stores which commands the operator approved. The file lies in the user's data folder and never on
- * a board, where agents could edit it, and only the main process chooses its place. Launch commands
- * and run commands share the file, each with its own scope.
+ * a board, where agents could edit it, and only the main process chooses its place. Launch commands,
+ * run commands and the answers about a repository's settings share the file, each with its own
+ * scope.
  */
 
 interface LaunchConsentRecord {
-  /** The scope of the approval. For a launch command, that is the agent's id. */
+  /** The scope of the approval. In files of earlier versions, the agent's id. */
   agentId: string;
   commandPreview: string;
   approvedAt: string;

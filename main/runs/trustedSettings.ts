@@ -1,3 +1,4 @@
+import { normalizeExecName } from "../../common/agents/headlessExec.js";
 import type {
   RepositorySettings,
   RepositorySettingsAnswer,
@@ -19,12 +20,17 @@ const WITHOUT_SETTINGS = supervisorNote(
   "[Claude Code runs without this repository's own settings, tool servers and CLAUDE.md, because you haven't said that you trust them.]",
 );
 
+/** A board can also name it `claude.exe`, or `Claude` where the letter case doesn't matter. */
+function isClaude(program: string | null): boolean {
+  return program !== null && normalizeExecName(program) === "claude";
+}
+
 /** The command, so that Claude Code uses only those settings of the folder that are trusted. */
 export async function withTrustedSettings(
   command: HeadlessCommand,
   folder: string,
 ): Promise<HeadlessCommand> {
-  if (command.cmd !== "claude") return command;
+  if (!isClaude(command.cmd)) return command;
   const { args } = command;
   if (!(await mayUseSettings({ copy: folder }, runConsentStore()))) {
     return { ...command, args: ["--setting-sources", "user", ...args], note: WITHOUT_SETTINGS };
@@ -41,7 +47,7 @@ export async function repositorySettingsToJudge(
 ): Promise<RepositorySettings | null> {
   const { boardFolderPath, agentId } = request;
   const entry = await findAgentRegistryEntry(boardFolderPath, agentId);
-  if (programOfRun(agentId, entry) !== "claude") return null;
+  if (!isClaude(programOfRun(agentId, entry))) return null;
   return await settingsToJudge(request, runConsentStore());
 }
 
