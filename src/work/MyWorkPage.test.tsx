@@ -4,7 +4,9 @@ import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testi
 import { MemoryRouter } from "react-router-dom";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
+import { signalBlock } from "../../common/board/packet/signalBlock.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
+import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
 import { scanQueueFolder } from "../../main/board/queueScan.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
@@ -154,4 +156,23 @@ test("says when the file of an open task disappears, and shows the task again wh
   await rename(away, packetPath("TASK-0001"));
   await act(() => boardClient.getState().refresh());
   await screen.findByRole("dialog", { name: "Story for Title 1" });
+});
+
+test("shows the return of an agent that asks something before that of another one", async () => {
+  const { boardFolderPath, dispatch, filePath, packet } = await makeActBoard("IN_PROGRESS");
+  const returns = [
+    ["codex", "REVIEW_READY", "Sorted."],
+    ["claude", "BLOCKED", "Which way?"],
+  ] as const;
+  for (const [agent, state, verdict] of returns) {
+    const dispatchId = `d-${agent}`;
+    await dispatch(agent, { id: dispatchId });
+    const said = signalBlock({ taskId: TASK, agent, dispatchId, state, verdict });
+    const text = (await packet()).replace(/^State: .*/m, `State: ${state}`);
+    await writeFile(filePath, `${text}\n${said}\n`);
+  }
+  board = boardFolderPath;
+  await openPage([], TASK);
+  await screen.findByText("“Which way?”");
+  await screen.findByLabelText(/^Your answer to Claude/);
 });

@@ -89,6 +89,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const [chosen, setChosen] = useState<{ taskId: string; agentId: string }>();
   const onScreen =
     returns.find(({ agent }) => chosen?.taskId === taskId && agent === chosen.agentId) ??
+    // Nothing else can be done before its question is answered.
+    returns.find(({ asksOperator }) => asksOperator) ??
     returns[0];
   // Without a lane, only the packet tells of the return.
   const isOnlyInPacket = stage === "returned" || (state === "BLOCKED" && returned !== null);
