@@ -1,7 +1,7 @@
 import { mkdtemp, stat } from "node:fs/promises";
 import path from "node:path";
 import type { AgentEntry, LaunchAgentRequest } from "../../common/agents/agents.js";
-import { makeOwnFolder } from "../platform/userFolders.js";
+import { makeClosedFolder } from "../platform/userFolders.js";
 import { assertCopyIsClosed } from "../repository/copiesAccess.js";
 import {
   assertWorkdirOutsideBoard,
@@ -37,7 +37,7 @@ export async function launchFolderFor(
   ) {
     // Without a task, an empty folder will do. In the system's folder for temporary files, another
     // agent could add instructions to it.
-    folder = await mkdtemp(path.join(makeOwnFolder(dataFolder, "tryouts"), "try-"));
+    folder = await mkdtemp(path.join(makeClosedFolder(dataFolder, "tryouts"), "try-"));
   }
   await assertWorkdirOutsideBoard(entry.kind, folder, boardFolderPath);
   return folder;

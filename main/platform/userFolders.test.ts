@@ -1,9 +1,14 @@
-import { writeFile } from "node:fs/promises";
+import { chmod, stat, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { makeProgram } from "../agents/testing/standIn.js";
 import { makeFolder } from "./testing/folders.js";
-import { parseUserDirs, settingsFolder, windowsUserFolder } from "./userFolders.js";
+import {
+  makeClosedFolder,
+  parseUserDirs,
+  settingsFolder,
+  windowsUserFolder,
+} from "./userFolders.js";
 
 test.each([
   ["linux", {}, "/home/ada/.config"],
@@ -48,5 +53,20 @@ test.runIf(process.platform !== "win32")(
     expect(windowsUserFolder("Desktop", reg)).toBe("D:\\Größe");
     expect(windowsUserFolder("Downloads", reg)).toBeUndefined();
     expect(windowsUserFolder("Desktop", "/bin/false")).toBeUndefined();
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "an own folder that was opened to others is closed again, and a link in its place isn't used",
+  async () => {
+    const data = await makeFolder();
+    const views = makeClosedFolder(data, "views");
+    await chmod(views, 0o775);
+    expect(makeClosedFolder(data, "views")).toBe(views);
+    expect((await stat(views)).mode & 0o777).toBe(0o700);
+    await chmod(data, 0o777);
+    await symlink(data, path.join(data, "link"));
+    expect(() => makeClosedFolder(data, "link")).toThrow("Another account can write to");
+    expect((await stat(data)).mode & 0o777).toBe(0o777);
   },
 );

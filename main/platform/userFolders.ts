@@ -1,5 +1,6 @@
 import {
   accessSync,
+  chmodSync,
   constants,
   lstatSync,
   mkdirSync,
@@ -60,6 +61,16 @@ export function makeOwnFolder(dataFolder: string, name: string): string {
   const folder = makeDataFolder(dataFolder, name);
   if (!isOwnFolder(folder)) throw new Error(`Another account can write to ${folder}.`);
   return folder;
+}
+
+/**
+ * The same, where nothing is read that lay there before. So it is enough to close the folder, for
+ * example after the user has opened all of his files to a group.
+ */
+export function makeClosedFolder(dataFolder: string, name: string): string {
+  const folder = makeDataFolder(dataFolder, name);
+  if (!isOwnFolder(folder) && lstatSync(folder).isDirectory()) chmodSync(folder, 0o700);
+  return makeOwnFolder(dataFolder, name);
 }
 
 /**

@@ -3,7 +3,7 @@ import path from "node:path";
 import { PRODUCT_NAME } from "../../common/product.js";
 import { sweepAbandonedFolders } from "../platform/abandonedFiles.js";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
-import { makeOwnFolder, userFolder } from "../platform/userFolders.js";
+import { makeClosedFolder, userFolder } from "../platform/userFolders.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
 import { required } from "../repository/git/answers.js";
@@ -81,7 +81,7 @@ export async function withCommitView<T>(
   copy: CopyAtCommit,
   work: (view: CommitView) => Promise<T>,
 ): Promise<T> {
-  const views = makeOwnFolder(userFolder("data", PRODUCT_NAME), "views");
+  const views = makeClosedFolder(userFolder("data", PRODUCT_NAME), "views");
   if (!isSwept) void sweepAbandonedFolders(views, VIEW_FOLDER);
   isSwept = true;
   const own = await mkdtemp(path.join(views, `${process.pid}-`));
