@@ -7,19 +7,29 @@ import {
 } from "../repository/testing/testRepository.js";
 import { planMerge } from "./laneMerge.js";
 
-test("what a clone without all files lacks for a merge is fetched as the refusal says", async () => {
+/** A repository, and what clones it without the texts of earlier commits. */
+function makeOrigin() {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const origin = makeTestRepository(path.join(folder.path, "origin"), { a: "1\n2\n3\n" });
+  for (const name of ["allowFilter", "allowAnySHA1InWant"]) {
+    origin.git("config", `uploadpack.${name}`, "true");
+  }
+  const cloneInPart = () => {
+    const clone = repositoryAt(path.join(folder.path, "clone"));
+    origin.git("clone", "--quiet", "--filter=blob:none", `file://${origin.top}`, clone.top);
+    return clone;
+  };
+  return { origin, cloneInPart };
+}
+
+test("what a clone without all files lacks for a merge is fetched as the refusal says", async () => {
+  const { origin, cloneInPart } = makeOrigin();
   origin.git("branch", "release");
   origin.commit({ a: "1\n2\n3\n4\n" });
   origin.git("checkout", "--quiet", "release");
   origin.commit({ a: "0\n2\n3\n" });
-  for (const name of ["allowFilter", "allowAnySHA1InWant"]) {
-    origin.git("config", `uploadpack.${name}`, "true");
-  }
-  const clone = repositoryAt(path.join(folder.path, "clone"));
-  origin.git("clone", "--quiet", "--filter=blob:none", `file://${origin.top}`, clone.top);
+  const clone = cloneInPart();
   clone.git("checkout", "--quiet", "main");
   const commit = clone.git("rev-parse", "main");
   clone.git("checkout", "--quiet", "release");
@@ -28,6 +38,19 @@ test("what a clone without all files lacks for a merge is fetched as the refusal
   const [, command = ""] = /“git (.+)”/.exec(message) ?? [];
   clone.git(...command.split(" "));
   expect(await plan()).toMatchObject({ conflicts: [], changes: [{ paths: ["a"] }] });
+});
+
+test("such a clone needs nothing for a merge that others' commits don't touch", async () => {
+  const { origin, cloneInPart } = makeOrigin();
+  const clone = cloneInPart();
+  clone.git("checkout", "--quiet", "-b", "lane");
+  clone.commit({ b: "b" });
+  const commit = clone.git("rev-parse", "HEAD");
+  clone.git("checkout", "--quiet", "main");
+  for (const a of ["1", "2", "3"]) origin.commit({ a });
+  clone.git("pull", "--quiet");
+  const plan = await planMerge({ repository: clone.top, commit }, null);
+  expect(plan).toMatchObject({ obstacle: null, changes: [{ paths: ["b"] }] });
 });
 
 test("a repository that lies where another keeps its copies is the operator's all the same", async () => {

@@ -1,9 +1,11 @@
 import { required } from "../repository/git/answers.js";
 import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
 import { storedObjects } from "../repository/git/objectIds.js";
+import { askGit } from "../repository/git/runner.js";
 import {
   type ObjectNames,
   objectNamesIn,
+  ReplacedObjectsError,
   requireTrueObjects,
 } from "../repository/git/trueObjects.js";
 import { BYTES, type CommitView, gitAt } from "./copyView.js";
@@ -19,7 +21,8 @@ interface MergedCommits {
  * Everything that a merge reads, and what stands beside each other in a comparison of its two sides.
  * Whoever uses them has to make sure that none was replaced: an agent could otherwise let the
  * operator see, and the checks judge, another text than the merge brings. Larger ones than `atMost`
- * bytes are left out.
+ * bytes are left out. Of the operator's side only the commits and the last state matter, since his
+ * branch can be far ahead.
  */
 export async function objectsOfMerge(
   view: CommitView,
@@ -28,17 +31,30 @@ export async function objectsOfMerge(
 ): Promise<ObjectNames> {
   const { commit, top } = view;
   const base = shared ?? onto;
-  const brings = ["rev-list", "--objects", commit, ...(shared ? [onto] : []), `^${base}`];
-  const [brought, compared] = await Promise.all([
-    gitAt(view, top)(brings, BYTES),
+  const isPart = await isClonedInPart(view);
+  const list = (...what: string[]) => gitAt(view, top)(["rev-list", ...what, `^${base}`], BYTES);
+  const found = await Promise.all([
+    list("--objects", ...(isPart ? ["--missing=allow-any"] : []), commit).then(objectNamesIn),
+    list(onto).then(objectNamesIn),
+    differingObjects(view, base, onto),
     differingObjects(view, base, commit),
   ]);
-  const names = new Map([...objectNamesIn(brought), ...compared]);
+  const names = new Map(found.flatMap((objects) => [...objects]));
   const revisions = [...names.keys(), base, `${base}^{tree}`];
   const stored = required(await storedObjects(top, revisions, view.optionsAt(top)));
-  // A repository that was cloned in part lacks some, which git then can't read either.
-  const found = stored.flatMap((each) => (each && each.size <= atMost ? [each] : []));
-  return new Map(found.map(({ id }) => [id, names.get(id) ?? ""]));
+  const away = revisions.filter((_, at) => stored[at] === null);
+  // What an agent took away for this moment could be there again for the merge, with another text.
+  if (away.length > 0 && !isPart) {
+    throw new ReplacedObjectsError(away.map((id) => [id, names.get(id) ?? ""]));
+  }
+  const present = stored.flatMap((each) => (each && each.size <= atMost ? [each] : []));
+  return new Map(present.map(({ id }) => [id, names.get(id) ?? ""]));
+}
+
+/** Such a repository lacks earlier texts, and git fetches them when it needs them. */
+async function isClonedInPart({ repository, top }: CommitView): Promise<boolean> {
+  const settings = ["config", "--get-regexp", "\\.(promisor|partialclone)$"];
+  return (await askGit(repository ?? top, settings)).ok;
 }
 
 /**

@@ -1,7 +1,7 @@
-import { renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { deflateSync } from "node:zlib";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -24,6 +24,7 @@ function storedAt({ top, git }: TestRepository, revision: string) {
   const file = path.join(top, ".git/objects", id.slice(0, 2), id.slice(2));
   return {
     id,
+    file,
     replace(type: string, content: string | Buffer): void {
       const bytes = Buffer.from(content);
       renameSync(file, `${file}.kept`);
@@ -65,6 +66,21 @@ test("a text that was replaced after its checks isn't merged", async () => {
   // What was merged lies where no agent can write.
   list.replace("blob", "worse\n");
   expect(shop.git("show", "HEAD:part/list.txt")).toBe("sorted");
+});
+
+test("nor is one that is away whenever Ostrand looks for it", async () => {
+  const { request, shop, merge, folder } = await returnedWork();
+  await verifyReturnedPacket(request);
+  const list = storedAt(shop, `cv/claude/${TASK}:part/list.txt`);
+  list.replace("blob", "worse\n");
+  const lookedFor = `case "$*" in *--batch-check*) mv "${list.file}" "${list.file}.away" 2>/dev/null;; esac`;
+  const afterwards = `[ ! -e "${list.file}.away" ] || mv "${list.file}.away" "${list.file}"`;
+  const script = `#!/bin/sh\n${lookedFor}\nPATH="\${PATH#*:}" git "$@"\nend=$?\n${afterwards}\nexit $end\n`;
+  mkdirSync(path.join(folder, "bin"));
+  writeFileSync(path.join(folder, "bin/git"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${path.join(folder, "bin")}:${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await expect(merge()).rejects.toThrow("part/list.txt");
 });
 
 test("checks don't count for a commit that only seemed to hold the copy's files", async () => {
