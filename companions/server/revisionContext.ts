@@ -14,11 +14,15 @@ export async function revisionContext(connection: Connection, dispatchId: string
   const { latestLaneReturns, openLaneVerifies, recentVerifies } = await readOpsSnapshot(
     connection.board,
   );
-  const { taskId, agent, copy = "" } = await requiredDispatch(connection, dispatchId);
+  const dispatch = await requiredDispatch(connection, dispatchId);
+  const { taskId, agent, copy = "", chainPosition, record } = dispatch;
   const { records } = await readBoard(connection);
-  const request = records.findLast(
-    (record) => record.type === "request_changes" && record.taskId === taskId,
-  );
+  // A request from before counts only if the dispatch passed it on. Any other came with a board that
+  // somebody else wrote, or is settled.
+  const since = record.revisionReason === undefined ? chainPosition : 0;
+  const request = records
+    .slice(since)
+    .findLast((each) => each.type === "request_changes" && each.taskId === taskId);
   const lastReturn = latestLaneReturns.find(
     (entry) => entry.taskId === taskId && entry.agent === safeAgentSlug(agent),
   );

@@ -109,7 +109,8 @@ test("an agent that names the wrong dispatch is told the right one", async () =>
 });
 
 test("an agent learns why its task was sent back, and can ask for a hold", async () => {
-  const { board, call, dispatch_id, request, dispatch, folder } = await startWork(["false"]);
+  const work = await startWork(["false"]);
+  const { board, call, dispatch_id, request, dispatch, records, folder } = work;
   await call("corvane_submit_return", { dispatch_id, verdict: "It is mended." });
   await verifyReturnedPacket(request);
   const act = { ...request, agentId: "claude", verdict: "Again" };
@@ -133,6 +134,10 @@ test("an agent learns why its task was sent back, and can ask for a hold", async
   await expect(dispatch()).rejects.toThrow("HELD");
   await appendPacketEvent({ ...act, action: "operator_release", operatorReason: "It can't." });
   await dispatch();
+  // The request may have come with a board, and then no dispatch passes it on.
+  const next = (await records()).findLast(({ type }) => type === "dispatch")?.id;
+  const context = await call("corvane_get_revision_context", { dispatch_id: next });
+  expect(context.text).toContain("No changes were requested");
 });
 
 test("an agent proposes a task and says what is true of the project", async () => {
@@ -172,5 +177,6 @@ test("an agent proposes a task and says what is true of the project", async () =
     chain: { verified: true, length: 2 },
     recordVsChain: "matches",
   });
-  expect((await call("corvane_get_project_truth")).text).toContain("No cloud");
+  const { text } = await call("corvane_get_project_truth");
+  expect(text).toMatch(/^What follows was written by agents.*No cloud/s);
 });
