@@ -34,7 +34,7 @@ import type {
   SaveAgentProfileRequest,
   SetAgentDeclarationRequest,
 } from "./agents/agents.js";
-import type { ProvisionReport, ProvisionRequest } from "./agents/connectStatus.js";
+import type { ConnectedFiles, ProvisionReport, ProvisionRequest } from "./agents/connectStatus.js";
 import type {
   RepositorySettings,
   RepositorySettingsAnswer,
@@ -304,6 +304,7 @@ export const REQUESTS = {
     "board:probeAgentAuth",
     call<(workFolderPath?: string, agentId?: string) => AgentAuthState[]>,
   ],
+  connectedFiles: ["agents:connectedFiles", call<() => ConnectedFiles>],
   provisionAgents: ["agents:provision", call<(input?: ProvisionRequest | null) => ProvisionReport>],
   launchAgent: ["board:launchAgent", call<(input: LaunchAgentRequest) => LaunchAgentResult>],
   approveLaunchCommand: [

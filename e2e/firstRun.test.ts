@@ -111,12 +111,16 @@ test("asks for a folder, with the reason, if none can be created", async () => {
 
 test("names the line for which Claude Code ignores its settings, and connects once it is gone", async () => {
   await machine.installProgram("claude", "exit 0");
-  const settings = join(machine.home, ".claude", "settings.json");
-  await mkdir(join(settings, ".."));
+  const folder = join(machine.home, "claude");
+  machine.environment.CLAUDE_CONFIG_DIR = folder;
+  const settings = join(folder, "settings.json");
+  await mkdir(folder);
   await writeFile(settings, '{\n  // Mine\n  "model": "opus"\n}\n');
   const app = await machine.running();
+  await app.page.getByText("~/claude/settings.json").waitFor();
   await press(app, /^Connect/);
   await app.page.getByText(`${settings}: not valid JSON in line 2`).first().waitFor();
+  await app.page.getByText("Mend the file, then press Connect my agents.").waitFor();
   await app.page.getByText(/ignores its whole settings file/).waitFor();
   await writeFile(settings, '{\n  "model": "opus"\n}\n');
   await press(app, "Connect my agents");

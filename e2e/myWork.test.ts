@@ -20,6 +20,7 @@ import {
   openListWorkshop,
   openTask,
   openTaskForm,
+  printReturn,
 } from "./workshop.js";
 
 let machine: Machine;
@@ -332,6 +333,25 @@ test("continues blocked and parked tasks from their drawer", async () => {
   await pressNext(page, "Accept");
   await row.getByText("to merge").waitFor();
   await pressNext(page, "Land this lane…");
+});
+
+test("accepts a report that its agent left in the copy, without another run", async () => {
+  const returns = "state=REVIEW_READY\\nreport=audit.md";
+  await machine.installProgram(
+    "codex",
+    `echo "The README is wrong." > audit.md; ${printReturn.replace("state=RETURNED", returns)}`,
+  );
+  const { page, row, drawer, press } = await runInDrawer();
+  await drawer.getByText("The README is wrong.").waitFor();
+  await drawer.getByText("Only its report, audit.md, isn't committed").waitFor();
+  await pressNext(page, "Accept");
+  await page.keyboard.type("That was the task.");
+  await press("Accept with recorded override");
+  await drawer.getByText(/^Nothing to merge — only its report/).waitFor();
+  await drawer.getByText("The README is wrong.").waitFor();
+  await page.getByText("Nothing needs you. 1 accepted with an override.").waitFor();
+  expect(await drawer.getByRole("button", { name: "Request changes" }).count()).toBe(0);
+  await row.waitFor();
 });
 
 test("runs an agent again from the drawer while another one's return waits there", async () => {

@@ -36,6 +36,14 @@ export interface ProvisionReport {
   connectorProblem?: ConnectorProblem;
 }
 
+/** Files that Connect changes besides each tool's own list of servers, with `~` for the home folder. */
+export interface ConnectedFiles {
+  /** Gets the hooks of Claude Code. */
+  claude: string;
+  /** Gets the marked block for Codex. */
+  codex: string;
+}
+
 export interface ProvisionRequest {
   /** Tool ids; when absent, every tool. */
   targets?: string[];

@@ -199,6 +199,8 @@ export interface AcceptedTask {
   commit?: string;
   /** Whether that commit held all of the work, if it is known. */
   isCommitted?: boolean;
+  /** All that wasn't committed is the agent's report, which the operator left out of his branch. */
+  leavesReport?: true;
   /**
    * The only evidence is a passing check from before acceptances were recorded. It confirms a
    * packet that says accepted, and proves nothing otherwise.

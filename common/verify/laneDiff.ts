@@ -51,6 +51,8 @@ export interface LaneDiff {
    */
   patchSha256: string | null;
   uncommitted: boolean;
+  /** The file that isn't committed, if it is the only one. */
+  onlyUncommitted?: string;
   /**
    * Submodules at a commit that exists only in the copy. Empty if there are other uncommitted
    * changes, since those come first.

@@ -43,6 +43,7 @@ export async function computeLaneDiff(
     const { before, after, into, onto, conflicts, differing, movedFrom } = merge;
     const content = await compareWithHead(view);
     const { beyond } = content;
+    const [only, another] = beyond;
     const diffs = [["--ignore-submodules=none", before, after]];
     if (beyond.some(({ code }) => code !== "??")) diffs.push([...UNCOMMITTED, "HEAD"]);
     const stats: string[] = [];
@@ -80,6 +81,7 @@ export async function computeLaneDiff(
       truncated: shown.isCut || !isWhole,
       patchSha256: isWhole ? shown.sha256 : null,
       uncommitted: beyond.length > 0,
+      ...(only && !another && { onlyUncommitted: normalizeName(only.name) }),
       toLeaveOut: beyond.length > 0 ? await foldersToLeaveOut(view, content) : [],
       unpushed: beyond.every(isUnpushed) ? beyond.map(({ name }) => normalizeName(name)) : [],
     };

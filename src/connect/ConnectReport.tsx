@@ -1,6 +1,7 @@
 import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import { Chip } from "../components/ui/Chip.js";
 import { Measured } from "../components/ui/Measured.js";
+import { CONNECT_AGENTS } from "./antivirusAdvice.js";
 import { GuardProofPanel } from "./GuardProofPanel.js";
 import {
   provisionProblems,
@@ -34,6 +35,7 @@ export function ConnectReport({ report, onReplaced }: Props) {
       {provisionProblems(report).map(({ agent, label, why }) => (
         <p key={agent}>
           {label}: <Measured>{why}</Measured>
+          {why.includes("not valid JSON") && `. Mend the file, then press ${CONNECT_AGENTS}.`}
         </p>
       ))}
       <ReplaceConnectionPanel report={report} onReplaced={onReplaced} />

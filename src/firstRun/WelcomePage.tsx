@@ -1,3 +1,4 @@
+import type { ConnectedFiles } from "../../common/agents/connectStatus.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { WINDOW_TITLE } from "../../common/product.js";
 import { type AgentLook, useAgentLook } from "../agents/useAgentLook.js";
@@ -13,6 +14,7 @@ import { ConnectReport } from "../connect/ConnectReport.js";
 import { canConnectAgain } from "../connect/provisionView.js";
 import { getTavrinBridge, hasHostedService } from "../lib/bridge.js";
 import { useFocusOnArrival } from "../lib/useFocusOnArrival.js";
+import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { LOST_BOARD_TEXT, useLostBoard } from "./useLostBoard.js";
 import { useWelcome, type Welcome } from "./useWelcome.js";
 import {
@@ -83,7 +85,17 @@ interface BeatProps {
   rows: readonly WelcomeAgentRow[];
 }
 
+/** Where the tools keep their settings unless a variable names another folder. */
+const USUAL_FILES: ConnectedFiles = {
+  claude: "~/.claude/settings.json",
+  codex: "~/.codex/AGENTS.md",
+};
+
 function ConnectBeat({ welcome, look, rows }: BeatProps) {
+  const { value } = useKeyedBridgeRead("connected files", async () =>
+    getTavrinBridge()?.connectedFiles(),
+  );
+  const files = value ?? USUAL_FILES;
   const caveat = rows.find(({ statusCaveat }) => statusCaveat)?.statusCaveat;
   return (
     <section aria-label="Connect your agents">
@@ -114,8 +126,7 @@ function ConnectBeat({ welcome, look, rows }: BeatProps) {
       <p className="hint">
         Connecting writes Ostrand's MCP entry into each agent's own config so their returns land on
         the record. For Claude Code it also adds session-start and guard hooks to{" "}
-        <code>~/.claude/settings.json</code>; for Codex, a marked block in{" "}
-        <code>~/.codex/AGENTS.md</code>.
+        <code>{files.claude}</code>; for Codex, a marked block in <code>{files.codex}</code>.
       </p>
       {welcome.folderPath && (
         <p className="hint kept-at">

@@ -10,6 +10,7 @@ import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
+import { leavesReport } from "../lanes/leftReport.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { timeAgo } from "../lib/times.js";
@@ -99,7 +100,10 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   useEffectOnTurn(isNext, () => {
     if (promotion?.kind === "draft" && promotion.problem !== undefined) merge.set(undefined);
   });
-  const isAllMerged = !promotion && diff?.files.length === 0 && diff.undone.length === 0;
+  const isReportLeft = leavesReport(ops, taskId, agentId, diff);
+  // A merge takes only what is committed.
+  const toMerge = diff?.files.filter(({ status }) => !isReportLeft || status !== "??");
+  const isAllMerged = !promotion && toMerge?.length === 0 && diff?.undone.length === 0;
   // He merged it by hand, and the board was read before that.
   useEffectOnTurn(isAllMerged && own?.stage === "accepted", lane.onPromoted);
   const pin = trustedDispatchPin(ops, taskId, agentId);
@@ -107,7 +111,13 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   // Only the packet, which any agent can write, or a missing branch may say that it is merged.
   if (own?.stage === "merged" && !promotion && !diff) return null;
   if (isAllMerged) {
-    return <p className="muted">Nothing to merge — your branch has all of this work.</p>;
+    return (
+      <p className="muted">
+        {isReportLeft
+          ? "Nothing to merge — only its report isn't committed, and it stays out of your branch."
+          : "Nothing to merge — your branch has all of this work."}
+      </p>
+    );
   }
   // The default repository may have changed since the copy was made.
   const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();

@@ -4,11 +4,13 @@ import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
+import { LEFT_REPORT } from "../lanes/leftReport.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
+import { dropSentDraft, readDraft, writeDraft } from "../lib/drafts.js";
 import { acceptedText, acceptLane, notVerified } from "./acts/acceptLane.js";
 import { useLaneAct } from "./acts/laneActs.js";
-import { laneDrafts } from "./acts/laneDrafts.js";
+import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
 import { showLaneReview } from "./GauntletStandDownControl.js";
 import { ReasonForm } from "./ReasonForm.js";
 
@@ -22,6 +24,8 @@ interface Props {
   isNext: boolean;
   /** It has to pass an adversarial review first. */
   isUnderReview: boolean;
+  /** Begins the operator's reason, if the work has to be accepted without passed checks. */
+  reason?: string | undefined;
   disabled?: boolean | undefined;
   onAccepted: (withOverride: boolean) => void;
   /** The record or git knows more than the page does. */
@@ -60,7 +64,16 @@ export function LaneAcceptControl(props: Props) {
 
   const isSubmitting = phase?.kind === "submitting";
   const canAccept = !disabled && boardFolderPath !== null && !isSubmitting;
+  const begun = `${props.reason} `;
   const isVerified = verifyState.kind === "passed";
+  // No check can tell more about it, so that the operator's reason is all that is missing.
+  const isReasonNext = verifyState.kind === "no_exam" || props.reason === LEFT_REPORT;
+  const written = draftPlace(place);
+  const askForReason = () => {
+    const { acceptOverride: form } = laneDrafts;
+    if (props.reason && readDraft(form, written) === "") writeDraft(form, written, begun);
+    act.set({ kind: "draft" });
+  };
   const hasDispatch = verifyState.kind !== "no_target" || verifyState.reason !== "no_dispatch";
   const accept = async (overrideReason?: string) => {
     if (!boardFolderPath) return false;
@@ -80,27 +93,29 @@ export function LaneAcceptControl(props: Props) {
   };
   return (
     <div className="stack" data-testid="lane-accept" data-phase={phase?.kind ?? "idle"}>
-      <div>
-        <Button
-          kind={props.isNext && isVerified && canAccept ? "primary" : "plain"}
-          busy={isSubmitting}
-          disabled={!canAccept}
-          title={
-            isVerified
-              ? "Accept this return — its checks passed against the dispatch pin."
-              : "Accept this return. The record will be checked; unverified work requires a recorded override."
-          }
-          onClick={() => void accept()}
-        >
-          {isSubmitting ? "Accepting…" : "Accept"}
-        </Button>
-      </div>
+      {!(isReasonNext && phase?.kind === "draft") && (
+        <div>
+          <Button
+            kind={props.isNext && (isVerified || isReasonNext) && canAccept ? "primary" : "plain"}
+            busy={isSubmitting}
+            disabled={!canAccept}
+            title={
+              isVerified
+                ? "Accept this return — its checks passed against the dispatch pin."
+                : "Accept this return. The record will be checked; unverified work requires a recorded override."
+            }
+            onClick={() => (isReasonNext ? askForReason() : void accept())}
+          >
+            {isSubmitting ? "Accepting…" : "Accept"}
+          </Button>
+        </div>
+      )}
       {phase?.kind === "refused" && (
         <Banner
           tone="pending"
           role="alert"
           action={
-            <Button small onClick={() => act.set({ kind: "draft" })}>
+            <Button small onClick={askForReason}>
               Accept anyway…
             </Button>
           }
@@ -127,7 +142,10 @@ export function LaneAcceptControl(props: Props) {
           submit="Accept with recorded override"
           disabled={!canAccept}
           onSubmit={accept}
-          onCancel={() => act.set(undefined)}
+          onCancel={() => {
+            dropSentDraft(laneDrafts.acceptOverride, written, begun);
+            act.set(undefined);
+          }}
         />
       )}
       {phase?.kind === "error" && (

@@ -66,7 +66,12 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
     if (changes.phase()?.kind === "sent") changes.set(undefined);
   });
   const canJudge = own !== undefined && isJudgeable(own);
-  const { next, isForAgent } = useNextStep({ ops, boardFolderPath, taskId, lane: own });
+  const { next, isForAgent, acceptReason } = useNextStep({
+    ops,
+    boardFolderPath,
+    taskId,
+    lane: own,
+  });
   const tell = (verdict: ReviewVerdict) => {
     props.onRefresh();
     props.onReviewed?.(verdict);
@@ -86,6 +91,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
           verifyState={state}
           isNext={next === "accept" && !isUnderReview}
           isUnderReview={isUnderReview}
+          reason={acceptReason}
           onRefused={props.onRefresh}
           onAccepted={(withOverride) => tell(withOverride ? "accepted_with_override" : "accepted")}
         />

@@ -31,10 +31,13 @@ export function ReasonForm(props: Props) {
   const [text, setText] = useDraft(props.form, written);
   const reason = text.trim();
   const field = useRef<HTMLTextAreaElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs only once, when the form opens
   useLayoutEffect(() => {
     // The button that opened this form has disappeared. Without this, typing a space could press
     // another button.
     if (document.activeElement === document.body) field.current?.focus();
+    // The operator goes on where the text ends.
+    field.current?.setSelectionRange(text.length, text.length);
   }, []);
   const submit = async () => {
     if (await props.onSubmit(reason)) dropSentDraft(props.form, written, text);

@@ -1,5 +1,6 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { type LaneDiff, pushOf } from "../../common/verify/laneDiff.js";
+import { leavesReport } from "../lanes/leftReport.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { CommitCommands, GitCommands } from "./GitCommands.js";
 
@@ -12,7 +13,7 @@ interface Props {
   agentId: string;
   isCommitRefused: boolean | undefined;
   /** Null until it is known. */
-  diff: Pick<LaneDiff, "unpushed" | "toLeaveOut"> | null;
+  diff: Pick<LaneDiff, "unpushed" | "toLeaveOut" | "workspace" | "onlyUncommitted"> | null;
 }
 
 /** For returned work that isn't committed: the agent can commit it in another round, or the operator. */
@@ -34,6 +35,17 @@ export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, diff 
           commands={[pushOf(pin.branch)]}
           label="Command that pushes the commit"
         />
+      </div>
+    );
+  }
+  if (leavesReport(ops, taskId, agentId, diff)) {
+    return (
+      <div className="stack">
+        <p>
+          Only its report, {diff?.onlyUncommitted}, isn't committed, and it stays out of your
+          branch. If you want it there, commit it and then run the checks:
+        </p>
+        <CommitCommands copy={pin.workspacePath} taskId={taskId} toLeaveOut={diff?.toLeaveOut} />
       </div>
     );
   }

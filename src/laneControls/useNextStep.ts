@@ -1,5 +1,6 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { type LaneStanding, lacksCommit, type StandingAct } from "../../common/board/standing.js";
+import { LEFT_REPORT, leavesReport } from "../lanes/leftReport.js";
 import { uncommittedStep } from "../lanes/returnStep.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 
@@ -18,13 +19,23 @@ export function useNextStep({ lane, ...place }: Question): {
   next: StandingAct | undefined;
   /** The agent has to commit something first. */
   isForAgent: boolean;
+  /** Why returned work can be accepted as it is, in the operator's words. */
+  acceptReason?: string;
 } {
   const isReturned = lane?.stage === "returned" && lane.acts.includes("accept");
   const diff = useLaneDiff({ ...place, agentId: isReturned ? lane.agent : null });
+  if (isReturned && leavesReport(place.ops, place.taskId, lane.agent, diff.value)) {
+    return { next: "accept", isForAgent: false, acceptReason: LEFT_REPORT };
+  }
   if (isReturned && diff.value?.uncommitted === true) {
     const isForOperator = lane.isCommitRefused || diff.value.unpushed.length > 0;
     return { next: uncommittedStep(isForOperator), isForAgent: !isForOperator };
   }
   const isForAgent = lane !== undefined && lacksCommit(lane) && !lane.isCommitRefused;
-  return { next: lane?.acts[0], isForAgent };
+  const changesNothing = isReturned && diff.value?.files.length === 0;
+  return {
+    next: lane?.acts[0],
+    isForAgent,
+    ...(changesNothing && { acceptReason: "It changes no files." }),
+  };
 }

@@ -31,7 +31,9 @@ import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperat
 import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
 import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
+import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
+import { leavesReport } from "../lanes/leftReport.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
   isVerifyAttempted,
@@ -46,6 +48,7 @@ import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { openWorkingNotes } from "../task/openWorkingNotes.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
+import { AcceptedReport } from "./review/AgentsReport.js";
 import { ReturnReview } from "./review/ReturnReview.js";
 import { TaskDrawer } from "./TaskDrawer.js";
 import { type StorySentence, taskStorySentences } from "./taskStory.js";
@@ -100,6 +103,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const lane = { ops, boardFolderPath, taskId, agentId };
   const diff = useLaneDiff(onScreen ? lane : { ...lane, agentId: null });
   const isUncommitted = onScreen?.stage === "returned" && diff.value?.uncommitted === true;
+  const isReportLeft = isUncommitted && leavesReport(ops, taskId, onScreen.agent, diff.value);
   const { isCommitRefused = false } = onScreen ?? {};
   const unpushed = (isUncommitted && diff.value?.unpushed) || [];
 
@@ -109,7 +113,9 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       {
         verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
         isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
-        isUncommitted,
+        isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
+        isUncommitted: isUncommitted && !isReportLeft,
+        leavesReport: isReportLeft,
         isUnpushed: unpushed.length > 0,
         isCommitRefused,
         isOffBranch: onScreen && latestVerifyOnPin(ops, taskId, onScreen.agent)?.isOffBranch,
@@ -134,6 +140,9 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         runs: runsByTask(runs ?? []).get(taskId) ?? [],
       })}
       guidance={guidance}
+      report={
+        isAccepted && packet && <AcceptedReport lane={lane} packet={packet} project={project} />
+      }
       watch={packet ? watchOf(returned, project, autoGate, hasCopy) : null}
       review={
         isReviewed &&

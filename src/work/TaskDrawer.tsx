@@ -25,6 +25,8 @@ interface Props {
   /** The return that waits for the operator's verdict. */
   review: ReactNode;
   actions: ReactNode;
+  /** What the agent reported, once its work was accepted. */
+  report?: ReactNode;
   onClose: () => void;
   /** The element in the list that gets the focus when the drawer closes. */
   placeInList: () => HTMLElement | null;
@@ -91,6 +93,7 @@ export function TaskDrawer(props: Props) {
         {props.actions}
       </section>
       <WhereThisStandsCard guidance={props.guidance} />
+      {props.report}
       <Story sentences={props.story} />
     </Drawer>
   );

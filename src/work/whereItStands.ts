@@ -36,6 +36,8 @@ interface LaneDetails {
   verify?: VerifyState | undefined;
   /** The return under review holds changes that aren't committed. */
   isUncommitted?: boolean | undefined;
+  /** The agent's report is all that isn't committed, so the work can be accepted as it is. */
+  leavesReport?: boolean | undefined;
   /** All that is missing is a push, of a submodule's commit. */
   isUnpushed?: boolean | undefined;
   /** Git refused the agent's own commit, so the operator has to make it. */
@@ -44,6 +46,8 @@ interface LaneDetails {
   isOffBranch?: boolean | undefined;
   /** The operator accepted the work under review, and its agent has worked on it since. */
   isAcceptOutdated?: boolean | undefined;
+  /** A merge of the work is on the record. */
+  isLanded?: boolean | undefined;
   /** The operator merged the work without accepting it. */
   isOnlyMerged?: boolean | undefined;
   /** Why the operator put a lane on hold. */
@@ -119,7 +123,7 @@ const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
             facts.verify?.kind === "failed" ? ACCEPTED_AND_FAILED : acceptedGuidance(facts),
             facts,
           ),
-  merged: (facts) => (facts.isOnlyMerged ? ONLY_MERGED : acceptedGuidance(facts)),
+  merged: (facts) => (facts.isOnlyMerged ? ONLY_MERGED : withLanding(facts)),
   lost: () => ACCEPTED_AND_LOST,
   notChosen: acceptedGuidance,
   returned,
@@ -166,6 +170,13 @@ function held(reason: string, facts: StandingFacts): Guidance {
 
 function acceptedGuidance({ acceptedWithOverride }: StandingFacts): Guidance {
   return acceptedWithOverride ? ACCEPTED_WITH_OVERRIDE : ACCEPTED;
+}
+
+function withLanding(facts: StandingFacts): Guidance {
+  const accepted = acceptedGuidance(facts);
+  return facts.isLanded
+    ? { ...accepted, steps: [...accepted.steps, ...ONLY_MERGED.steps] }
+    : accepted;
 }
 
 function withMerge(accepted: Guidance, { hasConflict }: StandingFacts): Guidance {
@@ -300,10 +311,15 @@ const ONLY_MERGED: Guidance = {
 function returned(facts: StandingFacts): Guidance {
   const { verify, isUncommitted, isUnpushed, isCommitRefused = false, standing } = facts;
   const isForOperator = isCommitRefused || isUnpushed === true;
-  const next = isUncommitted ? uncommittedStep(isForOperator) : standing.acts[0];
+  const next = facts.leavesReport
+    ? "accept"
+    : isUncommitted
+      ? uncommittedStep(isForOperator)
+      : standing.acts[0];
   const isPassed = verify?.kind === "passed" && next === "accept";
   const { said, why } = facts.isAcceptOutdated ? ACCEPTED_BEFORE : CLAIMED;
   const hindrance =
+    (facts.leavesReport && " — only its report isn’t committed") ||
     (isUnpushed && UNPUSHED) ||
     (isUncommitted && UNCOMMITTED) ||
     (facts.isOffBranch && verify?.kind === "passed" && OFF_BRANCH);

@@ -1,7 +1,8 @@
 import { renameSync } from "node:fs";
-import { cp } from "node:fs/promises";
+import { appendFile, cp } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
@@ -106,6 +107,21 @@ test("work that was accepted without being committed isn't merged", async () => 
   await expectStanding(work, "uncommitted");
   copy.commit({});
   await expectStanding(work, "changed");
+});
+
+test("a report that was left out of the branch doesn't wait for a merge", async () => {
+  const work = await returnedWork();
+  const { copy, request, records, accept } = work;
+  copy.git("reset", "--quiet", "--hard", "main");
+  copy.write({ "docs/audit.md": "All is well.\n" });
+  const [dispatch] = await records();
+  const report = { verdict: "Audited.", report: "docs/audit.md" };
+  const block = signalBlock({ taskId: TASK, agent: "claude", state: "REVIEW_READY", ...report });
+  await appendFile(String(dispatch?.inboxPath), `\n${block}\n`);
+  await readOpsSnapshot(request.boardFolderPath);
+  await expect(accept()).rejects.toThrow("accept requires verified work");
+  await accept("Only its report isn't committed, and it stays out of my branch.");
+  await expectStanding(work, "merged");
 });
 
 test("passed checks are outdated once the agent has committed again, as the accept says", async () => {

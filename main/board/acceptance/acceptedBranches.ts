@@ -121,6 +121,7 @@ async function judged(
   if (!(await isInHis(work))) return { ...task, commit: work?.commit, missing: "lost" };
   // Work that was never committed can't be in any branch. Older records don't say whether it was.
   const isWhole =
+    task.leavesReport ??
     task.isCommitted ??
     (!work || work.commit !== origin?.commit || (await isUnchanged(work.commit, copy, origin)));
   return { ...task, ...(isWhole ? { isMerged: true } : { missing: "uncommitted" }) };

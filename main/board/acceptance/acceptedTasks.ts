@@ -141,13 +141,18 @@ export function isAcceptEndedBy(
 }
 
 /** The commit of a copy, and whether the copy held anything else. */
-type SeenWork = Pick<AcceptedTask, "commit" | "isCommitted">;
+type SeenWork = Pick<AcceptedTask, "commit" | "isCommitted" | "leavesReport">;
 
 /** What a check or an accept was about. Undefined if the record doesn't say it. */
-function seenWork({ workspaceHead, workspaceClean }: BoardEventRecord): SeenWork | undefined {
+function seenWork(record: BoardEventRecord): SeenWork | undefined {
+  const { workspaceHead, workspaceClean, leavesReport } = record;
   const commit = textOrAbsent(workspaceHead);
   if (commit === undefined) return undefined;
-  return { commit, ...(typeof workspaceClean === "boolean" && { isCommitted: workspaceClean }) };
+  return {
+    commit,
+    ...(typeof workspaceClean === "boolean" && { isCommitted: workspaceClean }),
+    ...(leavesReport === true && { leavesReport }),
+  };
 }
 
 /**

@@ -4,13 +4,16 @@ import {
   OPERATOR_TEXT_MAX,
   OVERRIDE_REASON_MAX,
 } from "../../../common/board/lanes.js";
+import type { LatestLaneReturn } from "../../../common/board/opsSnapshot.js";
 import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import { type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
+import { isOnlyReport } from "../../../common/verify/returnReport.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";
 import { readContentBeyond } from "../../verify/copyContent.js";
+import { normalizeName } from "../../verify/worktreeChanges.js";
 import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
 import { type AcceptGateVerdict, resolveChainAcceptGate } from "../acceptance/acceptGate.js";
 import { copiesOf } from "../dispatch/revisionRepo.js";
@@ -23,12 +26,15 @@ import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { formerAssigneeRefusal } from "../lanes/refusals.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import type { PacketTarget } from "../packets/packetRequest.js";
+import { laneReturnsOf } from "../readModel/laneReturns.js";
 import { type ActOutcome, lineOf, type PacketAct, refusal } from "./packetAct.js";
 
 /** What an accept is about: the commit in the lane's copy, and whether the copy held nothing else. */
 interface AcceptedCommit {
   workspaceHead?: string;
   workspaceClean?: boolean;
+  /** All that it held is the report that the agent's return names. */
+  leavesReport?: true;
 }
 
 /**
@@ -45,16 +51,35 @@ export async function acceptOfWorkNow(
   const walk = isForced
     ? await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined)
     : undefined;
-  const [copy] = copiesOf(walk, taskId, lineOf(request.agentId));
-  const seen = copy === undefined ? {} : await commitIn(copy, boardFolderPath).catch(() => ({}));
+  const agentId = lineOf(request.agentId);
+  const [copy] = copiesOf(walk, taskId, agentId);
+  const { latestLaneReturns } = laneReturnsOf(
+    walk?.chained ?? [],
+    [],
+    [laneControlId(taskId, agentId)],
+  );
+  const seen =
+    copy === undefined
+      ? {}
+      : await commitIn(copy, boardFolderPath, latestLaneReturns[0]).catch(() => ({}));
   return (act) => acceptReturn(act, seen);
 }
 
-async function commitIn(copy: string, boardFolderPath: string): Promise<AcceptedCommit> {
+async function commitIn(
+  copy: string,
+  boardFolderPath: string,
+  returned: LatestLaneReturn | undefined,
+): Promise<AcceptedCommit> {
   if ((await otherHolderOf(copy, boardFolderPath)) !== null) return {};
   const workspaceHead = required(await headCommit(copy));
   const beyond = await readContentBeyond({ folder: copy, commit: workspaceHead }).catch(() => null);
-  return { workspaceHead, ...(beyond && { workspaceClean: beyond.length === 0 }) };
+  if (!beyond) return { workspaceHead };
+  const names = beyond.map(({ name }) => normalizeName(name));
+  return {
+    workspaceHead,
+    workspaceClean: beyond.length === 0,
+    ...(isOnlyReport(returned, copy, names) && { leavesReport: true }),
+  };
 }
 
 /**

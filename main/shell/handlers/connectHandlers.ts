@@ -1,17 +1,19 @@
 import { appendFile } from "node:fs/promises";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import {
   nextNeedingReplace,
   provisionFailure,
   provisionRefusal,
 } from "../../../common/agents/connectStatus.js";
 import { nodeHookProbe, provisionAgents } from "../../agents/connectRunner.js";
+import { settingsFolderOf } from "../../agents/settingsFolders.js";
 import { checkGuardInstall } from "../../guard/guardDryRun.js";
 import { createGuardDryRunner } from "../../guard/guardDryRunner.js";
 import { guardProgramPolicy } from "../../guard/guardPrograms.js";
 import { readGuardRuleSettings, saveGuardRuleSettings } from "../../guard/guardRuleSettings.js";
 import { claudeSettingsPath, readGuardSetup } from "../../guard/guardSetup.js";
 import { createGuardStatusReader } from "../../guard/guardStatusReader.js";
+import { isPathInside } from "../../platform/paths.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
@@ -51,7 +53,15 @@ export function connectHandlers(shell: ConnectState) {
     log: (line) => console.info(line),
   });
 
+  const home = facts.folder("home");
+  const shortened = (file: string) =>
+    isPathInside(file, home) ? join("~", relative(home, file)) : file;
+
   return {
+    "agents:connectedFiles": () => ({
+      claude: shortened(claudeSettingsPath(home)),
+      codex: shortened(join(settingsFolderOf("codex", home), "AGENTS.md")),
+    }),
     async "agents:provision"(_request, { targets, force }) {
       const request = { targets, force: force === true };
       const refusal = provisionRefusal(request, shell.provisionNeedingReplace);

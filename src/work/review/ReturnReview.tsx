@@ -1,13 +1,9 @@
 import { profileForAgent } from "../../../common/agents/agentVendors.js";
 import { repositoryBesideCopy } from "../../../common/repository/copyPlaces.js";
-import { nameOnBoard } from "../../agents/agentNames.js";
-import { newestAgentReturn } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { taskObjectiveLine } from "../../board/taskObjective.js";
 import { Block } from "../../components/ui/Block.js";
 import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
-import { Chip } from "../../components/ui/Chip.js";
-import { Disclosure } from "../../components/ui/Disclosure.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { Quote } from "../../components/ui/Quote.js";
@@ -16,27 +12,26 @@ import { signalChangedFiles } from "../../drift/changedFiles.js";
 import { conflictsForTask } from "../../drift/fileConflicts.js";
 import { useFileConflicts } from "../../drift/fileConflictsContext.js";
 import { ReviewDecisions } from "../../drift/ReviewDecisions.js";
-import { refereeLabelTexts, runChecksBelow, signalReportQuote } from "../../drift/reviewTexts.js";
+import { refereeLabelTexts, runChecksBelow } from "../../drift/reviewTexts.js";
 import { type ScopeVerdict, scopeVerdictOfSignal } from "../../drift/scopeVerdict.js";
 import { useReviewDecisions } from "../../drift/useReviewDecisions.js";
 import { useLaneActsOfTask } from "../../laneControls/acts/laneActs.js";
 import { ChecksSetup } from "../../laneControls/ChecksSetup.js";
 import { MergeNotes, readableFile, ShowChanges } from "../../laneControls/LaneChanges.js";
-import { latestLaneReturn, normalizePathKey } from "../../lanes/laneRecords.js";
+import { normalizePathKey } from "../../lanes/laneRecords.js";
 import type { LaneDiffRead, ReturnedLane } from "../../lanes/useLaneDiff.js";
 import { laneVerifyRecord, type VerifyState } from "../../lanes/verifyState.js";
-import { timeAgo } from "../../lib/times.js";
 import { useNow } from "../../lib/useNow.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useAutoRefereeGate } from "../ConflictChecks.js";
 import { ConflictPairs } from "../ConflictPairs.js";
+import { AgentsReport, useAgentsReport } from "./AgentsReport.js";
 import { checkStateSentence, wantsChecks } from "./checkStateSentence.js";
 import { laneDiffSummary } from "./laneDiffSummary.js";
 import { ReviewGuardBlock } from "./ReviewGuardBlock.js";
 import { type ReceiptLine, reviewCheckedReceipt } from "./reviewReceipt.js";
 import { runGuardBlock } from "./runGuardBlock.js";
 import { useGuardLook } from "./useGuardLook.js";
-import { useReturnReport } from "./useReturnReport.js";
 import "./returnReview.css";
 
 interface Props {
@@ -64,13 +59,7 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
       name === "checks" && place.lane === normalizePathKey(copy) && phase.kind === "running",
   );
   const repository = repositoryBesideCopy(copy);
-  const onRecord = ops && agentId ? latestLaneReturn(ops, taskId, agentId) : undefined;
-  const returned = newestAgentReturn(packet, onRecord);
-  const report = useReturnReport({
-    lane,
-    reportPath: returned?.signal.report,
-    sourceRoot: record?.pin?.workspacePath ?? project?.source?.target ?? null,
-  });
+  const { returned, file: report } = useAgentsReport({ lane, packet, project });
   const scope = scopeVerdictOfSignal(returned?.signal ?? null);
   const isRecordRead = ops?.laneControlIntegrity === "verified";
 
@@ -89,36 +78,12 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
   );
 
   const ask = taskObjectiveLine(packet.bodyMarkdown, 600) ?? packet.title.trim();
-  const quote = signalReportQuote(returned?.signal ?? null);
   return (
     <section aria-label="Return review" className="return-review">
       <Block heading="The ask" title="your request — the task record (packet:objective)">
         {ask ? <Quote>“{ask}”</Quote> : <p>The task record carries no objective text.</p>}
       </Block>
-      <Block
-        heading="The agent’s report"
-        title="the agent's own words, quoted from its return signal (chain:signal) — never paraphrased, and not verified by being here"
-      >
-        {quote ? (
-          <>
-            <Chip tone="claim">agent’s own words · unverified</Chip>
-            <AgentsWords text={quote.quote} />
-            <p className="hint">
-              {[
-                quote.agent && nameOnBoard(quote.agent, ops?.agents),
-                quote.state?.replaceAll("_", " ").toLowerCase(),
-                quote.at && timeAgo(quote.at, now),
-                REPORT_FILE_NOTES[report.status],
-                returned?.isFromRecord && "this return lists no files",
-              ]
-                .filter(Boolean)
-                .join(" · ")}
-            </p>
-          </>
-        ) : (
-          <p>No return has landed on the record yet.</p>
-        )}
-      </Block>
+      <AgentsReport returned={returned} file={report} ops={ops} />
       <Block
         heading="What changed"
         title="measured — git diff of the isolated copy the run used (machine:diff)"
@@ -186,30 +151,6 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
     </section>
   );
 }
-
-/**
- * Only the beginning of a long report is shown, so that the changes and checks below it stay in
- * reach.
- */
-const SHOWN_WORDS = 1200;
-
-function AgentsWords({ text }: { text: string }) {
-  if (text.length <= SHOWN_WORDS) return <Quote claim>“{text}”</Quote>;
-  return (
-    <>
-      <Quote claim>“{text.slice(0, SHOWN_WORDS).trimEnd()}…”</Quote>
-      <Disclosure summary="All of the agent’s words">
-        <Quote claim>“{text}”</Quote>
-      </Disclosure>
-    </>
-  );
-}
-
-const REPORT_FILE_NOTES = {
-  read: "report file read",
-  unreadable: "report file could not be read",
-  none: "",
-} as const;
 
 const LISTED_FILES = 8;
 

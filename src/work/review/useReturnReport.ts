@@ -1,3 +1,4 @@
+import { reportNamedBy } from "../../../common/verify/returnReport.js";
 import { type ReturnedLane, returnIdOf } from "../../lanes/useLaneDiff.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
@@ -11,7 +12,7 @@ interface ReturnReport {
 interface Question {
   lane: ReturnedLane;
   /** The path that the return names. */
-  reportPath: string | null | undefined;
+  reportPath: string | null;
   /** The folder where the agent worked. Its report is usually there rather than on the board. */
   sourceRoot: string | null;
 }
@@ -22,7 +23,7 @@ interface Question {
  */
 export function useReturnReport({ lane, reportPath, sourceRoot }: Question): ReturnReport {
   const { boardFolderPath, taskId } = lane;
-  const path = reportPath?.trim() || null;
+  const path = reportNamedBy({ report: reportPath }) ?? null;
   const bridge = getTavrinBridge();
   const key =
     path && boardFolderPath && bridge

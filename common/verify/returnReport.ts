@@ -1,0 +1,19 @@
+/** The report that a return names. Agents write "none" if there is none. */
+export function reportNamedBy({ report }: { report?: string | null }): string | undefined {
+  const name = report?.trim() ?? "";
+  return name === "" || name.toLowerCase() === "none" ? undefined : name;
+}
+
+/** Whether the report is all that the copy holds beyond its commit. `uncommitted` names files in it. */
+export function isOnlyReport(
+  returned: { report?: string | null } | undefined,
+  copy: string,
+  uncommitted: readonly string[],
+): boolean {
+  const report = returned && reportNamedBy(returned);
+  if (report === undefined || uncommitted.length !== 1) return false;
+  const written = report.replaceAll("\\", "/");
+  const folder = `${copy.replaceAll("\\", "/")}/`;
+  const name = written.startsWith(folder) ? written.slice(folder.length) : written;
+  return name.replace(/^(?:\.\/)+/, "") === uncommitted[0];
+}
