@@ -1,5 +1,4 @@
 /** The texts and questions for actions that a boundary rule covers. */
-import { createStore, useStore } from "zustand";
 import {
   ACTION_LABELS,
   type ActionKind,
@@ -78,18 +77,13 @@ const questions = createQuestions<BoundaryConfirmRequest, boolean>();
 
 export const registerBoundaryConfirmHost = questions.register;
 
-/** The kinds of action that wait for the operator's answer. */
-const awaited = createStore<readonly ActionKind[]>()(() => []);
-
 /** Whether the operator is being asked about such an action, so that it hasn't begun yet. */
 export function useIsAskedFirst(...kinds: readonly ActionKind[]): boolean {
-  return useStore(awaited, (asked) => asked.some((kind) => kinds.includes(kind)));
+  return questions.useAsked().some(({ kind }) => kinds.includes(kind));
 }
 
 /** If nobody can be asked, the action isn't approved. */
 export async function askBoundaryConfirm(request: BoundaryConfirmRequest): Promise<boolean> {
-  const { kind } = request;
-  awaited.setState((asked) => [...asked, kind], true);
   try {
     const answer = await questions.ask(request);
     if (answer !== undefined) return answer;
@@ -97,8 +91,6 @@ export async function askBoundaryConfirm(request: BoundaryConfirmRequest): Promi
   } catch (error) {
     const message = errorMessageOf(error);
     console.warn(`[boundary] confirm host threw — holding the dispatch: ${message}`);
-  } finally {
-    awaited.setState((asked) => asked.toSpliced(asked.indexOf(kind), 1), true);
   }
   return false;
 }

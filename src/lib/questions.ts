@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { createStore, useStore } from "zustand";
 
 type Host<Request, Answer> = (request: Request) => Promise<Answer>;
 
@@ -8,8 +9,18 @@ type Host<Request, Answer> = (request: Request) => Promise<Answer>;
  */
 export function createQuestions<Request, Answer>() {
   let current: Host<Request, Answer> | undefined;
+  const asked = createStore<readonly Request[]>()(() => []);
   return {
-    ask: (request: Request): Promise<Answer> | undefined => current?.(request),
+    ask(request: Request): Promise<Answer> | undefined {
+      const answer = current?.(request);
+      if (!answer) return undefined;
+      asked.setState((others) => [...others, request], true);
+      return answer.finally(() =>
+        asked.setState((all) => all.filter((each) => each !== request), true),
+      );
+    },
+    /** What waits for an answer, so that it hasn't begun yet. */
+    useAsked: (): readonly Request[] => useStore(asked),
     register(host: Host<Request, Answer>): () => void {
       current = host;
       return () => {

@@ -1,6 +1,7 @@
 import { lanesWithNext } from "../../../common/board/nextActs.js";
 import { isAcceptedStage } from "../../../common/board/standing.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
+import { settingsQuestions } from "../../agents/settingsQuestion.js";
 import { useBoard } from "../../board/useBoard.js";
 import { useIsAskedFirst } from "../../boundaries/boundaryConfirm.js";
 import { isJudgeable } from "../../laneControls/LaneVerdict.js";
@@ -15,6 +16,7 @@ import { latestTaskOf } from "../../project/tasksOfProject.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
 import { endedCrewRuns } from "../crew/laneRuns.js";
 import { useIsReviewing } from "../hostedReview/runningReview.js";
+import { relaunchQuestions } from "../launch/relaunchQuestion.js";
 import type { MissionFacts } from "./missionStatus.js";
 import { useBoardRead } from "./taskPageStore.js";
 import { useHostedReviewAccess } from "./useHostedReviewAccess.js";
@@ -40,7 +42,9 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
   const nextAct = next ?? standing.acts[0];
   const isSetAside = nextAct === "unpark" || nextAct === "unblock";
   const isLaunching = useProjectWork(project.id, "launch");
-  const isLaunchAsked = useIsAskedFirst("local-dispatch", "supervised-run");
+  const isHeldByRule = useIsAskedFirst("local-dispatch", "supervised-run");
+  const questions = [...relaunchQuestions.useAsked(), ...settingsQuestions.useAsked()];
+  const isLaunchAsked = isHeldByRule || questions.length > 0;
   const isReviewing = useIsReviewing(project);
   const isReviewAsked = useIsAskedFirst("hosted-review");
   const isTaken = isAcceptedStage(standing.stage);
