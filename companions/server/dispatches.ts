@@ -2,6 +2,7 @@ import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import { currentStateFromMarkdown } from "../../common/board/packet/packet.js";
 import { isSettledState, type StateRead } from "../../common/board/packet/states.js";
 import {
+  isAcceptedStage,
   laneOf,
   type Stage,
   type StandingAct,
@@ -60,7 +61,7 @@ interface OpenDispatch {
   waitsForAgent: boolean;
 }
 
-const DONE_STAGES: ReadonlySet<Stage> = new Set<Stage>(["accepted", "merged", "notChosen"]);
+const isDone = (stage: Stage) => isAcceptedStage(stage) || stage === "notChosen";
 
 /** What the operator can do first while it is the agent's turn. */
 const AGENTS_TURN: ReadonlySet<StandingAct | undefined> = new Set<StandingAct>([
@@ -81,7 +82,7 @@ export async function openDispatches(connection: Connection): Promise<OpenDispat
     const task = await standingOf(connection, assignment, now.records);
     const { stage, state, acts } = laneOf(task, agent) ?? task;
     const isParked = state === "DEFERRED";
-    if (DONE_STAGES.has(stage) || (isSettledState(state) && !isParked)) continue;
+    if (isDone(stage) || (isSettledState(state) && !isParked)) continue;
     const title = textOrEmpty(dispatch.record.title);
     open.push({ id: assignmentId, taskId, title, state, waitsForAgent: AGENTS_TURN.has(acts[0]) });
   }

@@ -22,7 +22,12 @@ export async function revisionContext(connection: Connection, dispatchId: string
   const since = record.revisionReason === undefined ? chainPosition : 0;
   const request = records
     .slice(since)
-    .findLast((each) => each.type === "request_changes" && each.taskId === taskId);
+    .findLast(
+      (each) =>
+        each.type === "request_changes" &&
+        each.taskId === taskId &&
+        safeAgentSlug(textOrAbsent(each.agent) ?? agent) === safeAgentSlug(agent),
+    );
   const lastReturn = latestLaneReturns.find(
     (entry) => entry.taskId === taskId && entry.agent === safeAgentSlug(agent),
   );
