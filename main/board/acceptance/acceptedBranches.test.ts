@@ -134,9 +134,10 @@ test("passed checks are outdated once the agent has committed again, as the acce
   copy.commit({ "more.txt": "more\n" });
   expect(await isOutdated()).toBe(true);
   await expect(accept()).rejects.toThrow("re-run the checks");
+  await accept("I have looked at it.");
+  expect(await isOutdated()).toBe(true);
   await verifyReturnedPacket(request);
-  expect(await isOutdated()).toBeUndefined();
-  await accept();
+  expect([await isOutdated(), await standingOf(work)]).toEqual([undefined, "open"]);
 });
 
 test("an accepted task without any changes has nothing to merge", async () => {

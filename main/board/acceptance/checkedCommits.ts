@@ -1,3 +1,4 @@
+import { laneControlId } from "../../../common/board/lanes.js";
 import type {
   AcceptedTask,
   OpenLaneFacts,
@@ -23,24 +24,28 @@ interface CheckedLane {
 /**
  * The checks of open lanes, with what only git knows: whether the agent has committed since they
  * ran, and whether work that lay on another branch was moved to the lane's. An accept depends on
- * both. For accepted work, its commit decides instead.
+ * both. For accepted work, its commit decides instead: the operator can accept one that no check saw.
  */
 export async function withNewCommits(
   { openLaneDispatches, openLaneVerifies }: OpenLanes,
   accepted: readonly AcceptedTask[],
 ): Promise<RecentVerify[]> {
-  const isAccepted = new Set(accepted.flatMap((task) => (task.byChecks ? [] : task.taskId)));
-  const branches = new Map(
-    openLaneDispatches.flatMap(({ pin }) => {
+  const works = new Map(
+    accepted.flatMap((task) => (task.byChecks ? [] : [[task.taskId, task] as const])),
+  );
+  const places = new Map(
+    openLaneDispatches.flatMap(({ taskId, agentId, agent, pin }) => {
       const copy = textOrAbsent(pin?.sandboxWorkspace);
       const branch = textOrAbsent(pin?.sandboxBranch);
-      return copy && branch ? [[workspaceKey(copy), `refs/heads/${branch}`] as const] : [];
+      if (!copy || !branch) return [];
+      const laneId = laneControlId(taskId, agentId ?? agent);
+      return [[workspaceKey(copy), { laneId, branch: `refs/heads/${branch}` }] as const];
     }),
   );
   const lanes = openLaneVerifies.map(async (verify): Promise<CheckedLane | []> => {
     const { taskId, workspace } = verify;
-    const branch = branches.get(workspaceKey(workspace));
-    if (branch === undefined || isAccepted.has(taskId)) return [];
+    const { branch } = places.get(workspaceKey(workspace)) ?? {};
+    if (branch === undefined || works.has(taskId)) return [];
     // Without the copy, the record alone decides.
     if (!(await pathPresent(workspace))) return [];
     return { verify, branch, repository: await repositoryOfCopy(workspace) };
@@ -55,7 +60,17 @@ export async function withNewCommits(
     }),
   );
   const known = new Map(found.flat());
-  return openLaneVerifies.map((verify) => known.get(verify) ?? verify);
+  return openLaneVerifies.map((verify) => {
+    const work = works.get(verify.taskId);
+    const { laneId } = places.get(workspaceKey(verify.workspace)) ?? {};
+    const isOfWork = work && laneControlId(work.taskId, work.agent ?? "") === laneId;
+    return isOfWork ? comparedWith(verify, work) : (known.get(verify) ?? verify);
+  });
+}
+
+function comparedWith(verify: RecentVerify, { commit, isMerged }: AcceptedTask): RecentVerify {
+  const isOther = commit !== undefined && commit !== verify.workspaceHead;
+  return isOther && !isMerged && !verify.isOffBranch ? { ...verify, hasNewCommits: true } : verify;
 }
 
 /** `tip` is the last commit of the lane's branch, if git could tell. */
