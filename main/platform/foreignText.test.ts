@@ -30,8 +30,8 @@ test.each([
   ],
   [
     "a line behind one without an end",
-    [utf8("Größen"), utf16("state=RETURNED\r\n")],
-    "Größenstate=RETURNED\r\n",
+    [utf8("Größen"), utf16("state=RETURNED — “ok”\r\n")],
+    "Größenstate=RETURNED — “ok”\r\n",
   ],
   [
     "an addition to a file that PowerShell began, and left without an end",

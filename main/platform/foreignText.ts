@@ -92,10 +92,9 @@ function wholeUtf16Line(line: Line, isExpected: boolean): Stretch | undefined {
   }
   // Somebody's last line may have no end, so that the next program's line begins behind it.
   const before = words.slice(0, Math.max(words.indexOf("\0") - 1, 0));
-  const isWord = before.length > 2 && !before.includes("\n") && isPlain(before);
-  if (isWord && (hidesWords(before, TWO_PAIRS) || (!isExpected && /[\x80-\xff]/.test(before)))) {
-    return undefined;
-  }
+  const isWord = before.length > 2 && !before.includes("\n") && isPlainLine(before);
+  const isUsualWord = !isExpected && (before.length >= 8 || /[\x80-\xff]/.test(before));
+  if (isWord && (isUsualWord || hidesWords(before, TWO_PAIRS))) return undefined;
   const isUtf16 =
     words.endsWith("\r\0") ||
     isMostlyLatin(words) ||
@@ -131,11 +130,14 @@ function openUtf16Line({ units, start, text }: Line): Stretch | undefined {
 function addedUtf16Line({ units, end, endsInZero, ...line }: Line): Stretch | undefined {
   if (!endsInZero) return undefined;
   const newline = end - 1;
+  const first = Math.max(units.indexOf("\0", line.start) - 1, line.start);
+  const letters = units.slice(first, newline);
+  if (isMostlyLatin(letters) && !hidesWords(letters, TWO_PAIRS)) return [first, end + 1];
+  // The line before holds zeros too, such as the list of `git diff -z`, and one of them ends it.
   let start = newline;
   while (start - 2 >= line.start && units[start - 1] === "\0" && units[start - 2] !== "\0") {
     start -= 2;
   }
-  // The first of these zeros ends a list such as that of `git diff -z`.
   if (units.slice(line.start, start).includes("\0")) start += 2;
   return start < newline ? [start, end + 1] : undefined;
 }
