@@ -20,7 +20,7 @@ import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
 import { boardClient } from "../board/useBoard.js";
-import { getTavrinBridge } from "../lib/bridge.js";
+import { BOARD_FOLDER_STORAGE_KEY, getTavrinBridge } from "../lib/bridge.js";
 import { saveDefaultRepoPath } from "../lib/workSettings.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { flushCanonSidecarSave, scheduleCanonSidecarSave } from "../task/canon/canonMirror.js";
@@ -30,6 +30,7 @@ import { notesOfBoard, startBoardNotes } from "./boardNotes.js";
 import { dispatchTask } from "./dispatchTask.js";
 import { wordsToSend } from "./launchWords.js";
 import { mayStart } from "./mayStart.js";
+import { findFormerBoard } from "./receivedOrders.js";
 import { answerReceivedWords, receivedWords } from "./receivedWords.js";
 import { startBridge } from "./testing/startBridge.js";
 
@@ -440,6 +441,20 @@ test("what the operator recorded is his also if the board couldn't be read just 
   expect(boardClient.getState().opsSnapshot).toBeNull();
   await boardClient.getState().refresh();
   boardClient.getState().disconnect();
+  await boardClient.getState().scan(boardFolderPath);
+  await notesOfBoard(boardFolderPath);
+  expect(taskWords()).toEqual([none, none]);
+});
+
+test("what the operator recorded in an earlier version is his also without working notes", async () => {
+  const { boardFolderPath, dispatch } = await makeActBoard("RETURNED");
+  await dispatch("codex", { id: "d-1" });
+  await boardClient.getState().scan(boardFolderPath);
+  await recordOrders(boardFolderPath);
+  boardClient.getState().disconnect();
+  localStorage.clear();
+  localStorage.setItem(BOARD_FOLDER_STORAGE_KEY, boardFolderPath);
+  findFormerBoard();
   await boardClient.getState().scan(boardFolderPath);
   await notesOfBoard(boardFolderPath);
   expect(taskWords()).toEqual([none, none]);

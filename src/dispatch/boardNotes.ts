@@ -26,7 +26,12 @@ import {
   partOfNotes,
   wordsHeldBy,
 } from "./keptNotes.js";
-import { ordersBroughtBy, rememberOwnOrders } from "./receivedOrders.js";
+import {
+  findFormerBoard,
+  isFormerBoard,
+  ordersBroughtBy,
+  rememberOwnOrders,
+} from "./receivedOrders.js";
 import {
   forgetReceivedWords,
   receiveWords,
@@ -47,6 +52,7 @@ let latest: { folder: string; look: Promise<void> } | undefined;
  */
 export function startBoardNotes(): void {
   rememberRemovedDecisions();
+  findFormerBoard();
   let head: RecordHead | undefined;
   /** The last snapshot of the open board. A reading that failed has none. */
   let last: OpsSnapshot | null = null;
@@ -177,10 +183,12 @@ async function takeOverNotes(
   const { folderPath, packetsById } = boardClient.getState();
   if (folderPath !== folder || !isLatest()) return;
   const board = { folderPath: folder, opsSnapshot };
-  const isKnownBoard = projectsStore
-    .getState()
-    .list()
-    .some((project) => isOfBoard(project, folder) && logs.has(missionIdOf(project)));
+  const isKnownBoard =
+    isFormerBoard(folder) ||
+    projectsStore
+      .getState()
+      .list()
+      .some((project) => isOfBoard(project, folder) && logs.has(missionIdOf(project)));
   const received = new Map<string, KeptNotes>();
   for (const [taskId, found] of notesByTask(notes, opsSnapshot)) {
     if (!packetsById.has(taskId)) continue;

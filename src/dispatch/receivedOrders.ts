@@ -6,9 +6,12 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { addTo } from "../../common/lib/groups.js";
 import { membersOf, parseJson } from "../../common/lib/json.js";
 import { openChangeRequest } from "../lanes/laneRecords.js";
+import { savedBoardFolderPath } from "../lib/bridge.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import type { ChatMessage } from "../project/projectRecord.js";
 import { operatorMessage } from "./keptNotes.js";
+
+const ORIGINS_KEY = "corvane.recordedOrders";
 
 interface Order {
   id: string;
@@ -33,6 +36,17 @@ function changeRequestsOn(requests: OpsSnapshot["changeRequests"]): (Order & { a
   return requests.flatMap(({ taskId, agent = "", reason: text, at }) =>
     text && at ? [{ id: changeRequestId(taskId, at), taskId, agent, text, at }] : [],
   );
+}
+
+/** The board that was open last in a version that didn't note what the operator has recorded. */
+let formerBoard: string | null = null;
+
+export function findFormerBoard(): void {
+  formerBoard = readStored(ORIGINS_KEY) === null ? savedBoardFolderPath() : null;
+}
+
+export function isFormerBoard(folder: string): boolean {
+  return folder === formerBoard;
 }
 
 /**
@@ -77,8 +91,6 @@ export function rememberOwnOrders(now: OpsSnapshot, before: OpsSnapshot): void {
   for (const { id } of added) origins.set(id, "page");
   saveOrigins(since, origins);
 }
-
-const ORIGINS_KEY = "corvane.recordedOrders";
 
 interface Origins {
   /** When this page began to note them. */
