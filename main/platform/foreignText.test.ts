@@ -38,6 +38,11 @@ test.each([
     [utf16("\ufeff# Title\r\nend"), utf8("\n## Größe\n")],
     "\ufeff# Title\r\nend\n## Größe\n",
   ],
+  [
+    "a first line in Russian, without a carriage return",
+    [utf8("# Title\n"), utf16("Готово: вход\n")],
+    "# Title\nГотово: вход\n",
+  ],
   ["a stray zero", [utf8("a\0bc\n")], "a\0bc\n"],
   ["what a power cut left", [utf8("done\n"), Buffer.alloc(6)], "done\n\0\0\0\0\0\0"],
 ])("%s is read as it was meant", (_, parts, text) => {
@@ -77,6 +82,7 @@ test.each([
   "します ok",
   "修复了用户登录的问题",
   "用户 login",
+  "上海 build",
   "डेटाबेस में सहेजा गया",
 ])("letters whose bytes look like plain text stay: %s", (words) => {
   const line = `${words}\r\n`;

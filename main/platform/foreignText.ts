@@ -98,7 +98,7 @@ function wholeUtf16Line(line: Line, isExpected: boolean): Stretch | undefined {
   const isUtf16 =
     words.endsWith("\r\0") ||
     isMostlyLatin(words) ||
-    ((isExpected || words[1] === "\0") && !isPlainText) ||
+    (!isPlainText && (isExpected || isWriting(words))) ||
     (isExpected && words.length === 2);
   return isUtf16 ? [start, end] : undefined;
 }
@@ -156,13 +156,20 @@ function hidesWords(units: string, pairs: RegExp): boolean {
 /** Passes over all other pairs, so that it never begins within a letter. */
 const FOUR_PAIRS = /(?:..)*?((?:[\t\r\n -~]{2}){4,32})/gsy;
 const TWO_PAIRS = /(?:..)*?((?:[\t\r\n -~]{2}){2,32})/gsy;
-const WORDS = /^[A-Za-z \r\n]+$/;
+const WORDS = /^[A-Za-z ]+$/;
 /** From U+2020 to U+4DFF, but for “•”, “…” and Japanese syllables. */
 const UNUSUAL_LETTER = /^(?:..)*?(?:.[!-/1-M]|[^"&] )/s;
 
 /** Not a few Japanese or Indian letters. */
 function isPlainLine(units: string): boolean {
   return units !== "" && isPlain(units) && !/^(?:[A-~]0|.\t)+$/s.test(units);
+}
+
+/** Whether these are letters of two bytes, of any script, with the signs between them. */
+function isWriting(units: string): boolean {
+  return /^[\p{L}\p{M}\p{N}\p{P}\p{S}\p{Zs}\t]+$/u.test(
+    Buffer.from(units, "latin1").toString("utf16le"),
+  );
 }
 
 const CONTROLS = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f]/;
