@@ -132,6 +132,26 @@ test("closes a page that another program opens in the running browser", async ()
   expect(lastBeat).not.toContain("object");
 });
 
+test("opens a dialog again while the answered one before it is still closing", async () => {
+  const ask = (over: Promise<void>) =>
+    desktop.dialogs.showMessage(
+      {
+        ...{ kind: "information", title: "Choose", message: "Which one?", over },
+        ...{ buttons: ["This one", "Cancel"], defaultButton: 0, cancelButton: 1 },
+      },
+      window,
+    );
+  await ask(Promise.resolve());
+  let end = () => {};
+  const second = ask(new Promise((resolve) => (end = resolve)));
+  const isOpen = delay(1000).then(() => "open");
+  expect(await Promise.race([second, isOpen])).toBe("open");
+  // The same question at the same time, as after a double click, isn't asked twice.
+  expect(await ask(new Promise(() => {}))).toBe(1);
+  end();
+  expect(await second).toBe(1);
+});
+
 test("remembers the size of a window from before it was maximized", async () => {
   const before = window.normalBounds();
   window.maximize();

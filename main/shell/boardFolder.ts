@@ -47,7 +47,6 @@ export async function pickBoardFolder(shell: Pick<Shell, "desktop">): Promise<st
   if (repository.kind !== "repository") return folder;
   const box = {
     kind: "warning",
-    // A dialog with the title of one that is still closing wouldn't open.
     title: "A board in a repository",
     message: "This folder belongs to a git repository",
     detail: `Tasks and their record are kept apart from code. With the board in this folder, no agent could be started on the repository ${repository.topLevel}. Nothing was created yet.`,

@@ -22,24 +22,26 @@ export function createDialogs(
   let theme: ThemePreference = "system";
   let lastFolder: string | undefined;
 
-  const dialogs = new Set<{ title: string; ended: Promise<void> }>();
+  const dialogs = new Set<{ title: string; ended: Promise<void>; isAnswered: boolean }>();
 
   /**
    * Opens one dialog at a time; further ones wait. Null when the same dialog is already open or
-   * waiting, for example after a double click.
+   * waiting, for example after a double click. One that was answered may still be closing, and
+   * doesn't keep the next question with its title from the operator.
    */
   async function open(page: DialogPage, over: AppWindow | undefined): Promise<DialogWindow | null> {
     const earlier = [...dialogs];
-    if (earlier.some(({ title }) => title === page.title)) return null;
+    if (earlier.some(({ title, isAnswered }) => title === page.title && !isAnswered)) return null;
     let end = () => {};
-    const dialog = { title: page.title, ended: new Promise<void>((resolve) => (end = resolve)) };
+    const ended = new Promise<void>((resolve) => (end = resolve));
+    const dialog = { title: page.title, ended, isAnswered: false };
     dialogs.add(dialog);
     const leave = () => {
       dialogs.delete(dialog);
       end();
     };
     try {
-      await Promise.all(earlier.map(({ ended }) => ended));
+      await Promise.all(earlier.map((each) => each.ended));
       const window = await browser.open(async (running) =>
         openDialogWindow(running, page, {
           owner: ownerOf(over),
@@ -47,7 +49,11 @@ export function createDialogs(
         }),
       );
       void window.closed.then(leave);
-      return window;
+      const destroy = () => {
+        dialog.isAnswered = true;
+        window.destroy();
+      };
+      return { ...window, destroy };
     } catch (error) {
       leave();
       throw error;
