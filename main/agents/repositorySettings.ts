@@ -197,7 +197,8 @@ function effectsOf(files: SettingsFiles): Effects {
       if (value !== undefined) addEffects(effects, setting, value);
     }
   }
-  return withoutSecrets(effects);
+  // A command is shown whole: in the place of a secret, it could hide what it starts.
+  return { ...effects, sets: withoutSecrets(effects.sets) };
 }
 
 /** Settings with such names hold a command. */
