@@ -225,8 +225,15 @@ function addEffects({ starts, sets }: Effects, setting: string, value: JsonValue
   }
 }
 
+/** With all that decides what it does. Only what it gets as a variable may hold secrets. */
 function commandOf(value: JsonValue | undefined): string | undefined {
-  const { command, args, url }: JsonObject = membersOf(value);
-  const program = textOrAbsent(command);
-  return program === undefined ? textOrAbsent(url) : [program, ...textsIn(args)].join(" ");
+  const { type, timeout, command, url, args, env, ...more }: JsonObject = membersOf(value);
+  const program = textOrAbsent(command) ?? textOrAbsent(url);
+  if (program === undefined) return undefined;
+  const variables = Object.entries(withoutSecrets(membersOf(env)));
+  return [
+    ...variables.map(([name, text]) => `${name}=${text}`),
+    ...[program, ...textsIn(args)],
+    ...(Object.keys(more).length > 0 ? [JSON.stringify(more)] : []),
+  ].join(" ");
 }
