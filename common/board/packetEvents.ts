@@ -25,6 +25,8 @@ export interface PacketEventRequest {
   agentId?: string;
   /** For accept and request changes: the copy that holds the work. */
   workspacePath?: string;
+  /** For accept: the commit whose changes the page has shown. */
+  shownCommit?: string;
   /** For accept: the reason to override the gate. */
   overrideReason?: string;
   changeRequestReason?: string;

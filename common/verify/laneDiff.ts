@@ -17,6 +17,8 @@ export interface LaneDiff {
   workspace: string;
   /** `HEAD` when the copy is on no branch. */
   branch: string;
+  /** The copy's current commit, which the operator sees here. */
+  commit: string;
   /**
    * The operator's branch, into which the work would be merged. `HEAD` when he is on no branch,
    * null when the folder isn't a copy.

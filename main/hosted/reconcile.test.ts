@@ -7,6 +7,7 @@ import { openHostedAccount } from "./testing/hostedService.js";
 
 const diff: LaneDiff = {
   schemaVersion: "corvane-lane-diff.v1",
+  commit: "c0ffee",
   workspace: "/copy",
   branch: "b",
   into: null,

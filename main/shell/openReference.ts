@@ -12,7 +12,7 @@ const DANGEROUS_OPEN_EXTS = new Set(
     // Programs, installers, control-panel items and applets
     ".exe .com .scr .pif .msi .msp .msc .cpl .gadget .app .appimage",
     // Shortcuts and launchers that run a target
-    ".lnk .url .scf .appref-ms .application .job .desktop",
+    ".lnk .url .scf .appref-ms .application .job .desktop .inetloc .fileloc .terminal",
     // Scripts of shells and script hosts
     ".bat .cmd .sh .command .ps1 .psm1 .psd1",
     ".vbs .vbe .vb .js .jse .wsf .wsh .wsc .ws .hta",

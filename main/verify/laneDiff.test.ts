@@ -41,6 +41,7 @@ it("is empty for an untouched copy", async () => {
     schemaVersion: "corvane-lane-diff.v1",
     workspace: copy.top,
     branch: "cv/codex/TASK-1",
+    commit: copy.git("rev-parse", "HEAD"),
     into: "main",
     base: shop.git("rev-parse", "HEAD"),
     stat: "",

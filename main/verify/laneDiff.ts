@@ -65,6 +65,7 @@ export async function computeLaneDiff(
       schemaVersion: "corvane-lane-diff.v1",
       workspace,
       branch: head.branch,
+      commit,
       into,
       base: onto,
       stat: stats.join("").trimEnd(),

@@ -15,7 +15,7 @@ import { putBack, uncommittedInTheWay, type WrittenFiles, writtenFiles } from ".
 import { changesBetween, entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
 
 /** A merge into the branch that the operator has checked out. */
-interface LaneMerge {
+export interface LaneMerge {
   /** The top folder of the operator's repository. */
   repository: string;
   /** The operator's branch. */

@@ -20,6 +20,8 @@ interface Props {
   target: LaneTarget;
   /** The agent's isolated copy. */
   workspacePath: string | null;
+  /** The commit whose changes the operator sees, if git has found them. */
+  shownCommit: string | undefined;
   /** This is the next step for the work. */
   isNext: boolean;
   /** It has to pass an adversarial review first. */
@@ -38,6 +40,7 @@ interface Props {
  */
 export function LaneAcceptControl(props: Props) {
   const { verifyState, boardFolderPath, target, workspacePath, disabled, onAccepted } = props;
+  const { shownCommit } = props;
   const { taskId, agentId, laneId, packetPath } = target;
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
   const [phase, act] = useLaneAct("accept", place);
@@ -85,6 +88,7 @@ export function LaneAcceptControl(props: Props) {
       // The dispatch in the record is the evidence, since it names the instructions and the copy.
       ...(hasDispatch && { evidenceCount: 1 }),
       ...(workspacePath && { workspacePath }),
+      ...(shownCommit && { shownCommit }),
       ...(overrideReason && { overrideReason }),
     };
     const isAccepted = await acceptLane(act, request, verifyState.kind, onAccepted);

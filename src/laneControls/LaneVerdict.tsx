@@ -66,7 +66,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
     if (changes.phase()?.kind === "sent") changes.set(undefined);
   });
   const canJudge = own !== undefined && isJudgeable(own);
-  const { next, isForAgent, acceptReason } = useNextStep({
+  const { next, isForAgent, shownCommit, acceptReason } = useNextStep({
     ops,
     boardFolderPath,
     taskId,
@@ -89,6 +89,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
         <LaneAcceptControl
           {...lane}
           verifyState={state}
+          shownCommit={shownCommit}
           isNext={next === "accept" && !isUnderReview}
           isUnderReview={isUnderReview}
           reason={acceptReason}

@@ -144,6 +144,22 @@ test("work that is accepted with a reason is covered as the operator saw it", as
   ]);
 });
 
+test("work that was committed while the operator looked isn't accepted with it", async () => {
+  const work = await makeReturnedWork();
+  const { boardFolderPath } = work.request;
+  const { copy, shop } = work;
+  const { commit } = await diffReturnedCopy(work.request);
+  copy.commit({ "unseen.txt": "more\n" });
+  const act = { ...work.request, agentId: "claude", verdict: "Good.", overrideReason: "Fine." };
+  await appendPacketEvent({ ...act, action: "accept", shownCommit: commit });
+  const { acceptedTasks } = await readOpsSnapshot(boardFolderPath);
+  expect(acceptedTasks).toMatchObject([{ commit, hasNewCommits: true }]);
+  const request = { boardFolderPath, taskId: TASK, agentId: "claude", repoPath: shop.top };
+  await expect(promoteLaneBranch(request)).rejects.toThrow(
+    `claude has worked on ${TASK} since you accepted it`,
+  );
+});
+
 test("a return after the check prevents the merge", async () => {
   const { shop, request, records } = await verifiedWork();
   const [dispatch] = await records();

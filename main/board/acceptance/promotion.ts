@@ -21,12 +21,13 @@ import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
-import { required } from "../../repository/git/answers.js";
+import { orNull, required } from "../../repository/git/answers.js";
+import { mergeBase } from "../../repository/git/mergeBase.js";
 import { workTreeOf } from "../../repository/git/topFolder.js";
 import { workTreeElsewhere } from "../../repository/git/workTreeSetting.js";
 import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import type { CheckoutSettings } from "../../verify/dispatchPin.js";
-import { type MergePlan, mergeLane, planMerge } from "../../verify/laneMerge.js";
+import { type LaneMerge, type MergePlan, mergeLane, planMerge } from "../../verify/laneMerge.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { assertOwnCopy, isBranchOfOther } from "../lanes/copyHolder.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
@@ -131,7 +132,7 @@ async function promoteLocked(
   const merge = { repository, into: baseBranch, commit: laneHead };
   const plan = await planMerge(merge, checkout);
   const gateReason = joined([
-    await reasonAgainstLane(promotion),
+    await reasonAgainstLane(promotion, merge),
     gate.green ? reasonAgainstOtherMerge(gate.verifiedMerge, plan) : gate.reason,
     reasonToPull(plan),
   ]);
@@ -272,18 +273,22 @@ async function readLanePin({ eventPath, taskId, agentId }: Promotion): Promise<L
  * Set if the operator accepted other work than this: that of another agent, or what the agent had
  * done before. Work that he never accepted can be merged on its checks alone.
  */
-async function reasonAgainstLane({
-  eventPath,
-  taskId,
-  agentId,
-}: Promotion): Promise<string | undefined> {
+async function reasonAgainstLane(
+  { eventPath, taskId, agentId }: Promotion,
+  { repository, commit }: LaneMerge,
+): Promise<string | undefined> {
   const { chained } = await walkAnchoredEventChain(eventPath);
   const { standing, outdated } = acceptsOf(chained);
   const { agent = agentId } = standing.get(taskId) ?? outdated.get(taskId) ?? {};
   if (safeAgentSlug(agent) !== safeAgentSlug(agentId)) {
     return `you accepted the work of ${agent} on ${taskId}, not that of ${agentId}`;
   }
-  return outdated.has(taskId)
+  const { commit: accepted = commit, isMerged } = standing.get(taskId) ?? {};
+  const hasGoneOn =
+    !isMerged &&
+    accepted !== commit &&
+    orNull(await mergeBase(repository, accepted, commit)) === accepted;
+  return outdated.has(taskId) || hasGoneOn
     ? `${agentId} has worked on ${taskId} since you accepted it — look at what changed, and accept it again`
     : undefined;
 }

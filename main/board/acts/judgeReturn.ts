@@ -58,12 +58,18 @@ export async function acceptOfWorkNow(
     [],
     [laneControlId(taskId, agentId)],
   );
-  const seen =
+  const found: AcceptedCommit =
     copy === undefined
       ? {}
       : await commitIn(copy, boardFolderPath, latestLaneReturns[0]).catch(() => ({}));
+  // The agent may have committed since the page showed its work.
+  const shown = lineOf(request.shownCommit);
+  const isNewer = found.workspaceHead !== undefined && found.workspaceHead !== shown;
+  const seen = isNewer && COMMIT_ID.test(shown) ? { workspaceHead: shown } : found;
   return (act) => acceptReturn(act, seen);
 }
+
+const COMMIT_ID = /^[\da-f]{40,64}$/;
 
 async function commitIn(
   copy: string,

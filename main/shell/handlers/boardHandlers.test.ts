@@ -117,6 +117,7 @@ test("a reference that an agent wrote never starts a program", async () => {
     ["tool.exe. ", ".exe"],
     [".bat", ".bat"],
     ["Tool.AppImage", ".appimage"],
+    ["report.terminal", ".terminal"],
     ["run", "executable file"],
     ["notes.md", ".desktop"],
   ];

@@ -21,6 +21,7 @@ test("summarizes a change with git's own numbers", () => {
     schemaVersion: "corvane-lane-diff.v1",
     workspace: "/copy",
     branch: "cv/codex/TASK-1",
+    commit: "fedcba9876543210",
     into: "main",
     base: "0123456789abcdef",
     stat: " a.ts | 3 ---\n 1 file changed, 3 deletions(-)\n a.ts | 1 +\n 1 file changed, 1 insertion(+)",
