@@ -21,6 +21,10 @@ test("quits after the merge that is under way, and a start meanwhile opens the n
   await first.page.keyboard.press("Control+q");
   const notice = await first.otherPage("Merge in progress");
   await notice.getByText("Ostrand quits when the merge is done.").waitFor();
+  // Whoever holds the keys a little longer doesn't quit a second time.
+  await notice.evaluate(() => {
+    dispatchEvent(new KeyboardEvent("keydown", { key: "q", ctrlKey: true, repeat: true }));
+  });
   const second = machine.start();
   // A start that reaches nobody gives up earlier.
   await first.page.waitForTimeout(7000);

@@ -58,7 +58,8 @@ function answerByButton(cancelButton: number, quitButton?: number): void {
     addEventListener("keydown", (event) => {
       if (event.key === "Escape") resolve(cancelButton);
       const quits = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "q";
-      if (quits && quitButton !== undefined) resolve(quitButton);
+      // Whoever holds the keys that opened this box hasn't pressed them again.
+      if (quits && !event.repeat && quitButton !== undefined) resolve(quitButton);
       const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
       if (!step) return;
       const current = buttons.indexOf(document.activeElement as HTMLButtonElement);
