@@ -175,4 +175,5 @@ test("shows the return of an agent that asks something before that of another on
   await openPage([], TASK);
   await screen.findByText("“Which way?”");
   await screen.findByLabelText(/^Your answer to Claude/);
+  screen.getByText(/^Claude( Code)? returned this unfinished/);
 });

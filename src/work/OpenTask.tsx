@@ -108,24 +108,21 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const unpushed = (isUncommitted && diff.value?.unpushed) || [];
 
   const guidance = whereItStands(
-    standingFactsOf(
-      { ...row, standing: { ...standing, acts: onScreen?.acts ?? standing.acts } },
-      {
-        verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
-        isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
-        isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
-        isUncommitted: isUncommitted && !isReportLeft,
-        leavesReport: isReportLeft,
-        isUnpushed: unpushed.length > 0,
-        isCommitRefused,
-        isOffBranch: onScreen && latestVerifyOnPin(ops, taskId, onScreen.agent)?.isOffBranch,
-        isAcceptOutdated: onScreen?.isAcceptOutdated,
-        heldBecause: row.lane.held
-          ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
-          : undefined,
-        hasConflict: acts.some((act) => act.name === "promotion" && isMergeConflict(act.phase)),
-      },
-    ),
+    standingFactsOf(onScreen && stage !== "working" ? rowOfLane(row, onScreen, ops) : row, {
+      verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
+      isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
+      isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
+      isUncommitted: isUncommitted && !isReportLeft,
+      leavesReport: isReportLeft,
+      isUnpushed: unpushed.length > 0,
+      isCommitRefused,
+      isOffBranch: onScreen && latestVerifyOnPin(ops, taskId, onScreen.agent)?.isOffBranch,
+      isAcceptOutdated: onScreen?.isAcceptOutdated,
+      heldBecause: row.lane.held
+        ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
+        : undefined,
+      hasConflict: acts.some((act) => act.name === "promotion" && isMergeConflict(act.phase)),
+    }),
   );
   const agents = ops?.agents ?? [];
   return (
@@ -214,6 +211,13 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       }
     />
   );
+}
+
+/** The row as it would be if only this agent had the task. */
+function rowOfLane(row: LedgerRow, lane: LaneStanding, ops: OpsSnapshot | null): LedgerRow {
+  const { stage, acts, agent } = lane;
+  const standing = { ...row.standing, stage, acts, lanes: [lane] };
+  return { ...row, standing, ownerName: nameOnBoard(agent, ops?.agents) };
 }
 
 /** The agents with which the task can be started. One is enough for a parked task. */
