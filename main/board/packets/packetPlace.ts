@@ -23,8 +23,9 @@ export interface RecordedPacket {
 }
 
 /**
- * The packet's file as it is called now, or a refusal if it isn't on the board. An agent that was told the earlier name may have made a
- * file under it again, to append its return; such a file has no heading.
+ * The packet's file as it is called now, or a refusal if it isn't on the board. An agent that was
+ * told the earlier name may have made a file under it again, to append its return; such a file has
+ * no heading.
  */
 export async function packetFileOf(
   boardFolderPath: string,
