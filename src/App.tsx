@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from "react";
-import { useLocation } from "react-router-dom";
+import { useLocation } from "react-router";
 import type { TavrinBridge } from "../common/bridge.js";
 import { AccountChangeOverdueAlert } from "./account/AccountChangeOverdueAlert.js";
 import { SettingsQuestionHost } from "./agents/SettingsQuestionHost.js";

@@ -1,6 +1,6 @@
 import "./styles/page.js";
 import { createRoot } from "react-dom/client";
-import { HashRouter } from "react-router-dom";
+import { HashRouter } from "react-router";
 import { App } from "./App.js";
 import { doubtBoundaryRules } from "./boundaries/boundaryStore.js";
 import { startBoundaryRuleSync } from "./boundaries/boundarySync.js";

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect } from "react";
-import { Navigate, Route, Routes } from "react-router-dom";
+import { Navigate, Route, Routes } from "react-router";
 import { TEAMS_PAGE_ENABLED } from "../common/shell/navigation.js";
 import { ApprovalsPage } from "./approvals/ApprovalsPage.js";
 import { homeRoute } from "./board/boardGate.js";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useLocation } from "react-router-dom";
+import { useLocation } from "react-router";
 import { useShallow } from "zustand/shallow";
 import { WINDOW_TITLE } from "../../common/product.js";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";

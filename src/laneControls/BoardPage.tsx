@@ -1,5 +1,5 @@
 import { memo, useCallback, useEffect, useState } from "react";
-import { useLocation } from "react-router-dom";
+import { useLocation } from "react-router";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { BoardStatusLines } from "../board/BoardStatusLines.js";
 import {

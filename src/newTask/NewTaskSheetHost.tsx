@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { useLocation } from "react-router-dom";
+import { useLocation } from "react-router";
 import { useStore } from "zustand";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { HOSTED_PLANNING_ENABLED } from "../../common/featureSwitches.js";

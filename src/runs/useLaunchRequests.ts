@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { useLocation } from "react-router-dom";
+import { useLocation } from "react-router";
 import { isJsonObject } from "../../common/lib/json.js";
 import { useGoTo } from "../lib/goTo.js";
 

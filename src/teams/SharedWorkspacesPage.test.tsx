@@ -1,5 +1,5 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
-import { MemoryRouter } from "react-router-dom";
+import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
 import { clearDraft, readDraft, saveDraft } from "../../main/account/messageDrafts.js";
 import { handleLogout } from "../../main/account/signOut.js";

@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { Navigate, Route, Routes } from "react-router-dom";
+import { Navigate, Route, Routes } from "react-router";
 import { BoundaryPromptHost } from "../boundaries/BoundaryPromptHost.js";
 import { AppLayout } from "../components/shell/AppLayout.js";
 import { PageSurface } from "../lib/pageSurface.js";

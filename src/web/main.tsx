@@ -1,6 +1,6 @@
 import "../styles/page.js";
 import { createRoot } from "react-dom/client";
-import { HashRouter } from "react-router-dom";
+import { HashRouter } from "react-router";
 import { isSet } from "../../common/product.js";
 import { markDrafts } from "../account/heldWork.js";
 import { forgetFormerDrafts } from "../account/webSession.js";

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { useLocation } from "react-router-dom";
+import { useLocation } from "react-router";
 import { membersOf, textOrAbsent } from "../../common/lib/json.js";
 import { leftOutTasks } from "../board/boardStatus.js";
 import { boardFocusLink, focusRequestStep, notOnBoardText } from "../board/focusRequests.js";

@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
-import { useLocation } from "react-router-dom";
+import { useLocation } from "react-router";
 import { classNames } from "../../lib/classNames.js";
 import { useFocusRegionCycling } from "../../lib/focusRegions.js";
 import type { RecentTask } from "../../newTask/recentTasks.js";

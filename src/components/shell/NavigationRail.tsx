@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { useLocation } from "react-router-dom";
+import { useLocation } from "react-router";
 import { PRODUCT_NAME } from "../../../common/product.js";
 import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
 import { useWebSession } from "../../account/webSession.js";

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect } from "react";
-import { Navigate } from "react-router-dom";
+import { Navigate } from "react-router";
 import { boardGateState } from "../../board/boardGate.js";
 import { useBoard } from "../../board/useBoard.js";
 import { useBoardGate } from "../../board/useBoardGate.js";

@@ -1,4 +1,4 @@
-import { Link, type LinkProps } from "react-router-dom";
+import { Link, type LinkProps } from "react-router";
 import { classNames } from "../../lib/classNames.js";
 import "./linkButton.css";
 

@@ -2,7 +2,7 @@
 import { createElement } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { MemoryRouter } from "react-router-dom";
+import { MemoryRouter } from "react-router";
 import { vi } from "vitest";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { benchLimit, medianMs } from "../../../tools/benchLimits.js";

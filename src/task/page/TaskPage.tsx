@@ -1,5 +1,5 @@
 import { useCallback, useState } from "react";
-import { useParams } from "react-router-dom";
+import { useParams } from "react-router";
 import { BoardWriteBlockedBanner } from "../../board/BoardWriteBlockedBanner.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Button } from "../../components/ui/Button.js";
