@@ -6,7 +6,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { addTo } from "../../common/lib/groups.js";
 import { membersOf, parseJson } from "../../common/lib/json.js";
 import { openChangeRequest } from "../lanes/laneRecords.js";
-import { savedBoardFolderPath } from "../lib/bridge.js";
+import { getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import type { ChatMessage } from "../project/projectRecord.js";
 import { operatorMessage } from "./keptNotes.js";
@@ -41,8 +41,12 @@ function changeRequestsOn(requests: OpsSnapshot["changeRequests"]): (Order & { a
 /** The board that was open last in a version that didn't note what the operator has recorded. */
 let formerBoard: string | null = null;
 
+/** Called before any board is opened, since the next one may be somebody else's. */
 export function findFormerBoard(): void {
-  formerBoard = readStored(ORIGINS_KEY) === null ? savedBoardFolderPath() : null;
+  if (!getTavrinBridge() || readStored(ORIGINS_KEY) !== null) return;
+  formerBoard = savedBoardFolderPath();
+  const { since, origins } = readOrigins();
+  saveOrigins(since, origins);
 }
 
 export function isFormerBoard(folder: string): boolean {
