@@ -53,15 +53,16 @@ export function connectHandlers(shell: ConnectState) {
     log: (line) => console.info(line),
   });
 
-  const home = facts.folder("home");
-  const shortened = (file: string) =>
-    isPathInside(file, home) ? join("~", relative(home, file)) : file;
-
   return {
-    "agents:connectedFiles": () => ({
-      claude: shortened(claudeSettingsPath(home)),
-      codex: shortened(join(settingsFolderOf("codex", home), "AGENTS.md")),
-    }),
+    "agents:connectedFiles"() {
+      const home = facts.folder("home");
+      const shortened = (file: string) =>
+        isPathInside(file, home) ? join("~", relative(home, file)) : file;
+      return {
+        claude: shortened(claudeSettingsPath(home)),
+        codex: shortened(join(settingsFolderOf("codex", home), "AGENTS.md")),
+      };
+    },
     async "agents:provision"(_request, { targets, force }) {
       const request = { targets, force: force === true };
       const refusal = provisionRefusal(request, shell.provisionNeedingReplace);
