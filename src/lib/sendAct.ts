@@ -12,19 +12,15 @@ export type ActOutcome<Answer> =
        */
       warning?: string;
     }
-  /** The action was refused, and nothing was changed. */
-  | ({ kind: "refused" } & ActFailure)
-  /** The action failed on the way, and may have changed something. */
-  | ({ kind: "uncertain" } & ActFailure);
+  /** There was no good answer. Only a refusal with a code is sure to have changed nothing. */
+  | ({ kind: "refused" } & ActFailure);
 
-/** Why an action failed. Some refusals also have a code. */
+/** Why an action failed. Few refusals have a code, so its absence says nothing. */
 export type ActFailure = { message: string } & Partial<Refusal>;
 
 interface ActOptions {
   /** Loads the changed data into the page. If this fails, the action still counts as done. */
   refresh?: () => Promise<unknown>;
-  /** Tells a refusal from a failure on the way. By default, every error is a refusal. */
-  isRefusal?: (error: unknown) => boolean;
 }
 
 /**
@@ -33,7 +29,7 @@ interface ActOptions {
  */
 export async function sendAct<Answer>(
   act: () => Promise<Answer>,
-  { refresh, isRefusal = () => true }: ActOptions = {},
+  { refresh }: ActOptions = {},
 ): Promise<ActOutcome<Answer>> {
   try {
     const answer = await act();
@@ -41,9 +37,6 @@ export async function sendAct<Answer>(
     const warning = writeWarningOf(answer);
     return { kind: "done", answer, ...(warning !== undefined && { warning }) };
   } catch (error) {
-    const failure: ActFailure = { message: sentenceText(error), ...refusalOf(error) };
-    if (isRefusal(error)) return { kind: "refused", ...failure };
-    await refresh?.().catch(() => undefined);
-    return { kind: "uncertain", ...failure };
+    return { kind: "refused", message: sentenceText(error), ...refusalOf(error) };
   }
 }
