@@ -1,6 +1,6 @@
 /**
- * The rules of the command guard that the operator can set for each board. The guard program has
- * the same ids, titles and defaults, so change both sides together.
+ * The rules of the command guard that the operator can set for each board. The page and the guard's
+ * own program both read them here.
  */
 
 /** Refuse the operation, ask the operator, or let it pass without a record. */

@@ -6,17 +6,11 @@ import {
   type SaveAccessProfileResult,
 } from "../../common/agents/access.js";
 import { safeAgentSlug } from "../../common/board/lanes.js";
-import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, trimmedText } from "../../common/lib/json.js";
 import { compactTimestamp } from "../platform/times.js";
 import { requireBoardPath } from "../record/boardPathSafety.js";
 import { editRegistry } from "./recordedEdit.js";
-import {
-  oneLine,
-  type RegistryKind,
-  readRegistry,
-  sortedEntries,
-  trimmedText,
-} from "./registryFile.js";
+import { oneLine, type RegistryKind, readRegistry, sortedEntries } from "./registryFile.js";
 
 const ACCESS_REGISTRY: RegistryKind<AccessEntry> = {
   name: "access",

@@ -16,7 +16,7 @@ import {
 import { cleanRoleText, normalizeModelVendors } from "../../common/agents/agentVendors.js";
 import { normalizeHeadlessExecDecl } from "../../common/agents/headlessExec.js";
 import { handoffFilenameForAgent, safeAgentSlug } from "../../common/board/lanes.js";
-import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, trimmedText } from "../../common/lib/json.js";
 import { withoutLegacyFounder } from "./legacyFounder.js";
 import {
   DamagedRegistryError,
@@ -25,7 +25,6 @@ import {
   readRegistry,
   registryPathOf,
   sortedEntries,
-  trimmedText,
 } from "./registryFile.js";
 import { canWake, defaultWakeForAgent } from "./wakeCommands.js";
 

@@ -174,12 +174,7 @@ export function sortedEntries<Entry extends { id: string; name: string }>(
 
 // Shared by both lists to validate their fields
 
-/** The trimmed text, or undefined when it is blank or not a string. */
-export function trimmedText(value: unknown): string | undefined {
-  return (typeof value === "string" && value.trim()) || undefined;
-}
-
-/** The same, on one line. */
+/** The text on one line, or undefined when it is blank or not a string. */
 export function oneLine(value: unknown): string | undefined {
   return (typeof value === "string" && singleLine(value)) || undefined;
 }

@@ -5,7 +5,7 @@ import {
   nominationStatuses,
   type WorkspaceCallResult,
 } from "../../../common/hosted/workspaces.js";
-import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, isNonBlankText, type JsonObject } from "../../../common/lib/json.js";
 import type { Account } from "../../account/accountState.js";
 import {
   callWorkspaceService,
@@ -151,8 +151,9 @@ function post(
     if (value === undefined && optional.includes(field)) continue;
     const { key, label, limit }: { key: string; label: string; limit?: number } = FIELDS[field];
     if (limit === undefined && !isHash(value)) return `${label} must be a 64-character hash.`;
-    const isText = typeof value === "string" && value.trim() !== "";
-    if (!isText || value.length > (limit ?? 64)) return `${label} is missing or too long.`;
+    if (!isNonBlankText(value) || value.length > (limit ?? 64)) {
+      return `${label} is missing or too long.`;
+    }
     body[key] = value;
   }
   return { method: "POST", path, body };
