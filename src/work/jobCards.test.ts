@@ -52,7 +52,10 @@ test("says what each agent waits for, and marks what only an agent says", () => 
     cardOf({ whoseMove: "your", standing: standingAt("ended", { lanes }) }).waits;
   expect([
     waitsOf(lane("returned", "accept"), lane("ended", "runAgain", { hasFailedRun: true })),
-    waitsOf(lane("ended", "unblock", { returned: "BLOCKED", asksOperator: true })),
+    waitsOf(
+      lane("returned", "unblock"),
+      lane("ended", "unblock", { returned: "BLOCKED", asksOperator: true }),
+    ),
     waitsOf(lane("ended", "runAgain", { returned: "BLOCKED" }), lane("given", "handOver")),
     waitsOf(lane("ended", "runAgain")),
     waitsOf(lane("returned", "release")),

@@ -90,16 +90,17 @@ function jobCardState(row: LedgerRow): JobCardState {
 }
 
 type Waiting = Pick<LaneStanding, "stage" | "acts"> &
-  Partial<Pick<LaneStanding, "returned" | "asksOperator" | "hasFailedRun">>;
+  Partial<Pick<LaneStanding, "returned" | "hasFailedRun">>;
 
 /** What the operator is asked for, once if several agents wait for the same. */
 function waitsFor({ lanes, ...task }: TaskStanding): string {
+  // Nothing else on the task can be done before the answer.
+  if (lanes.some(({ asksOperator }) => asksOperator)) return "asks you";
   const waiting: readonly Waiting[] = lanes.length > 0 ? lanes : [task];
   return [...new Set(waiting.flatMap((lane) => waitOf(lane) ?? []))].join(" · ");
 }
 
 function waitOf({ stage, acts: [next], ...lane }: Waiting): string | undefined {
-  if (lane.asksOperator) return "asks you";
   if (next === "release" || next === "unblock") return "on hold";
   if (next === undefined) return undefined;
   switch (stage) {
