@@ -70,7 +70,8 @@ export function LaneAcceptControl(props: Props) {
   const begun = `${props.reason} `;
   const isVerified = verifyState.kind === "passed";
   // No check can tell more about it, so that the operator's reason is all that is missing.
-  const isReasonNext = verifyState.kind === "no_exam" || props.reason === LEFT_REPORT;
+  const isReasonNext =
+    !props.isUnderReview && (verifyState.kind === "no_exam" || props.reason === LEFT_REPORT);
   const written = draftPlace(place);
   const askForReason = () => {
     const { acceptOverride: form } = laneDrafts;

@@ -2,6 +2,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { type LaneDiff, pushOf } from "../../common/verify/laneDiff.js";
 import { leavesReport } from "../lanes/leftReport.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
+import { escapedName } from "../lib/fileNames.js";
 import { CommitCommands, GitCommands } from "./GitCommands.js";
 
 export const uncommittedNote =
@@ -42,8 +43,8 @@ export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, diff 
     return (
       <div className="stack">
         <p>
-          Only its report, {diff?.onlyUncommitted}, isn't committed, and it stays out of your
-          branch. If you want it there, commit it and then run the checks:
+          Only its report, {escapedName(diff?.onlyUncommitted ?? "")}, isn't committed, and it stays
+          out of your branch. If you want it there, commit it and then run the checks:
         </p>
         <CommitCommands copy={pin.workspacePath} taskId={taskId} toLeaveOut={diff?.toLeaveOut} />
       </div>

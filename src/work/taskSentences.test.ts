@@ -131,6 +131,20 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "unblock",
   ],
   [
+    "an agent's question",
+    told("ended", { state: "BLOCKED", lanes: [lane({ asksOperator: true })] }),
+    "Codex returned this unfinished — it couldn’t go on.",
+    "Answer Codex",
+    "unblock",
+  ],
+  [
+    "a return of which only the report isn't committed",
+    told("returned", { acts: ["requestChanges", "accept"] }, { leavesReport: true }),
+    "An agent says this is done — only its report isn’t committed.",
+    "Accept it with your reason on the record, or request changes",
+    "accept",
+  ],
+  [
     "accepted work",
     told("accepted", { acts: ["merge"] }),
     "Accepted ✓ — checks passed and you accepted it, with a receipt.",
