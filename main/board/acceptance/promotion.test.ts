@@ -127,6 +127,10 @@ test("work that was committed after the accept isn't merged under that word", as
   await accept();
   expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
   expect(shop.git("show", "HEAD:tidy.txt")).toBe("tidied");
+
+  copy.commit({ "after.txt": "after the merge\n" });
+  await verifyReturnedPacket(target);
+  await expect(promoteLaneBranch(request)).rejects.toThrow("since you accepted it");
 });
 
 test("work that is accepted with a reason is covered as the operator saw it", async () => {

@@ -283,9 +283,10 @@ async function reasonAgainstLane(
   if (safeAgentSlug(agent) !== safeAgentSlug(agentId)) {
     return `you accepted the work of ${agent} on ${taskId}, not that of ${agentId}`;
   }
-  const { commit: accepted = commit, isMerged } = standing.get(taskId) ?? {};
+  const { commit: accepted = commit, byMerge } = standing.get(taskId) ?? {};
+  // This is also so after a merge of the accepted work, which doesn't end the accept.
   const hasGoneOn =
-    !isMerged &&
+    !byMerge &&
     accepted !== commit &&
     orNull(await mergeBase(repository, accepted, commit)) === accepted;
   return outdated.has(taskId) || hasGoneOn
