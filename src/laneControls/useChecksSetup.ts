@@ -36,8 +36,10 @@ export function useChecksSetup(repo: string): ChecksSetup {
     if (isOpen()) setState(next);
   };
   useWindowFocus(() => {
-    if (state.kind === "written") void step(state, () => refreshVerifyCommitState(state));
-    if (state.kind === "ready") void step(state, () => loadVerifyConfigProposal(repo));
+    // The click that brings him back may press a button, which counts more than this look.
+    const show = (found: ChecksSetupState) => setState((now) => (now === state ? found : now));
+    if (state.kind === "written") void refreshVerifyCommitState(state).then(show);
+    if (state.kind === "ready") void loadVerifyConfigProposal(repo).then(show);
   });
   return {
     state,
