@@ -4,10 +4,9 @@ import {
   type BoardOverlap,
   boardOverlap,
   nearestExistingFolder,
-  sameFolder,
   selfAndAncestors,
 } from "../platform/folderOverlap.js";
-import { realOrResolved } from "../platform/paths.js";
+import { realOrResolved, sameFolder } from "../platform/paths.js";
 import {
   gitCouldFindOneIn,
   gitStorageOf,

@@ -1,5 +1,6 @@
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import type { GuardActivityRow, RunGuardSummary } from "../../common/board/opsSnapshot.js";
+import { usualSpelling } from "../platform/paths.js";
 
 /**
  * What the command guard refused or asked about, from validated records only. Each decision is
@@ -189,9 +190,7 @@ export function guardFolderKey(value: unknown, platform: NodeJS.Platform): strin
     else if (name !== "" && name !== ".") names.push(name);
   }
   const key = [path.root, ...names].join("/");
-  if (windows) return key.toLowerCase();
-  // macOS ignores letter case, and whether accented letters are stored as one character or two.
-  return platform === "darwin" ? key.normalize("NFC").toLowerCase() : key;
+  return usualSpelling(key, platform);
 }
 
 function posixRootAndRest(value: string): { root: string; rest: string } | undefined {

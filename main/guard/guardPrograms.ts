@@ -6,7 +6,7 @@ import {
 } from "../agents/connectProvision.js";
 import { type ApplicationPlace, nodeHookProbe } from "../agents/connectRunner.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
-import { pathSyntaxOf } from "../platform/paths.js";
+import { pathSyntaxOf, samePath } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 
 /** Access to the machine while the guard's setup is examined. Tests replace it. */
@@ -147,21 +147,15 @@ export async function lookForDevProgram(
  * Resolves links, because a board can be opened through another path than the one used to connect
  * it.
  */
-export async function samePath(
+export async function sameRealPath(
   a: string,
   b: string,
   { platform, files }: GuardMachine,
 ): Promise<boolean> {
-  const syntax = pathSyntaxOf(platform);
-  const same = (one: string, other: string) => {
-    const comparable = (path: string) =>
-      platform === "win32" ? syntax.resolve(path).toLowerCase() : syntax.resolve(path);
-    return comparable(one) === comparable(other);
-  };
-  if (same(a, b)) return true;
+  if (samePath(a, b, platform)) return true;
   try {
     const [realA, realB] = await Promise.all([files.realpath(a), files.realpath(b)]);
-    return same(realA, realB);
+    return samePath(realA, realB, platform);
   } catch {
     return false;
   }

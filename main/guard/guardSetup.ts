@@ -31,7 +31,7 @@ import {
   lookForDevProgram,
   type ProgramLook,
   realGuardMachine,
-  samePath,
+  sameRealPath,
 } from "./guardPrograms.js";
 
 /** The settings file in which Connect installs the guard. */
@@ -92,7 +92,7 @@ export async function readGuardSetup({
   if (own.look.kind !== "found") return { state: "program-missing", program: exe };
   const program = own.look.path;
 
-  if (!hookBoard || !(await samePath(hookBoard, board, machine))) {
+  if (!hookBoard || !(await sameRealPath(hookBoard, board, machine))) {
     return { state: "other-record", hookBoard };
   }
   const outdated = own.outdated;
@@ -326,7 +326,7 @@ async function findOwnProgram(
     own !== null &&
     isPath &&
     multiplexed === !isHookProgram(own) &&
-    (await samePath(exe, own, machine));
+    (await sameRealPath(exe, own, machine));
 
   if (bundled && (await names(bundled))) {
     return hookMissing.length > 0
@@ -341,7 +341,7 @@ async function findOwnProgram(
       : { look, outdated: { detail: OLDER_FORM_CONNECT, cause: "connect-program" } };
   }
   const upgrades = await Promise.all(
-    upgradesFrom.map((program) => isPath && samePath(exe, program, machine)),
+    upgradesFrom.map((program) => isPath && sameRealPath(exe, program, machine)),
   );
   // Connect replaces the guard of an earlier installation, but not that of another copy.
   return bundled === null || upgrades.includes(true)

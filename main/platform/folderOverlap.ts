@@ -1,6 +1,5 @@
-import { type BigIntStats, statSync } from "node:fs";
 import path from "node:path";
-import { isPathInside, realOrResolved } from "./paths.js";
+import { fileIdentity, isPathInside, lookAt, realOrResolved } from "./paths.js";
 
 /** `inside`: the folder is the board or lies in it. `holds`: the folder contains the board. */
 export type BoardOverlap = "inside" | "holds";
@@ -14,13 +13,6 @@ export function boardOverlap(folder: string, boardFolderPath: string): BoardOver
   if (selfOrAncestorIs(real, fileIdentity(board))) return "inside";
   if (selfOrAncestorIs(board, fileIdentity(real))) return "holds";
   return undefined;
-}
-
-export function sameFolder(one: string, other: string): boolean {
-  const [a, b] = [realOrResolved(one), realOrResolved(other)];
-  if (path.relative(a, b) === "") return true;
-  const identity = fileIdentity(a);
-  return identity !== undefined && identity === fileIdentity(b);
 }
 
 /** The path itself, or the nearest folder above it that exists. */
@@ -42,18 +34,4 @@ function selfOrAncestorIs(target: string, identity: string | undefined): boolean
     identity !== undefined &&
     selfAndAncestors(target).some((folder) => fileIdentity(folder) === identity)
   );
-}
-
-/** Undefined where the file system has no file ids. Then only the paths are compared. */
-function fileIdentity(target: string): string | undefined {
-  const entry = lookAt(target);
-  return entry && entry.ino !== 0n ? `${entry.dev}:${entry.ino}` : undefined;
-}
-
-function lookAt(target: string): BigIntStats | undefined {
-  try {
-    return statSync(target, { bigint: true });
-  } catch {
-    return undefined;
-  }
 }

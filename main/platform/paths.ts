@@ -1,4 +1,4 @@
-import { realpathSync } from "node:fs";
+import { type BigIntStats, realpathSync, statSync } from "node:fs";
 import path from "node:path";
 
 type PathSyntax = path.PlatformPath;
@@ -21,6 +21,67 @@ export function normalizedPath(
 /** A file name in a form that can be compared. Windows ignores letter case. */
 export function comparableName(name: string, platform: NodeJS.Platform = process.platform): string {
   return platform === "win32" ? name.toLowerCase() : name;
+}
+
+/**
+ * Whether two paths are one folder, however they lead there. Asks the disk, which also knows whether
+ * its volume ignores letter case, and whether the same folder is mounted twice.
+ */
+export function sameFolder(one: string, other: string): boolean {
+  const [a, b] = [realOrResolved(one), realOrResolved(other)];
+  if (samePath(a, b)) return true;
+  const identity = fileIdentity(a);
+  return identity !== undefined && identity === fileIdentity(b);
+}
+
+/**
+ * Whether two paths are surely one place, by their spelling alone. On a Mac letter case counts,
+ * because some volumes distinguish it.
+ */
+export function samePath(
+  one: string,
+  other: string,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  return normalizedPath(one, platform) === normalizedPath(other, platform);
+}
+
+/**
+ * Whether two paths are one place on the volumes that the system makes by default. Nothing that
+ * starts a program or trusts a page may depend on it.
+ */
+export function isUsuallySamePath(
+  one: string,
+  other: string,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  const { resolve } = pathSyntaxOf(platform);
+  return usualSpelling(resolve(one), platform) === usualSpelling(resolve(other), platform);
+}
+
+/**
+ * A full path as the system's default volumes compare it. Those of macOS ignore letter case, and
+ * whether accented letters are stored as one character or two.
+ */
+export function usualSpelling(target: string, platform: NodeJS.Platform): string {
+  return platform === "darwin"
+    ? target.normalize("NFC").toLowerCase()
+    : comparableName(target, platform);
+}
+
+/** Undefined where the file system has no file ids. Then only the paths are compared. */
+export function fileIdentity(target: string): string | undefined {
+  const entry = lookAt(target);
+  return entry && entry.ino !== 0n ? `${entry.dev}:${entry.ino}` : undefined;
+}
+
+/** What lies at a path, after following links. Undefined if that can't be read. */
+export function lookAt(target: string): BigIntStats | undefined {
+  try {
+    return statSync(target, { bigint: true });
+  } catch {
+    return undefined;
+  }
 }
 
 interface InsideOptions {

@@ -4,7 +4,7 @@ import path from "node:path";
 import { isJsonObject } from "../../common/lib/json.js";
 import type { RepoIdentities } from "../../common/repository/repository.js";
 import { byDeadline } from "../platform/deadlines.js";
-import { isPathInside, pathSyntaxOf } from "../platform/paths.js";
+import { isPathInside, isUsuallySamePath, pathSyntaxOf } from "../platform/paths.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { worktreesRoot } from "./copyPlaces.js";
 import { createLimiter } from "./lookupLimiter.js";
@@ -44,7 +44,7 @@ export async function resolveRepoIdentities(
     return { ok: false, reason: "boardFolderPath must be a local absolute path" };
   }
   const isOpen = [...knownBoards].some(
-    (known) => isLocalAbsolutePath(known, platform) && samePath(known, board, platform),
+    (known) => isLocalAbsolutePath(known, platform) && isUsuallySamePath(known, board, platform),
   );
   if (!isOpen) return { ok: false, reason: "not a board this window opened" };
   if (!Array.isArray(input.workspaces)) {
@@ -152,7 +152,7 @@ async function findRealRoots(lexical: readonly LexicalRoot[], platform: Platform
 async function isWhereItsNameSays(folder: string, real: string, platform: Platform) {
   const { basename, dirname, join } = pathSyntaxOf(platform);
   const parent = await realpath(dirname(folder)).catch(() => null);
-  return parent !== null && samePath(real, join(parent, basename(folder)), platform);
+  return parent !== null && isUsuallySamePath(real, join(parent, basename(folder)), platform);
 }
 
 async function localRealPath(target: string, platform: Platform): Promise<string | null> {
@@ -182,7 +182,7 @@ export async function gitCommonDir(
     if (status?.isDirectory() && (await hasHead(entry))) return await commonDirAt(entry, permitted);
     if (status?.isFile()) return await commonDirFromGitFile(folder, platform, permitted);
     const parent = dirname(folder);
-    if (samePath(folder, stopAt, platform) || parent === folder) return null;
+    if (isUsuallySamePath(folder, stopAt, platform) || parent === folder) return null;
     folder = parent;
   }
   return null;
@@ -269,9 +269,4 @@ export function isSafePointer(target: string, platform: Platform): boolean {
 function foldCase(value: string, platform: Platform): string {
   const folded = value.replaceAll("\\", "/").replace(/\/+$/, "");
   return platform === "win32" || platform === "darwin" ? folded.toLowerCase() : folded;
-}
-
-function samePath(one: string, other: string, platform: Platform): boolean {
-  const { resolve } = pathSyntaxOf(platform);
-  return foldCase(resolve(one), platform) === foldCase(resolve(other), platform);
 }

@@ -1,9 +1,9 @@
 import { lstatSync, statSync } from "node:fs";
 import path from "node:path";
 import { findProgram } from "../platform/findProgram.js";
-import { nearestExistingFolder, sameFolder, selfAndAncestors } from "../platform/folderOverlap.js";
+import { nearestExistingFolder, selfAndAncestors } from "../platform/folderOverlap.js";
 import { isMissing } from "../platform/heldFiles.js";
-import { realOrResolved } from "../platform/paths.js";
+import { realOrResolved, sameFolder } from "../platform/paths.js";
 import { readRegularFileUpTo, readRegularTextSync } from "../platform/regularFiles.js";
 import type { GitFailure } from "./git/answers.js";
 import { linkedWorktrees } from "./git/folders.js";

@@ -1,7 +1,7 @@
 import { withoutOwnAgentId } from "../../common/agents/agents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import { isLiveStatus } from "../../common/runs/runs.js";
-import { realOrResolved } from "../platform/paths.js";
+import { sameFolder } from "../platform/paths.js";
 import { activeRuns, queuedRuns, unwatchedRuns } from "./runRecords.js";
 
 /**
@@ -82,12 +82,7 @@ function isSameLane(one: Omit<RunLane, "agentName">, other: RunLane): boolean {
     one.taskId.toLowerCase() === other.taskId.toLowerCase() &&
     one.agent.toLowerCase() === other.agent.toLowerCase() &&
     // Every board has a first task, and boards with the same repository would share its copy.
-    (isSameFolder(one.workspace, other.workspace) ||
-      isSameFolder(one.boardFolderPath, other.boardFolderPath))
+    ((one.workspace && other.workspace && sameFolder(one.workspace, other.workspace)) ||
+      sameFolder(one.boardFolderPath, other.boardFolderPath))
   );
-}
-
-/** Resolves links before comparing. */
-function isSameFolder(one: string | null, other: string | null): boolean {
-  return one && other ? realOrResolved(one) === realOrResolved(other) : false;
 }

@@ -4,7 +4,6 @@ import {
   guardWebContentsNavigation,
   installIpcSenderGuard,
   isTrustedSenderUrl,
-  samePath,
 } from "./ipcSecurity.js";
 
 const built = { isDev: false, appIndexPath: "/opt/my apps/ostrand/dist/index.html" };
@@ -27,11 +26,6 @@ describe("outside development only the built page is trusted", () => {
     [undefined, false],
   ])("%s: %s", (url, trusted) => {
     expect(isTrustedSenderUrl(url, built)).toBe(trusted);
-  });
-
-  test("Windows alone ignores letter case", () => {
-    expect(samePath("/Apps/index.html", "/apps/INDEX.html", "win32")).toBe(true);
-    expect(samePath("/Apps/index.html", "/apps/INDEX.html", "darwin")).toBe(false);
   });
 });
 

@@ -3,9 +3,9 @@
  * a page to the board and have it opened. Such a page, like any other foreign document, is refused
  * here.
  */
-import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { AppWindow, ChannelRequest, Channels } from "../platform/desktop.js";
+import { samePath } from "../platform/paths.js";
 
 export interface TrustOptions {
   /** The page comes from the local development server. */
@@ -33,11 +33,6 @@ export function isTrustedSenderUrl(url: unknown, options: TrustOptions): boolean
   } catch {
     return false;
   }
-}
-
-export function samePath(a: string, b: string, platform = process.platform): boolean {
-  const [first, second] = [resolve(a), resolve(b)];
-  return platform === "win32" ? first.toLowerCase() === second.toLowerCase() : first === second;
 }
 
 /**

@@ -4,7 +4,7 @@ import path from "node:path";
 import type { CheckInputState } from "../../common/verify/checkInputs.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
-import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
+import { realPathOfExistingPart, samePath } from "../platform/paths.js";
 import { orNull } from "../repository/git/answers.js";
 import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import { headCommit } from "../repository/git/headCommit.js";
@@ -181,7 +181,7 @@ async function reusableAheadRecords(
   head: string | null,
   deadline: number,
 ): Promise<CheckInputState[]> {
-  if (!ahead || normalizedPath(ahead.path) !== normalizedPath(copyPath)) return [];
+  if (!ahead || !samePath(ahead.path, copyPath)) return [];
   const sameCopy = await isSameCopy(ahead.copy, copyPath, head, deadline);
   return ahead.records.filter(({ at }) => sameCopy || !isInRunCopyKey(at));
 }
@@ -198,7 +198,7 @@ async function isSameCopy(
     deadline,
     () => null,
   );
-  return gitDir !== null && normalizedPath(gitDir) === normalizedPath(copy.gitDir);
+  return gitDir !== null && samePath(gitDir, copy.gitDir);
 }
 
 function ownGitFolder(copyPath: string): Promise<string | null> {

@@ -7,7 +7,7 @@ import type {
   WorktreeReclaimResult,
   WorktreeRemoval,
 } from "../../common/verify/worktreeReclaim.js";
-import { normalizedPath } from "../platform/paths.js";
+import { normalizedPath, samePath } from "../platform/paths.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
 import { isWorkedIn } from "../platform/processFolders.js";
 import { assertCopyIsClosed } from "../repository/copiesAccess.js";
@@ -252,7 +252,7 @@ function strangerByPlace(
   { path: folder, bare, locked, lockedReason }: WorktreeRegistration,
   { repo, root }: JudgingContext,
 ): Sparing | null {
-  if (bare || normalizedPath(folder) === normalizedPath(repo)) {
+  if (bare || samePath(folder, repo)) {
     return ["main-worktree", `${folder} is the repository's own working tree`];
   }
   if (!isInsideDir(folder, root)) {
@@ -273,7 +273,7 @@ async function strangerByMarker(
   marker: WorktreeOwnershipMarker,
   adminFolder: string,
 ): Promise<Sparing | null> {
-  const moved = normalizedPath(marker.workspace) !== normalizedPath(folder);
+  const moved = !samePath(marker.workspace, folder);
   if (moved || (branch !== null && branch !== marker.branch)) {
     return [
       "marker-mismatch",

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { membersOf } from "../../../common/lib/json.js";
-import { normalizedPath, pathSyntaxOf } from "../../platform/paths.js";
+import { pathSyntaxOf, samePath } from "../../platform/paths.js";
 import {
   type AnchoredEventChainWalk,
   eventPathOf,
@@ -61,11 +61,7 @@ export async function revalidateRevisionRepo(
   const [recorded] = copiesOf(walk, taskId, agentId);
   if (resolved.kind === "none" && recorded === undefined) return resolved;
   const workspace = recorded && canonicalPinnedWorkspace(recorded, agentId, taskId);
-  if (
-    resolved.kind === "none" ||
-    !workspace ||
-    normalizedPath(workspace) !== normalizedPath(resolved.workspace)
-  ) {
+  if (resolved.kind === "none" || !workspace || !samePath(workspace, resolved.workspace)) {
     return refusal(
       taskId,
       "this task's recorded isolated copy changed while the change request waited to be sent.",

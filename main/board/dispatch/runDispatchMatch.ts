@@ -3,7 +3,7 @@ import path from "node:path";
 import { laneControlId } from "../../../common/board/lanes.js";
 import { isJsonObject, type JsonObject, textOrEmpty } from "../../../common/lib/json.js";
 import type { RunRecord, RunStartInput } from "../../../common/runs/runs.js";
-import { normalizedPath } from "../../platform/paths.js";
+import { samePath } from "../../platform/paths.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { assertCopyIsClosed } from "../../repository/copiesAccess.js";
@@ -92,7 +92,7 @@ async function assertSamePath(label: string, claimed: unknown, recorded: unknown
   if (!isAbsolutePath(claimed) || !isAbsolutePath(recorded)) {
     throw new Error(`Run ${label} must match the current dispatch.`);
   }
-  if (normalizedPath(await realpath(claimed)) !== normalizedPath(await realpath(recorded))) {
+  if (!samePath(await realpath(claimed), await realpath(recorded))) {
     throw new Error(`Run ${label} does not match the current dispatch.`);
   }
 }

@@ -8,7 +8,7 @@ import {
 import { addTo } from "../../../common/lib/groups.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { isMissing } from "../../platform/heldFiles.js";
-import { normalizedPath } from "../../platform/paths.js";
+import { samePath } from "../../platform/paths.js";
 import { namesIn } from "../../platform/wholeFiles.js";
 import { placeOnBoard } from "../../record/boardPathSafety.js";
 
@@ -67,7 +67,7 @@ export async function isPacketFile(
   recorded: RecordedPacket,
 ): Promise<boolean> {
   const present = await packetFileOf(boardFolderPath, recorded);
-  return normalizedPath(present) === normalizedPath(filePath);
+  return samePath(present, filePath);
 }
 
 /** The present files of the packets whose names have changed, by recorded path. */
