@@ -14,7 +14,10 @@ interface Props {
   agentId: string;
   isCommitRefused: boolean | undefined;
   /** Null until it is known. */
-  diff: Pick<LaneDiff, "unpushed" | "toLeaveOut" | "workspace" | "onlyUncommitted"> | null;
+  diff: Pick<
+    LaneDiff,
+    "unpushed" | "toLeaveOut" | "workspace" | "onlyUncommitted" | "files"
+  > | null;
 }
 
 /** For returned work that isn't committed: the agent can commit it in another round, or the operator. */

@@ -1,6 +1,6 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { type LaneStanding, lacksCommit, type StandingAct } from "../../common/board/standing.js";
-import { LEFT_REPORT, leavesReport } from "../lanes/leftReport.js";
+import { LEFT_REPORT, leavesOnlyReport, leavesReport } from "../lanes/leftReport.js";
 import { uncommittedStep } from "../lanes/returnStep.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 
@@ -27,10 +27,12 @@ export function useNextStep({ lane, ...place }: Question): {
   const isReturned = lane?.stage === "returned" && lane.acts.includes("accept");
   const diff = useLaneDiff({ ...place, agentId: isReturned ? lane.agent : null });
   const shownCommit = diff.value?.commit;
-  if (isReturned && leavesReport(place.ops, place.taskId, lane.agent, diff.value)) {
+  const isLeft = (judge: typeof leavesReport) =>
+    isReturned && judge(place.ops, place.taskId, lane.agent, diff.value);
+  if (isLeft(leavesOnlyReport)) {
     return { next: "accept", isForAgent: false, acceptReason: LEFT_REPORT, shownCommit };
   }
-  if (isReturned && diff.value?.uncommitted === true) {
+  if (isReturned && diff.value?.uncommitted === true && !isLeft(leavesReport)) {
     const isForOperator = lane.isCommitRefused || diff.value.unpushed.length > 0;
     return { next: uncommittedStep(isForOperator), isForAgent: !isForOperator, shownCommit };
   }

@@ -33,7 +33,7 @@ import { LostReturns } from "../laneControls/LostReturns.js";
 import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
-import { leavesReport } from "../lanes/leftReport.js";
+import { leavesOnlyReport, leavesReport } from "../lanes/leftReport.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
   isVerifyAttempted,
@@ -113,7 +113,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
       isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
       isUncommitted: isUncommitted && !isReportLeft,
-      leavesReport: isReportLeft,
+      leavesReport: isReportLeft && leavesOnlyReport(ops, taskId, onScreen.agent, diff.value),
       isUnpushed: unpushed.length > 0,
       isCommitRefused,
       isOffBranch: onScreen && latestVerifyOnPin(ops, taskId, onScreen.agent)?.isOffBranch,

@@ -81,10 +81,11 @@ async function commitIn(
   const beyond = await readContentBeyond({ folder: copy, commit: workspaceHead }).catch(() => null);
   if (!beyond) return { workspaceHead };
   const names = beyond.map(({ name }) => normalizeName(name));
+  const isNew = beyond.every(({ code }) => code === "??");
   return {
     workspaceHead,
     workspaceClean: beyond.length === 0,
-    ...(isOnlyReport(returned, copy, names) && { leavesReport: true }),
+    ...(isNew && isOnlyReport(returned, copy, names) && { leavesReport: true }),
   };
 }
 
