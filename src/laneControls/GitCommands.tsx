@@ -2,7 +2,7 @@ import { useState } from "react";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Log } from "../components/ui/Log.js";
 import { copyToClipboard } from "../lib/clipboard.js";
-import { gitCommand } from "./acts/promotion.js";
+import { gitCommand } from "./acts/mergeLane.js";
 
 interface Props {
   /** Where they run: a repository or a copy of it. */

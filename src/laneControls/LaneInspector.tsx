@@ -9,12 +9,12 @@ import type { LedgerRow, WhoseMove } from "../lanes/ledger/ledgerRow.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { resumableRuns } from "./acts/resumeRun.js";
-import { LandAccepted } from "./LandLane.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 import { LockInDrawer } from "./LockInDrawer.js";
 import { LostReturns } from "./LostReturns.js";
 import { cueTone, type LaneCue, laneCue, silenceText, splitLaneVerbs } from "./laneCues.js";
+import { MergeAccepted } from "./MergeLane.js";
 import "./laneInspector.css";
 
 interface Props {
@@ -63,7 +63,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
       {cue && <Moves cue={cue} />}
       <Block heading="Operator controls">
         {ops && boardFolderPath && standing.state !== "DEFERRED" && (
-          <LandAccepted {...{ ops, boardFolderPath, taskId, standing }} onPromoted={onRefresh} />
+          <MergeAccepted {...{ ops, boardFolderPath, taskId, standing }} onPromoted={onRefresh} />
         )}
         <LockInDrawer {...{ ops, boardFolderPath, onRefresh }} />
         <LaneOperatorControls

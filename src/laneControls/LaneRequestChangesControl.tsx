@@ -55,7 +55,7 @@ export function LaneRequestChangesControl(props: Props) {
     const asked = request && { ...request, needsNewCopy };
     if (!asked || !(await requestChanges(act, asked, reason, onRequested))) return false;
     // What stood in the way of merging the earlier work says nothing about the next.
-    laneAct("promotion", place).set(undefined);
+    laneAct("merge", place).set(undefined);
     return true;
   };
   /** In a new copy, with the reason as it was typed. */

@@ -4,7 +4,7 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDrafts.js";
-import { mergeCommand, promoteLane, promotionText } from "./acts/promotion.js";
+import { mergeCommand, mergedText, promoteLane } from "./acts/mergeLane.js";
 import { CopyLink } from "./GitCommands.js";
 import { ReasonForm } from "./ReasonForm.js";
 
@@ -40,7 +40,7 @@ function Promotion({
 }: Props & { boardFolderPath: string; repoPath: string }) {
   const { boardFolderPath, taskId, agentId, repoPath } = lane;
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
-  const [phase, act] = useLaneAct("promotion", place);
+  const [phase, act] = useLaneAct("merge", place);
 
   if (phase?.kind === "answered") {
     const { result } = phase;
@@ -48,7 +48,7 @@ function Promotion({
     return (
       <div className="stack" role="status">
         <p className={isFact ? "verified" : result.merged ? "pending" : "muted"}>
-          {promotionText(result)}
+          {mergedText(result)}
         </p>
         {result.merged && !result.chainRecorded && <p className="pending">{result.note}</p>}
         {result.warning && <p className="pending">{result.warning}</p>}

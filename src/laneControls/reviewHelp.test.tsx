@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { PromotionResult } from "../../common/board/promotion.js";
 import type { ReconcileAnswer } from "../../common/hosted/reconcile.js";
 import { RefusalError } from "../../common/lib/refusals.js";
-import { mergeCommand } from "./acts/promotion.js";
+import { mergeCommand } from "./acts/mergeLane.js";
 import { PromoteLane } from "./PromoteLane.js";
 import { ReconcilePanel } from "./ReconcilePanel.js";
 

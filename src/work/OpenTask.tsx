@@ -24,12 +24,12 @@ import { signalChangedFiles } from "../drift/changedFiles.js";
 import type { AutoRefereeGate } from "../drift/referee/autoRefereeConsent.js";
 import { scopeVerdictOfSignal } from "../drift/scopeVerdict.js";
 import { useLaneActsOfTask } from "../laneControls/acts/laneActs.js";
-import { isMergeConflict } from "../laneControls/acts/promotion.js";
+import { isMergeConflict } from "../laneControls/acts/mergeLane.js";
 import { resumableRuns } from "../laneControls/acts/resumeRun.js";
-import { LandAccepted } from "../laneControls/LandLane.js";
 import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperatorControls.js";
 import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
+import { MergeAccepted } from "../laneControls/MergeLane.js";
 import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
@@ -121,7 +121,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       heldBecause: row.lane.held
         ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
         : undefined,
-      hasConflict: acts.some((act) => act.name === "promotion" && isMergeConflict(act.phase)),
+      hasConflict: acts.some((act) => act.name === "merge" && isMergeConflict(act.phase)),
     }),
   );
   const agents = ops?.agents ?? [];
@@ -194,7 +194,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
               !isParked &&
               ops &&
               boardFolderPath && (
-                <LandAccepted
+                <MergeAccepted
                   {...{ ops, boardFolderPath, taskId, standing }}
                   onPromoted={refresh}
                 />

@@ -18,7 +18,7 @@ interface Lane {
 }
 
 /** Begins the line by which a merge of Ostrand's is recognised. */
-export const PROMOTION_MARK = "Ostrand promotion: ";
+export const MERGE_MARK = "Ostrand promotion: ";
 
 function notReady(message: string): Error {
   return new RefusalError("REPOSITORY_NOT_READY", message);
@@ -43,7 +43,7 @@ export async function readyBranch(
   const unfinished = await unfinishedOperation(repository);
   const undo = `git ${unfinished} --abort`;
   if (unfinished === "merge") {
-    if ((await unfinishedMessage(repository)).includes(PROMOTION_MARK)) throw cutShort(undo);
+    if ((await unfinishedMessage(repository)).includes(MERGE_MARK)) throw cutShort(undo);
     throw notReady(
       `a merge is already in progress in this repo — finish or abort it first (“${undo}”)`,
     );

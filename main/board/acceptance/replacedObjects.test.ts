@@ -10,8 +10,8 @@ import {
 } from "../../repository/testing/testRepository.js";
 import { prepareWorkspace } from "../../verify/agentBridge.js";
 import { readContentBeyond } from "../../verify/copyContent.js";
+import { promoteLaneBranch } from "./acceptedMerge.js";
 import { diffReturnedCopy } from "./copyReview.js";
-import { promoteLaneBranch } from "./promotion.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 

@@ -7,9 +7,9 @@ import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { repositoryAt } from "../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
+import { promoteLaneBranch } from "./acceptedMerge.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { enforceReturnedPacketPolicy } from "./copyReview.js";
-import { promoteLaneBranch } from "./promotion.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 

@@ -1,10 +1,10 @@
 import path from "node:path";
 import { requireString } from "../../../common/board/signalText.js";
+import { promoteLaneBranch } from "../../board/acceptance/acceptedMerge.js";
 import {
   diffReturnedCopy,
   enforceReturnedPacketPolicy,
 } from "../../board/acceptance/copyReview.js";
-import { promoteLaneBranch } from "../../board/acceptance/promotion.js";
 import { verifyReturnedPacket } from "../../board/acceptance/verifyReturned.js";
 import { appendEvidenceRef } from "../../board/acts/evidenceRefs.js";
 import { appendPacketEvent } from "../../board/acts/packetEvents.js";

@@ -23,7 +23,7 @@ test("a request for changes is told until its agent runs, and offered again if i
 test("a refusal goes when its lane's stage, checks or review change, but not what an accept left undone", () => {
   const place = { boardFolderPath: "/board", taskId: "TASK-1", lane: "codex" };
   const accept = laneAct("accept", place);
-  const merge = laneAct("promotion", place);
+  const merge = laneAct("merge", place);
   merge.set({ kind: "draft", problem: "Run the checks again." });
   const refuse = () => accept.set({ kind: "error", text: "A review is due." });
   type Lane = Parameters<typeof useCurrentRefusals>[2];

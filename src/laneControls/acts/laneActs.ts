@@ -14,7 +14,7 @@ import type { AcceptPhase } from "./acceptLane.js";
 import type { CommandPhase } from "./commandLane.js";
 import type { HoldPhase } from "./holdLane.js";
 import type { LaneAct } from "./laneAct.js";
-import type { PromotionPhase } from "./promotion.js";
+import type { MergePhase } from "./mergeLane.js";
 import type { ChangesPhase } from "./requestChanges.js";
 import type { ReviewPhase } from "./reviewLane.js";
 import type { StandDownPhase } from "./standDown.js";
@@ -31,7 +31,7 @@ interface LaneActPhases {
   changes: ChangesPhase;
   review: ReviewPhase;
   standDown: StandDownPhase;
-  promotion: PromotionPhase;
+  merge: MergePhase;
 }
 
 export type LaneActName = keyof LaneActPhases;
@@ -164,7 +164,7 @@ function dropRefusals({ boardFolderPath, taskId }: Omit<LanePlace, "lane">): voi
     taskId,
     // What hindered a start may be true for the next one too. A refused merge is a question again.
     ({ name, phase }) =>
-      name === "promotion" ? phase.kind === "draft" : name !== "start" && REFUSALS.has(phase.kind),
+      name === "merge" ? phase.kind === "draft" : name !== "start" && REFUSALS.has(phase.kind),
   );
 }
 

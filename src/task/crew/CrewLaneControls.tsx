@@ -11,11 +11,11 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import { AnswerAgent } from "../../laneControls/AnswerAgent.js";
 import { useLaneActsOfTask } from "../../laneControls/acts/laneActs.js";
 import { resumableRun } from "../../laneControls/acts/resumeRun.js";
-import { LandLane } from "../../laneControls/LandLane.js";
 import { LaneHoldControl } from "../../laneControls/LaneHoldControl.js";
 import { LaneReviews } from "../../laneControls/LaneReviews.js";
 import { LaneStartControl } from "../../laneControls/LaneStartControl.js";
 import { LaneVerdict } from "../../laneControls/LaneVerdict.js";
+import { MergeLane } from "../../laneControls/MergeLane.js";
 import { PolicyScopeCheck } from "../../laneControls/PolicyScopeCheck.js";
 import { ReconcilePanel } from "../../laneControls/ReconcilePanel.js";
 import { useNextStep } from "../../laneControls/useNextStep.js";
@@ -140,7 +140,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         </LinkButton>
       </p>
       {(own?.stage === "merged" || !own || !isSetAside(own)) && (
-        <LandLane
+        <MergeLane
           {...{ ops, boardFolderPath, taskId, agentId, standing }}
           disabled={isLaunching}
           onPromoted={onRefresh}

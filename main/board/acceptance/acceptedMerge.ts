@@ -40,7 +40,7 @@ import { takeInReturns } from "../returns/ingestion.js";
 import { acceptsOf } from "./acceptedTasks.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { reasonAgainstOtherMerge, reasonToPull } from "./mergeNote.js";
-import { PROMOTION_MARK, readyBranch } from "./readyBranch.js";
+import { MERGE_MARK, readyBranch } from "./readyBranch.js";
 
 const PROMOTE = "promoteLaneBranch";
 
@@ -81,16 +81,13 @@ export async function promoteLaneBranch(
       const agentId = await resolveStableAgentId(boardFolderPath, "", agent);
       const eventPath = eventPathOf(boardFolderPath);
       const promotion = { boardFolderPath, eventPath, taskId, agentId, repoPath, lease, effects };
-      return await promoteLocked(promotion, visibleTrim(request.overrideReason));
+      return await mergeLocked(promotion, visibleTrim(request.overrideReason));
     },
     { purpose: "promotion", effects },
   );
 }
 
-async function promoteLocked(
-  promotion: Promotion,
-  overrideReason: string,
-): Promise<PromotionResult> {
+async function mergeLocked(promotion: Promotion, overrideReason: string): Promise<PromotionResult> {
   const { boardFolderPath, taskId, agentId, eventPath, effects } = promotion;
   assertSeparate(promotion.repoPath, boardFolderPath);
   assertLaneFree("promotion", await heldLanesFromEventPath(eventPath), taskId, agentId);
@@ -144,7 +141,7 @@ async function promoteLocked(
   if (overrideRecorded) await recordOverride(promotion, laneHead, gateReason, overrideReason);
 
   // Hooks that check messages know the first line from git's own merges.
-  const message = `Merge ${laneBranch} into ${baseBranch}\n\n${PROMOTION_MARK}${taskId} (${laneBranch} -> ${baseBranch})`;
+  const message = `Merge ${laneBranch} into ${baseBranch}\n\n${MERGE_MARK}${taskId} (${laneBranch} -> ${baseBranch})`;
   const variables = { [EVENT_LOCK_LEASE_ENV]: promotion.lease.token };
   const merged = await withoutWriting(promotion.lease, () =>
     mergeLane(merge, plan, { message, variables }),

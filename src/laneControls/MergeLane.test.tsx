@@ -8,7 +8,7 @@ import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { laneAct } from "./acts/laneActs.js";
-import { LandAccepted } from "./LandLane.js";
+import { MergeAccepted } from "./MergeLane.js";
 
 afterEach(() => {
   cleanup();
@@ -31,12 +31,12 @@ test("work counts as merged only if git or the record says so, not by the packet
     const { boardFolderPath } = request;
     return { ops, boardFolderPath, taskId: TASK, standing, onPromoted: () => {} };
   };
-  const page = async (state?: StateRead) => <LandAccepted {...(await props(state))} />;
+  const page = async (state?: StateRead) => <MergeAccepted {...(await props(state))} />;
   const { rerender } = render(await page());
   await screen.findByRole("button", { name: "Land this lane…" });
 
   // After a conflict, the work is sent back.
-  const merge = laneAct("promotion", { ...request, taskId: TASK, lane: `claude::${TASK}` });
+  const merge = laneAct("merge", { ...request, taskId: TASK, lane: `claude::${TASK}` });
   rerender(await page("AUDITED"));
   act(() => merge.set({ kind: "draft", problem: "Both sides changed it.", isConflict: true }));
   screen.getByRole("button", { name: "Request changes" });

@@ -18,7 +18,7 @@ import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { readDefaultRepoPath } from "../lib/workSettings.js";
 import { askForChanges, COMMIT_REQUEST } from "./acts/askForChanges.js";
 import { type LanePlace, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
-import { isMergeConflict } from "./acts/promotion.js";
+import { isMergeConflict } from "./acts/mergeLane.js";
 import { GitCommands } from "./GitCommands.js";
 import { HistoryNotes } from "./LaneChanges.js";
 import { PromoteLane } from "./PromoteLane.js";
@@ -33,10 +33,10 @@ interface Props {
 }
 
 /** The merge of the work that the operator accepted. */
-export function LandAccepted(props: Props) {
+export function MergeAccepted(props: Props) {
   return props.standing.lanes
     .filter(({ stage, acts }) => stage === "merged" || stage === "lost" || acts.includes("merge"))
-    .map(({ laneId, agent }) => <LandLane key={laneId} agentId={agent} {...props} />);
+    .map(({ laneId, agent }) => <MergeLane key={laneId} agentId={agent} {...props} />);
 }
 
 interface LaneProps extends Props {
@@ -45,21 +45,21 @@ interface LaneProps extends Props {
 }
 
 /** Lets the operator merge one lane's work, or shows the result. */
-export function LandLane({ standing, ...lane }: LaneProps) {
+export function MergeLane({ standing, ...lane }: LaneProps) {
   const { ops, boardFolderPath, taskId, agentId } = lane;
   const own = laneOf(standing, agentId);
   const acts = useLaneActsOfTask(boardFolderPath, taskId);
   const laneId = laneControlId(taskId, agentId);
   // The result of a merge made in this window says more than the record does.
-  const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
-  const landed = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
+  const isTold = acts.some(({ name, place }) => name === "merge" && place.lane === laneId);
+  const recorded = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
   if (own?.stage === "lost") return <LostWork {...lane} />;
   if (own && lacksCommit(own)) return <p className="pending">{uncommittedNote}</p>;
-  if (own?.stage !== "merged" || isTold || !landed) return <Merge own={own} {...lane} />;
+  if (own?.stage !== "merged" || isTold || !recorded) return <Merge own={own} {...lane} />;
   const agent = nameOnBoard(agentId, ops.agents);
   return (
     <p className="verified">
-      Landed — the work of {agent} was merged {timeAgo(landed.at, Date.now())} · chain-recorded
+      Landed — the work of {agent} was merged {timeAgo(recorded.at, Date.now())} · chain-recorded
     </p>
   );
 }
@@ -94,22 +94,22 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   const { boardFolderPath, taskId, agentId } = lane;
   const { value: diff } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
-  const [promotion, merge] = useLaneAct("promotion", place);
+  const [phase, merge] = useLaneAct("merge", place);
   const isNext = own?.acts[0] === "merge";
   // Why an earlier merge was refused says nothing about work that was checked again.
   useEffectOnTurn(isNext, () => {
-    if (promotion?.kind === "draft" && promotion.problem !== undefined) merge.set(undefined);
+    if (phase?.kind === "draft" && phase.problem !== undefined) merge.set(undefined);
   });
   const isReportLeft = leavesReport(ops, taskId, agentId, diff);
   // A merge takes only what is committed.
   const toMerge = diff?.files.filter(({ status }) => !isReportLeft || status !== "??");
-  const isAllMerged = !promotion && toMerge?.length === 0 && diff?.undone.length === 0;
+  const isAllMerged = !phase && toMerge?.length === 0 && diff?.undone.length === 0;
   // He merged it by hand, and the board was read before that.
   useEffectOnTurn(isAllMerged && own?.stage === "accepted", lane.onPromoted);
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
   // Only the packet, which any agent can write, or a missing branch may say that it is merged.
-  if (own?.stage === "merged" && !promotion && !diff) return null;
+  if (own?.stage === "merged" && !phase && !diff) return null;
   if (isAllMerged) {
     return (
       <p className="muted">
@@ -124,7 +124,7 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   return (
     <div className="stack" data-testid="lane-merge">
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
-      {promotion?.kind !== "answered" && diff && <HistoryNotes diff={diff} />}
+      {phase?.kind !== "answered" && diff && <HistoryNotes diff={diff} />}
       <PromoteLane
         {...lane}
         repoPath={repoPath}
@@ -144,11 +144,11 @@ const MERGE_REQUEST =
 
 /** Offered after a refused merge, because often the agent has to do more work first. */
 function SendBackRefused({ place, isUncommitted }: { place: LanePlace; isUncommitted: boolean }) {
-  const [promotion] = useLaneAct("promotion", place);
+  const [phase] = useLaneAct("merge", place);
   const [request] = useLaneAct("changes", place);
-  if (request || promotion?.kind !== "draft" || promotion.problem === undefined) return null;
-  if (promotion.isNotReady) return null;
-  const isConflict = isMergeConflict(promotion);
+  if (request || phase?.kind !== "draft" || phase.problem === undefined) return null;
+  if (phase.isNotReady) return null;
+  const isConflict = isMergeConflict(phase);
   const words = isConflict ? MERGE_REQUEST : isUncommitted ? COMMIT_REQUEST : "";
   return (
     <div>

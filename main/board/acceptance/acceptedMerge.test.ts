@@ -16,8 +16,8 @@ import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { recordedStanding } from "../readModel/recordedStanding.js";
+import { promoteLaneBranch } from "./acceptedMerge.js";
 import { diffReturnedCopy } from "./copyReview.js";
-import { promoteLaneBranch } from "./promotion.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 

@@ -4,7 +4,7 @@ import { sendAct } from "../../lib/sendAct.js";
 import type { LaneAct } from "./laneAct.js";
 
 /** Undefined if nothing was started. */
-export type PromotionPhase =
+export type MergePhase =
   | {
       kind: "draft";
       problem?: string;
@@ -20,7 +20,7 @@ export type PromotionPhase =
   | { kind: "submitting" }
   | { kind: "answered"; result: PromotionResult };
 
-export function isMergeConflict(phase: PromotionPhase | undefined): boolean {
+export function isMergeConflict(phase: MergePhase | undefined): boolean {
   return phase?.kind === "draft" && phase.isConflict === true;
 }
 
@@ -29,7 +29,7 @@ export function isMergeConflict(phase: PromotionPhase | undefined): boolean {
  * whether it was merged.
  */
 export async function promoteLane(
-  act: LaneAct<PromotionPhase>,
+  act: LaneAct<MergePhase>,
   request: PromotionRequest,
   onPromoted: () => void,
 ): Promise<boolean> {
@@ -46,12 +46,12 @@ export async function promoteLane(
     return false;
   }
   const { answer: result } = outcome;
-  act.finish({ kind: "answered", result }, promotionText(result));
+  act.finish({ kind: "answered", result }, mergedText(result));
   onPromoted();
   return true;
 }
 
-export function promotionText(result: PromotionResult): string {
+export function mergedText(result: PromotionResult): string {
   if (!result.merged) return result.note ?? "Nothing to merge.";
   const { laneBranch, baseBranch, chainRecorded, overrideRecorded, gateGreen } = result;
   const facts = [
