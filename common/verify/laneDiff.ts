@@ -53,7 +53,7 @@ export interface LaneDiff {
    */
   patchSha256: string | null;
   uncommitted: boolean;
-  /** The file that isn't committed, if it is the only one. */
+  /** The new file that isn't committed, if nothing else is uncommitted. */
   onlyUncommitted?: string;
   /**
    * Submodules at a commit that exists only in the copy. Empty if there are other uncommitted

@@ -4,14 +4,20 @@ export function reportNamedBy({ report }: { report?: string | null }): string | 
   return name === "" || name.toLowerCase() === "none" ? undefined : name;
 }
 
-/** Whether the report is all that the copy holds beyond its commit. `uncommitted` names files in it. */
+/** Any other file is work, even if its agent calls it the report. */
+const DOCUMENT = /\.(?:md|markdown|txt|rst|adoc|pdf|docx|csv|log)$/i;
+
+/**
+ * Whether the report is all that the copy holds beyond its commit. `uncommitted` names files in it
+ * that the commit doesn't have.
+ */
 export function isOnlyReport(
   returned: { report?: string | null } | undefined,
   copy: string,
   uncommitted: readonly string[],
 ): boolean {
   const report = returned && reportNamedBy(returned);
-  if (report === undefined || uncommitted.length !== 1) return false;
+  if (report === undefined || uncommitted.length !== 1 || !DOCUMENT.test(report)) return false;
   const written = report.replaceAll("\\", "/");
   const folder = `${copy.replaceAll("\\", "/")}/`;
   const name = written.startsWith(folder) ? written.slice(folder.length) : written;

@@ -82,7 +82,7 @@ export async function computeLaneDiff(
       truncated: shown.isCut || !isWhole,
       patchSha256: isWhole ? shown.sha256 : null,
       uncommitted: beyond.length > 0,
-      ...(only && !another && { onlyUncommitted: normalizeName(only.name) }),
+      ...(only?.code === "??" && !another && { onlyUncommitted: normalizeName(only.name) }),
       toLeaveOut: beyond.length > 0 ? await foldersToLeaveOut(view, content) : [],
       unpushed: beyond.every(isUnpushed) ? beyond.map(({ name }) => normalizeName(name)) : [],
     };

@@ -109,20 +109,27 @@ test("work that was accepted without being committed isn't merged", async () => 
   await expectStanding(work, "changed");
 });
 
-test("a report that was left out of the branch doesn't wait for a merge", async () => {
-  const work = await returnedWork();
-  const { copy, request, records, accept } = work;
-  copy.git("reset", "--quiet", "--hard", "main");
-  copy.write({ "docs/audit.md": "All is well.\n" });
-  const [dispatch] = await records();
-  const report = { verdict: "Audited.", report: "docs/audit.md" };
-  const block = signalBlock({ taskId: TASK, agent: "claude", state: "REVIEW_READY", ...report });
-  await appendFile(String(dispatch?.inboxPath), `\n${block}\n`);
-  await readOpsSnapshot(request.boardFolderPath);
-  await expect(accept()).rejects.toThrow("accept requires verified work");
-  await accept("Only its report isn't committed, and it stays out of my branch.");
-  await expectStanding(work, "merged");
-});
+test.each([
+  ["docs/audit.md", "merged"],
+  // The agent has changed this one, which is work.
+  ["README.md", "uncommitted"],
+])(
+  "if an agent calls %s its report and commits nothing, its accepted work is %s",
+  async (name, is) => {
+    const work = await returnedWork();
+    const { copy, request, records, accept } = work;
+    copy.git("reset", "--quiet", "--hard", "main");
+    copy.write({ [name]: "All is well.\n" });
+    const [dispatch] = await records();
+    const report = { verdict: "Audited.", report: name };
+    const block = signalBlock({ taskId: TASK, agent: "claude", state: "REVIEW_READY", ...report });
+    await appendFile(String(dispatch?.inboxPath), `\n${block}\n`);
+    await readOpsSnapshot(request.boardFolderPath);
+    await expect(accept()).rejects.toThrow("accept requires verified work");
+    await accept("Only its report isn't committed, and it stays out of my branch.");
+    await expectStanding(work, is);
+  },
+);
 
 test("passed checks are outdated once the agent has committed again, as the accept says", async () => {
   const work = await returnedWork();
