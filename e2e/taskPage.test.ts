@@ -6,13 +6,7 @@ import {
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
-import {
-  createTask,
-  dispatchToCodex,
-  enterNotes,
-  installSorter,
-  openListWorkshop,
-} from "./workshop.js";
+import { createTask, enterNotes, installSorter, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -113,16 +107,12 @@ test("continues a launch when its page closes, and keeps it on its own board", a
   await page.getByRole("button", { name: "Ready to launch" }).waitFor();
 });
 
-test("leads from the run to the merge with its main button", async () => {
+test("leads from the start to the merge with its main button", async () => {
   await installSorter(machine, "codex", { state: "REVIEW_READY", verdict: "Sorted." });
-  const app = await machine.running();
-  await dispatchToCodex(app, board, repository);
-  await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
-  await enterNotes(app);
-  const { page } = app;
+  const { page } = await openNotes();
   const button = (name: string | RegExp) => page.getByRole("button", { name });
   const steps: [main: string, control: string | RegExp, result: RegExp][] = [
-    ["Run its agent", /^Run Codex now/, /^All agents returned$/],
+    ["Start its agent", "Start local agents", /^All agents returned$/],
     ["Review the return", "Run checks", /^1 check passed$/],
     ["Review the return", "Accept", /^Accepted\. The task is AUDITED/],
     ["Land it", "Land this lane…", /^Merge now$/],

@@ -55,7 +55,8 @@ function firstInPanel(panel: HTMLElement, { nextAct }: MissionFacts): HTMLElemen
   return (
     panel.querySelector<HTMLElement>(".source-form input, .primed") ??
     (nextAct && nextStepIn(panel, nextAct)) ??
-    panel.querySelector<HTMLElement>(".mission-status .button.primary:enabled, .body button") ??
+    panel.querySelector<HTMLElement>(".mission-status .button.primary:enabled") ??
+    panel.querySelector<HTMLElement>(".body button") ??
     panel
   );
 }
