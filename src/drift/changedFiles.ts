@@ -12,7 +12,7 @@ export interface ChangedFile {
 
 export function signalChangedFiles(signal: SignalRecord | null): ChangedFile[] {
   const files = new Map<string, ChangedFile>();
-  for (const entry of signal?.extras.files_changed?.split(",") ?? []) {
+  for (const entry of reportedNames(signal)) {
     const file = filePathKey(entry);
     if (file && !files.has(file.key)) files.set(file.key, { ...file, source: "reported" });
   }
@@ -21,6 +21,12 @@ export function signalChangedFiles(signal: SignalRecord | null): ChangedFile[] {
     if (file) files.set(file.key, { ...file, source: "observed" });
   }
   return [...files.values()];
+}
+
+/** Agents that changed nothing write "none" instead of leaving the line out. */
+function reportedNames(signal: SignalRecord | null): readonly string[] {
+  const list = signal?.extras.files_changed ?? "";
+  return /^\W*(?:none|n\/a)\W*$/i.test(list) ? [] : list.split(",");
 }
 
 function observedNames(verdict: ScopeVerdict | null): readonly string[] {

@@ -33,6 +33,12 @@ beforeEach(() => {
   autoRefereeConsent.setState({ permission: "unasked", isAsking: false, paused: null });
 });
 
+it("finds no shared file in two returns that say they changed none", () => {
+  const none = { files_changed: "none" };
+  const returns = [returned("TASK-1", "claude", 9, none), returned("TASK-2", "codex", 8, none)];
+  expect(detectFileConflicts(returns)).toEqual(detectFileConflicts([]));
+});
+
 it("reports only what is new since the first look, and only once", () => {
   let state: WatchState = {};
   const look = (packets: ReturnType<typeof returned>[], isReady = true) => {

@@ -77,7 +77,7 @@ function CommitChecks({ root, commit }: Pick<ChecksProposal, "root" | "commit">)
   return (
     <GitCommands
       folder={root}
-      commands={[`add ${FILE}`, `commit -m "Add checks" -- ${FILE}`]}
+      commands={[`add ${FILE}`, `commit -m "chore: add checks" -- ${FILE}`]}
       label="Commands that commit the checks"
     />
   );

@@ -13,7 +13,10 @@ interface Props {
   label: string;
 }
 
-/** Git commands for the operator's own terminal. */
+/**
+ * Git commands for the operator's own terminal. Their commit messages begin like "chore: add",
+ * because some projects refuse all others.
+ */
 export function GitCommands({ folder, commands, label }: Props) {
   const whole = commands.map((command) => gitCommand(folder, command));
   const canName = whole.every((command) => command !== null);
@@ -44,7 +47,7 @@ export function CommitCommands({ copy, taskId, toLeaveOut = [] }: CommitProps) {
   return (
     <GitCommands
       folder={copy}
-      commands={[add, `commit -m "${taskId}"`]}
+      commands={[add, `commit -m "chore: add work of ${taskId}"`]}
       label="Commands that commit the changes"
     />
   );

@@ -65,7 +65,7 @@ async function scopeNoteOfPaste({
   if (!walk?.valid || !walk.anchorValid) return undefined;
   const [block] = parseSignalPayloads(body);
   return await scopeNoteOf(boardFolderPath, walk.chained, {
-    signal: { taskId, agent: agentId, dispatchId },
+    signal: { taskId, agent: agentId, dispatchId, report: block?.payload.get("report") },
     filesChanged: block?.payload.get("files_changed"),
   });
 }

@@ -41,3 +41,11 @@ test("without a copy, nothing was observed", async () => {
   const { scopeNote, workspace } = observedReturns[TASK] ?? {};
   expect([scopeNote, workspace]).toEqual([undefined, undefined]);
 });
+
+test("an agent that names its report has mentioned that file, and no other", async () => {
+  const { request, copy } = await makeReturnedWork();
+  copy.write({ "docs/audit.md": "All is well.\n" });
+  appendFileSync(request.filePath, block("files_changed=none", "report=docs/audit.md"));
+  const { observedReturns } = await readOpsSnapshot(request.boardFolderPath);
+  expect(observedReturns[TASK]?.scopeNote).toMatch(/UNREPORTED by the agent: done.txt$/);
+});

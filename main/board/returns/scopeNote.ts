@@ -16,7 +16,7 @@ import { dispatchedAgent, dispatchesByTask } from "../lanes/dispatchRecord.js";
 
 /** A return that isn't on the record yet. */
 interface NewReturn {
-  signal: Pick<AgentSignalRecord, "taskId" | "agent" | "dispatchId">;
+  signal: Pick<AgentSignalRecord, "taskId" | "agent" | "dispatchId" | "report">;
   /** The files that the agent says it changed, as it listed them. */
   filesChanged: string | undefined;
 }
@@ -36,12 +36,12 @@ export async function scopeNoteOf(
   { signal, filesChanged }: NewReturn,
   deadline = performance.now() + OBSERVING_MS,
 ): Promise<string | undefined> {
-  const { taskId } = signal;
+  const { taskId, report } = signal;
   const copy = copyOf(records, signal);
   if (copy === undefined) return filesChanged === undefined ? undefined : "not observed";
   try {
     return await byDeadline(
-      () => observe({ board, records, taskId, copy, filesChanged }),
+      () => observe({ board, records, taskId, copy, filesChanged, report }),
       deadline,
       () => "could not observe — git took too long",
     );
@@ -68,10 +68,11 @@ interface ObservedCopy {
   taskId: string;
   copy: string;
   filesChanged: string | undefined;
+  report: string | undefined;
 }
 
 async function observe({ records, copy, ...lane }: ObservedCopy): Promise<string> {
-  const { board, taskId, filesChanged } = lane;
+  const { board, taskId, filesChanged, report = "" } = lane;
   const origin = originOf(await pinnedDispatchIn(records, board, taskId, copy));
   const commit = required(await headCommit(copy));
   const { files, count } = await observeChanges({ folder: copy, commit, origin });
@@ -80,7 +81,7 @@ async function observe({ records, copy, ...lane }: ObservedCopy): Promise<string
   const finding = hasPathRules
     ? findingOf((await enforceWorkspacePolicy(copy, origin)).violations, count)
     : `observed ${count} changed file(s) — packet declares no scope`;
-  return finding + unreportedNote(files, copy, filesChanged);
+  return finding + unreportedNote(files, copy, filesChanged, report);
 }
 
 function findingOf(violations: readonly PolicyViolation[], count: number): string {
@@ -100,11 +101,14 @@ function unreportedNote(
   files: readonly string[],
   copy: string,
   filesChanged: string | undefined,
+  report: string,
 ): string {
   // A shortened list doesn't tell what the agent left out.
   if (filesChanged === undefined || MORE_FILES.test(filesChanged)) return "";
   const comparable = (file: string) => path.relative(copy, path.resolve(copy, file)).toLowerCase();
-  const known = new Set(filesChanged.split(",").map((file) => comparable(file.trim())));
+  const known = new Set(
+    [...filesChanged.split(","), report].map((file) => comparable(file.trim())),
+  );
   // Names may themselves contain a comma.
   const isNamed = (file: string) =>
     known.has(comparable(file)) || (file.includes(",") && filesChanged.includes(file));
