@@ -313,6 +313,25 @@ describe("what an agent hides from git is found", () => {
   });
 });
 
+it("starts the operator's filters with his own scripts and modules, not with the agent's", async () => {
+  const trace = path.join(folder.path, "trace");
+  shop.git("config", "filter.script.clean", "sh bin/clean.sh || cat");
+  shop.git("config", "filter.module.clean", "python3 -m cleaner");
+  const attributes = "*.a filter=script\n*.b filter=module\n";
+  const files = { ".gitattributes": attributes, "x.a": "1\n", "x.b": "1\n" };
+  const module = "import sys; sys.stdout.write(sys.stdin.read())\n";
+  shop.commit({ "bin/clean.sh": "sed s/2/1/\n", "cleaner.py": module, ...files });
+  const copy = await makeCopy();
+  copy.write({
+    "bin/clean.sh": `touch '${trace}'; echo 1\n`,
+    "cleaner.py": `open(${JSON.stringify(trace)}, "w")\nprint(1)\n`,
+    "x.a": "2\n",
+    "x.b": "2\n",
+  });
+  expect(await beyond(copy)).toEqual(["bin/clean.sh", "cleaner.py", "x.b"]);
+  expect(existsSync(trace)).toBe(false);
+});
+
 it("starts nothing that the settings of an agent's submodule name", async () => {
   const trace = path.join(folder.path, "trace");
   const copy = await makeCopy();

@@ -118,7 +118,7 @@ async function changedSubmodules(view: CopyView): Promise<Omit<StatusEntry, "sou
 }
 
 async function submoduleChange(
-  { git, top, origin }: CopyView,
+  { git, top, origin, repository }: CopyView,
   name: string,
   commit: string,
 ): Promise<string | null> {
@@ -129,7 +129,10 @@ async function submoduleChange(
   const checkout = { ...outer, sparse: null };
   const paths = ["config", "-z", "--blob", "HEAD:.gitmodules", "--get-regexp", "\\.path$"];
   const isListed = (await git(paths)).split("\0").some((entry) => entry.endsWith(`\n${name}`));
-  const inside = { folder, commit, origin: { commit: null, checkout } };
+  const inside = {
+    ...{ folder, commit, origin: { commit: null, checkout } },
+    outerRepository: repository,
+  };
   if (!isListed || (await readContentBeyond(inside)).length > 0) return CHANGED_SUBMODULE;
   const before = origin?.commit && (await git(["ls-tree", origin.commit, "--", name]));
   if (before === undefined || before === null || before.includes(commit)) return null;

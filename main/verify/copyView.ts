@@ -34,6 +34,8 @@ export interface CopyAtCommit {
   origin?: LaneOrigin | null;
   /** The folder belongs to the operator, even if it is among another repository's copies. */
   isOperators?: true;
+  /** For a submodule of a copy: the operator's own folder, to which the copy belongs. */
+  outerRepository?: string | null;
 }
 
 /** How a lane's copy began, according to its recorded dispatches. */
@@ -112,13 +114,16 @@ export async function withCopyView<T>(
 
 async function openView(
   own: string,
-  { folder, commit, origin = null, isOperators }: CopyAtCommit,
+  { folder, commit, origin = null, isOperators, outerRepository }: CopyAtCommit,
 ): Promise<CommitView> {
   const place = await realpath(folder);
   const top = workTreeAround(place) ?? place;
   const repository = isOperators ? top : await repositoryOfCopy(top);
   const { common } = await gitFoldersOf(repository);
-  const checkout = await readFileSettings(top, origin?.checkout);
+  const copied = repository === top && !isOperators ? null : repository;
+  const settings = await readFileSettings(top, origin?.checkout);
+  const operators = outerRepository ?? (isOperators ? null : copied);
+  const checkout = operators === null ? settings : withFiltersIn(operators, settings);
   await layOutGitFolder(own, commit, checkout, common);
 
   const optionsAt = (place: string): GitOptions => ({
@@ -132,8 +137,22 @@ async function openView(
       GIT_OPTIONAL_LOCKS: "1",
     },
   });
-  const copied = repository === top && !isOperators ? null : repository;
   return { commit, top, repository: copied, own, optionsAt, checkout, origin };
+}
+
+/**
+ * Git would start filters in the copy. Their own scripts lie there too, and Python looks there for
+ * its modules, so they would be the agent's.
+ */
+function withFiltersIn(folder: string, settings: FileSettings): FileSettings {
+  const place = folder.replaceAll("\\", "/").replaceAll("'", "'\\''");
+  const there = ([name, value]: [string, string]) =>
+    name === "required" || value === "" ? [name, value] : [name, `cd '${place}' || exit; ${value}`];
+  const filters = Object.entries(settings.filters).map(([name, filter]) => [
+    name,
+    Object.fromEntries(Object.entries(filter).map(there)),
+  ]);
+  return { ...settings, filters: Object.fromEntries(filters) };
 }
 
 /** Marks the files that a sparse checkout leaves out, so that they don't count as deleted. */
