@@ -15,6 +15,7 @@ import { dispatchPacketToAgent } from "../../main/board/dispatch/dispatch.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { inspectRepository as inspectFolder } from "../../main/repository/repositoryInspect.js";
 import { runningCheckIn } from "../../main/verify/verifyWorkspace.js";
+import { boardClient } from "../board/useBoard.js";
 import { startBridge } from "../dispatch/testing/startBridge.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { runRecord } from "../runs/testing/runRecord.js";
@@ -56,7 +57,13 @@ function Panel({
   const { boardFolderPath, filePath } = work.request;
   const [ops, setOps] = useState<OpsSnapshot | null>(null);
   const refresh = useCallback(
-    () => void reads.push(readOpsSnapshot(boardFolderPath).then(setOps)),
+    () =>
+      void reads.push(
+        readOpsSnapshot(boardFolderPath).then((opsSnapshot) => {
+          boardClient.setState({ folderPath: boardFolderPath, opsSnapshot });
+          setOps(opsSnapshot);
+        }),
+      ),
     [boardFolderPath],
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the board is read
@@ -287,19 +294,19 @@ test("two agents on one task are held and released each by itself", async () => 
   const work = await returnedTask();
   await work.dispatch({ agent: "Codex", agentId: "codex" });
   render(<Panel work={work} />);
-  const lane = async (agent: string) => {
-    await screen.findByText(`run · ${agent}::${TASK}`, { selector: "p, span" });
+  const lane = async (agent: string, name: string) => {
+    await screen.findByText(`run · ${name}::${TASK}`, { selector: "p, span" });
     const controls = screen.getAllByTestId("lane-hold");
     const found = controls.find(({ dataset }) => dataset.lane === `${agent}::${TASK}`);
     if (!found) throw new Error(agent);
     return within(found);
   };
-  fireEvent.click((await lane("codex")).getByRole("button", { name: "HOLD" }));
+  fireEvent.click((await lane("codex", "Codex")).getByRole("button", { name: "HOLD" }));
   type("Typed operator reason", "Wrong branch.");
   await press("Record HOLD");
   await screen.findByText("HELD · Wrong branch.");
-  (await lane("claude")).getByRole("button", { name: "HOLD" });
-  (await lane("codex")).getByRole("button", { name: "RELEASE" });
+  (await lane("claude", "Claude Code")).getByRole("button", { name: "HOLD" });
+  (await lane("codex", "Codex")).getByRole("button", { name: "RELEASE" });
 });
 
 test("where several returned, checks and verdict are those of the return that is read", async () => {
@@ -310,7 +317,8 @@ test("where several returned, checks and verdict are those of the return that is
   const places = screen
     .getAllByText(/^run · /, { selector: "p" })
     .map((place) => place.textContent);
-  expect(places).toEqual([`run · codex::${TASK}`, `run · codex::${TASK}`, `run · claude::${TASK}`]);
+  const [codex, claude] = [`run · Codex::${TASK}`, `run · Claude Code::${TASK}`];
+  expect(places).toEqual([codex, codex, claude]);
 });
 
 test("a note whose answer was lost is found on the record and never sent twice", async () => {

@@ -2,10 +2,9 @@ import type { LaneAssignment } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
 import type { LaneTarget } from "../../lanes/laneTarget.js";
-import { laneCommandOutcome, type UncertainLaneCommand } from "../../lanes/uncertainCommand.js";
+import type { UncertainLaneCommand } from "../../lanes/uncertainCommand.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { dropSentDraft } from "../../lib/drafts.js";
-import { plainErrorText } from "../../lib/errorTexts.js";
 import { sendAct } from "../../lib/sendAct.js";
 import { type LaneAct, refusedText } from "./laneAct.js";
 import { laneDrafts } from "./laneDrafts.js";
@@ -23,12 +22,16 @@ export interface CommandDraft {
   toAgent: string | null;
 }
 
-/** Undefined if there is no command. */
-export type CommandPhase =
+/** A command that is being written or sent. */
+export type OpenCommandPhase =
   | { kind: "draft"; draft: CommandDraft }
   | { kind: "submitting"; draft: CommandDraft }
   /** Nothing was recorded. The command can be sent again as it is. */
-  | { kind: "refused"; draft: CommandDraft; message: string }
+  | { kind: "refused"; draft: CommandDraft; message: string };
+
+/** Undefined if there is no command. */
+export type CommandPhase =
+  | OpenCommandPhase
   /** Recorded, but not yet visible in the board's snapshot. */
   | {
       kind: "recorded";
@@ -155,48 +158,4 @@ export async function recordCommand(
 
 export function uncertainText({ intent, message }: UncertainLaneCommand): string {
   return `${intent.toUpperCase()} outcome uncertain: ${message} The chain record may already have landed. Refresh before retrying.`;
-}
-
-/**
- * Looks for an uncertain command in a snapshot. Only a snapshot that was read after the command can
- * prove that it didn't arrive; pass `refreshed` for that.
- */
-export function followCommand(
-  act: LaneAct<CommandPhase>,
-  ops: OpsSnapshot | null,
-  refreshed = false,
-): void {
-  const phase = act.phase();
-  if (phase?.kind !== "uncertain" && phase?.kind !== "blocked") return;
-  const { command, draft, written } = phase;
-  const outcome = laneCommandOutcome({ ...command, refreshed }, ops);
-  if (outcome.kind === "landed") {
-    dropSentDraft(laneDrafts[command.intent], written, command.operatorText);
-    act.set(undefined);
-  } else if (outcome.kind === "retryable") {
-    act.set({ kind: "unlocked", draft });
-  } else if (outcome.kind === "blocked" && phase.kind === "uncertain") {
-    act.set({ kind: "blocked", command, draft, written, reason: outcome.reason });
-  }
-}
-
-export const unlockedText =
-  "Chain refresh: Verified chain head did not advance; no command record landed. Retry is unlocked.";
-
-/**
- * Reads the record to find the command. Returns null on success, otherwise why it couldn't be read.
- */
-export async function refreshCommand(
-  act: LaneAct<CommandPhase>,
-  boardFolderPath: string,
-): Promise<string | null> {
-  const bridge = getTavrinBridge();
-  if (!bridge) return "No direct verified chain refresh path is available on this surface.";
-  try {
-    const ops = await bridge.readOpsSnapshot(boardFolderPath);
-    followCommand(act, ops, true);
-    return null;
-  } catch (error) {
-    return plainErrorText(error);
-  }
 }

@@ -113,6 +113,13 @@ export function useLaneActsOfTask(boardFolderPath: string, taskId: string): read
   return [...entries.values()].filter(isOnTask(boardFolderPath, taskId));
 }
 
+/** Where actions of this kind have something to show or wait for. */
+export function placesOfActs(name: LaneActName, boardFolderPath: string): readonly LanePlace[] {
+  return [...acts.getState().values()]
+    .filter((act) => act.name === name && act.place.boardFolderPath === boardFolderPath)
+    .map(({ place }) => place);
+}
+
 const isOnTask =
   (boardFolderPath: string, taskId: string) =>
   ({ place }: BegunAct) =>
