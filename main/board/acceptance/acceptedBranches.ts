@@ -123,18 +123,21 @@ async function judged(
   const isWhole =
     task.leavesReport ??
     task.isCommitted ??
-    (!work || work.commit !== origin?.commit || (await isUnchanged(work.commit, copy, origin)));
+    (!work || work.commit !== origin?.commit || !(await isChanged(work.commit, copy, origin)));
   return { ...task, ...(isWhole ? { isMerged: true } : { missing: "uncommitted" }) };
 }
 
-/** Whether a copy holds nothing to commit. It is asked once, because nobody works there any more. */
-async function isUnchanged(
+/**
+ * Whether a copy holds something to commit. It is asked once, because nobody works there any more.
+ * Until git has answered, finished tasks of before stay finished.
+ */
+async function isChanged(
   commit: string,
   copy: string,
   origin: CopyAtCommit["origin"],
 ): Promise<boolean> {
-  if (!(await pathPresent(copy))) return true;
-  const ask = async (work: CopyAtCommit) => (await readContentBeyond(work)).length === 0;
+  if (!(await pathPresent(copy))) return false;
+  const ask = async (work: CopyAtCommit) => (await readContentBeyond(work)).length > 0;
   return await isContainedWork({ folder: copy, commit, origin, onto: commit }, ask);
 }
 
