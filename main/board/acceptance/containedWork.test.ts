@@ -15,3 +15,13 @@ test("a look at the board doesn't wait long for git, and the last answer counts 
   end(false);
   expect(await isContainedWork(moved)).toBe(false);
 });
+
+test("the first answer about some work is waited for, since nothing else is known of it", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const squashed = { folder: "/copy", commit: "squashed", onto: "b" };
+  const ask = () => new Promise<boolean>((resolve) => setTimeout(resolve, 1000, true));
+  const look = isContainedWork(squashed, ask);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await look).toBe(true);
+});

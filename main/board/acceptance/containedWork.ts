@@ -18,6 +18,8 @@ interface Answer {
 const answers = new Map<string, Answer>();
 let newest: Promise<unknown> = Promise.resolve();
 
+/** Without an earlier answer, work that he has squashed would seem to wait for its merge. */
+const FIRST_PATIENCE_MS = 3000;
 /** After each commit of the operator's, all accepted work is compared anew. */
 const PATIENCE_MS = 100;
 
@@ -32,7 +34,7 @@ export function isContainedWork(work: AcceptedWork, ask = isNothingToMerge): Pro
   const known = answers.get(place);
   const answer =
     known?.onto === work.onto ? known : newAnswer(place, work, known?.last ?? false, ask);
-  const deadline = performance.now() + PATIENCE_MS;
+  const deadline = performance.now() + (known ? PATIENCE_MS : FIRST_PATIENCE_MS);
   return byDeadline(
     () => answer.isContained,
     deadline,
