@@ -20,8 +20,8 @@ test("the first answer about some work is waited for, since nothing else is know
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const squashed = { folder: "/copy", commit: "squashed", onto: "b" };
-  const ask = () => new Promise<boolean>((resolve) => setTimeout(resolve, 1000, true));
+  const ask = () => new Promise<boolean>((resolve) => setTimeout(resolve, 500, true));
   const look = isContainedWork(squashed, ask);
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(500);
   expect(await look).toBe(true);
 });

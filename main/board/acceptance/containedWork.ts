@@ -19,7 +19,7 @@ const answers = new Map<string, Answer>();
 let newest: Promise<unknown> = Promise.resolve();
 
 /** Without an earlier answer, work that he has squashed would seem to wait for its merge. */
-const FIRST_PATIENCE_MS = 3000;
+const FIRST_PATIENCE_MS = 1000;
 /** After each commit of the operator's, all accepted work is compared anew. */
 const PATIENCE_MS = 100;
 
