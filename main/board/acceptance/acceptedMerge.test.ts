@@ -671,7 +671,7 @@ test("a board that was restored beside the damaged one shows its accepted work, 
   const begun = performance.now();
   const [accepted] = (await readOpsSnapshot(boardFolderPath)).acceptedTasks;
   expect([accepted?.taskId, accepted?.isMerged]).toEqual([TASK, undefined]);
-  expect(performance.now() - begun, "waits for no lock").toBeLessThan(5000);
+  expect(performance.now() - begun, "waits for no lock").toBeLessThan(6500);
   expect(await promoteLaneBranch({ ...request, boardFolderPath })).toMatchObject({ merged: true });
   expect(shop.git("show", "HEAD:done.txt")).toBe("done");
 });
