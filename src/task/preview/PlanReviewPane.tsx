@@ -3,6 +3,7 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Quote } from "../../components/ui/Quote.js";
+import { useProjectSource } from "../../dispatch/useTaskRepository.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { ownPlan } from "../../project/generatedRoadmap.js";
 import type { ProjectPlan, ProjectRecord, ProjectSource } from "../../project/projectRecord.js";
@@ -25,7 +26,7 @@ interface Props {
 
 /** Shows a project's plan, which the operator can read before and while the agents work. */
 export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }: Props) {
-  const { title, agents = [], chat, source } = project;
+  const { title, agents = [], chat } = project;
   const { headline, summary, clarifyingQuestions = [], roadmap, proofGates, nextMove } = plan;
   const isPlanned = ownPlan(project) !== undefined;
   const brief = chat.find(({ role }) => role === "operator")?.body ?? title;
@@ -92,7 +93,7 @@ export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }
           ))}
         </ul>
       </Part>
-      <SourcePart source={source}>
+      <SourcePart project={project}>
         <Button kind="quiet" autoFocus={wasInspecting} onClick={onInspectSource}>
           Inspect source
         </Button>
@@ -155,24 +156,27 @@ function Lane({ lane: { title, meta, bars, body } }: { lane: ReviewLane }) {
   );
 }
 
-function SourcePart({
-  source,
-  children,
-}: {
-  source: ProjectSource | undefined;
-  children: ReactNode;
-}) {
+function sourceText(source: ProjectSource | undefined, isAttached: boolean): string {
+  if (!source) {
+    return "You can start from an idea first. Attach a repo, export, URL, automation, or folder when the crew needs real material.";
+  }
+  return isAttached
+    ? `The source target ${isWebShell() ? "" : "is saved with this project and "}can still be inspected from the source workbench.`
+    : "Its agents work in isolated copies of this repository.";
+}
+
+function SourcePart({ project, children }: { project: ProjectRecord; children: ReactNode }) {
+  const source = useProjectSource(project);
+  const isAttached = project.source !== undefined;
   return (
     <Part
       name="Source"
       heading={source ? previewSourceKindLabels[source.kind] : "Not attached yet"}
     >
-      <Chip tone={source ? "verified" : "pending"}>{source ? "attached" : "later"}</Chip>
-      <p className="muted">
-        {source
-          ? `The source target ${isWebShell() ? "" : "is saved with this project and "}can still be inspected from the source workbench.`
-          : "You can start from an idea first. Attach a repo, export, URL, automation, or folder when the crew needs real material."}
-      </p>
+      {(isAttached || !source) && (
+        <Chip tone={source ? "verified" : "pending"}>{source ? "attached" : "later"}</Chip>
+      )}
+      <p className="muted">{sourceText(source, isAttached)}</p>
       {source && <p className="measured as-written">{source.target}</p>}
       {children}
     </Part>
