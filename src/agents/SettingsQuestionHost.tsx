@@ -22,8 +22,7 @@ export function SettingsQuestionHost() {
       footer={
         <>
           <Button onClick={() => answer(null)}>Cancel</Button>
-          {/* The second press of a double click mustn't answer this. */}
-          <Button onClick={(event) => event.detail < 2 && answer("trust")}>
+          <Button single onClick={() => answer("trust")}>
             Trust this repository
           </Button>
           <Button kind="primary" onClick={() => answer("without")}>

@@ -33,11 +33,7 @@ export function BoundaryConfirmDialog({ request, onDecide }: Props) {
       footer={
         <>
           <Button onClick={() => onDecide(false)}>{decline}</Button>
-          <Button
-            kind="primary"
-            // Otherwise the second press of a double click would answer the next question unread.
-            onClick={(event) => event.detail < 2 && onDecide(true)}
-          >
+          <Button kind="primary" single onClick={() => onDecide(true)}>
             {approve}
           </Button>
         </>

@@ -45,6 +45,7 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
     <Button
       kind={isSecond ? "plain" : "primary"}
       busy={phase.kind === "launching"}
+      single
       disabled={!onRun}
       title={isAgain ? runAgainTitle(agent.label, getsNewWords) : firstRunTitle(agent.label)}
       onClick={() => onRun?.(run)}

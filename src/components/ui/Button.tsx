@@ -1,4 +1,4 @@
-import type { ComponentProps } from "react";
+import type { ComponentProps, MouseEvent } from "react";
 import { classNames } from "../../lib/classNames.js";
 import { Icon, type LucideIcon } from "./Icon.js";
 import { pressable } from "./pressable.js";
@@ -17,6 +17,11 @@ interface Props extends ComponentProps<"button"> {
    * ignores clicks.
    */
   busy?: boolean;
+  /**
+   * Ignores the second press of a double click, which was meant for what stood in this place before.
+   * For what costs something or can't be undone.
+   */
+  single?: boolean;
 }
 
 /**
@@ -28,18 +33,24 @@ export function Button({
   small,
   icon,
   busy,
+  single,
   disabled,
   onClick,
   className,
   children,
   ...rest
 }: Props) {
+  const press =
+    onClick &&
+    ((event: MouseEvent<HTMLButtonElement>) => {
+      if (!single || event.detail < 2) onClick(event);
+    });
   const alone = children === undefined || children === null;
   return (
     <button
       type="button"
       {...rest}
-      {...pressable({ disabled, busy, onClick })}
+      {...pressable({ disabled, busy, onClick: press })}
       className={classNames(
         "button",
         kind !== "plain" && kind,

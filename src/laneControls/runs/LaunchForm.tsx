@@ -220,6 +220,7 @@ function SupervisedRun({ agent, bridge, folderPath, launch }: SupervisedProps) {
         <Button
           kind="primary"
           busy={isRequesting}
+          single
           disabled={phase.kind === "recorded" || !isCommandReady(approval)}
           onClick={() => void launch.run(agent)}
         >

@@ -18,8 +18,7 @@ export function RelaunchQuestionHost() {
       footer={
         <>
           <Button onClick={() => answer(false)}>Cancel</Button>
-          {/* The second press of a double click mustn't answer this. */}
-          <Button kind="primary" onClick={(event) => event.detail < 2 && answer(true)}>
+          <Button kind="primary" single onClick={() => answer(true)}>
             Relaunch agents
           </Button>
         </>
