@@ -36,13 +36,13 @@ interface Props {
   boardFolderPath: string | null;
   target: LaneTarget;
   ops: OpsSnapshot | null;
-  disabled?: boolean | undefined;
-  disabledReason?: string | undefined;
   /** There is no room for the reason why a command is off. Its button has that too. */
   isNarrow?: boolean;
   /** Called after each attempt, to read the board again. */
   onRefresh: () => void;
 }
+
+const NOBODY_ELSE = "No configured, unoccupied reassignment target is available.";
 
 /** Lets the operator write a note for an agent's next start, or give the task to another agent. */
 export function LaneCommandControl(props: Props) {
@@ -60,19 +60,16 @@ export function LaneCommandControl(props: Props) {
   const lane = laneOf(standingOnBoard({ ops, taskId, state, runs: null }), target.agentId);
   const resolved = resolveLaneCommandTarget({ ops, ...target });
   const unavailable = unavailableReason(resolved, ops);
-  const steering =
-    resolved.kind === "resolved" ? pendingSteeringForLane(ops, resolved.assignment) : [];
+  const assignment = resolved.kind === "resolved" ? resolved.assignment : null;
+  const steering = assignment ? pendingSteeringForLane(ops, assignment) : [];
+  const others = assignment ? reassignTargets(ops, assignment) : [];
   const awaited = phase?.kind === "recorded" ? phase : null;
   const isUncertain = phase?.kind === "uncertain" || phase?.kind === "blocked";
-  const isDisabled = Boolean(
-    props.disabled || !boardFolderPath || unavailable || awaited || isUncertain || isRefreshing,
-  );
   const opened = openPhaseOf(phase);
   const isOpen = opened !== null && opened.draft.requestId === openedId;
 
   const open = (intent: CommandIntent) => {
-    if (resolved.kind !== "resolved") return;
-    const { assignment } = resolved;
+    if (!assignment) return;
     const begun = phase && "draft" in phase ? phase.draft : null;
     const isSame =
       begun?.intent === intent && begun.assignment.assignmentId === assignment.assignmentId;
@@ -94,44 +91,37 @@ export function LaneCommandControl(props: Props) {
     steer: lane ? commandLimit("steer", lane) : null,
     reassign: lane ? commandLimit("reassign", lane) : null,
   };
-  const hasNobodyElse =
-    resolved.kind !== "resolved" || reassignTargets(ops, resolved.assignment).length === 0;
-  const hint = (intent: CommandIntent) => {
-    if (props.disabledReason) return props.disabledReason;
-    if (unavailable) return unavailable;
-    if (!boardFolderPath) return "Connect the board before applying an operator verb.";
-    if (limits[intent]) return limits[intent];
-    if (awaited) {
-      return `${awaited.intent.toUpperCase()} is recorded; awaiting the verified chain projection.`;
-    }
-    if (isUncertain) return "Refresh the verified chain state before retrying.";
-    return intent === "reassign" && hasNobodyElse
-      ? "No configured, unoccupied reassignment target is available."
-      : `${intent.toUpperCase()} ${nameOnBoard(target.agentId, ops?.agents)} on ${taskId}`;
+  const waits = boardFolderPath
+    ? reasonToWait(phase)
+    : "Connect the board before applying an operator verb.";
+  const isOff = unavailable !== null || waits !== null || isRefreshing;
+  const button = (intent: CommandIntent, lacksAgent: string | null = null) => {
+    const reason = unavailable ?? limits[intent] ?? waits ?? lacksAgent;
+    const name = nameOnBoard(target.agentId, ops?.agents);
+    return (
+      <Button
+        small
+        busy={phase?.kind === "submitting" && phase.draft.intent === intent}
+        disabled={isOff || reason !== null}
+        title={reason ?? `${intent.toUpperCase()} ${name} on ${taskId}`}
+        onClick={() => open(intent)}
+      >
+        {intent.toUpperCase()}
+      </Button>
+    );
   };
-  const button = (intent: CommandIntent, isOff = false) => (
-    <Button
-      small
-      busy={phase?.kind === "submitting" && phase.draft.intent === intent}
-      disabled={isDisabled || limits[intent] !== null || isOff}
-      title={hint(intent)}
-      onClick={() => open(intent)}
-    >
-      {intent.toUpperCase()}
-    </Button>
-  );
   const commandState = laneCommandState({
     refreshing: isRefreshing,
     submitting: phase?.kind === "submitting",
     uncertain: isUncertain,
     recorded: awaited !== null,
-    disabled: isDisabled,
+    disabled: isOff,
   });
   return (
     <div className="stack" data-testid="lane-command" data-lane={laneId} data-state={commandState}>
       <div className="line">
         {button("steer")}
-        {button("reassign", hasNobodyElse)}
+        {button("reassign", others.length > 0 ? null : NOBODY_ELSE)}
         {!unavailable && !props.isNarrow && limits.reassign && (
           <span className="muted">
             {limits.reassign === MERGE_FIRST && lane?.acts.includes("requestChanges") ? (
@@ -158,6 +148,19 @@ export function LaneCommandControl(props: Props) {
       )}
     </div>
   );
+}
+
+/** Why no other command can be given yet. */
+function reasonToWait(phase: CommandPhase | undefined): string | null {
+  switch (phase?.kind) {
+    case "recorded":
+      return `${phase.intent.toUpperCase()} is recorded; awaiting the verified chain projection.`;
+    case "uncertain":
+    case "blocked":
+      return "Refresh the verified chain state before retrying.";
+    default:
+      return null;
+  }
 }
 
 function openPhaseOf(phase: CommandPhase | undefined): OpenCommandPhase | null {
