@@ -125,6 +125,8 @@ test("keeps an exported file when its tab closes, and says if the record is dama
   });
 
   const downloads = join(machine.home, "Downloads");
+  // Another journey may have exported something there.
+  await rm(downloads, { recursive: true, force: true });
   await writeFile(downloads, "not a folder");
   const evidence = page.getByRole("tab", { name: "Evidence" });
   await evidence.click();
