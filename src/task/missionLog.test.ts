@@ -1,6 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
-import { appendBroadcastForMessage, appendOperatorActionEvent } from "./missionLog.js";
+import {
+  appendBroadcastForMessage,
+  appendOperatorActionEvent,
+  startMissionLog,
+} from "./missionLog.js";
 
 const message = (role: ChatMessage["role"]) => ({ id: role, role, label: "", body: "Go" });
 const project = {
@@ -41,6 +45,16 @@ test("numbers a message by its position in the thread, and an action by the last
       },
     ],
   ]);
+});
+
+test("begins with the time of the request, even if the thread is made later", async () => {
+  localStorage.setItem("tavrin-desktop.boardFolderPath", "/board");
+  const missionAppendEvent = vi.fn(async (_request: object) => ({ ok: true }));
+  vi.stubGlobal("tavrin", { missionAppendEvent });
+  const at = "2026-12-24T22:43:00.000Z";
+  await startMissionLog({ ...project, chat: [{ ...message("operator"), at }] });
+  const [request] = missionAppendEvent.mock.calls[0] ?? [];
+  expect(request).toMatchObject({ event: { text: "Go", dispatchedAt: at } });
 });
 
 test("returns the reason if an event can't be written, and doesn't throw", async () => {

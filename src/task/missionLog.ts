@@ -43,8 +43,10 @@ export async function postMissionEvent(
 /** Starts the log of a new project with the operator's request. */
 export function startMissionLog(project: ProjectRecord): Promise<MissionPost> {
   const text = operatorAsk(project);
+  // The thread may be made long after the task was asked for.
+  const at = project.chat.find(({ role }) => role === "operator")?.at;
   return postMissionEvent(
-    missionBroadcastEvent({ project, text, sequence: 1 }),
+    missionBroadcastEvent({ project, text, sequence: 1, ...(at && { at }) }),
     missionInitEvent(project),
   );
 }

@@ -275,6 +275,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "Put an agent on it",
     "start",
   ],
+  [
+    "a task that another agent had before",
+    told("new", { acts: ["start"], formerAgents: ["claude"] }),
+    "This is queued — Codex hasn’t started it yet.",
+    "Put an agent on it",
+    "start",
+  ],
 ])("says where a task stands: %s", (_what, said, ...expected) => {
   expect(said).toEqual(expected);
 });

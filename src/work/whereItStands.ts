@@ -129,7 +129,7 @@ const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
   returned,
   ended,
   given,
-  new: () => QUEUED,
+  new: queued,
 };
 
 function parked({ standing, agent }: StandingFacts): Guidance {
@@ -435,6 +435,12 @@ const QUEUED: Guidance = {
   actionLabel: "Start it",
   button: "start",
 };
+
+/** Another agent may have worked on it before the operator reassigned it. */
+function queued({ standing, agent }: StandingFacts): Guidance {
+  if (standing.formerAgents.length === 0) return QUEUED;
+  return { ...QUEUED, stands: `This is queued — ${agent} hasn’t started it yet.` };
+}
 
 /** The agent ran, or said that it can't go on. */
 function ended({ run, standing, agent }: StandingFacts): Guidance {
