@@ -69,7 +69,7 @@ const FACTS = (
 /** What a key opens or signs, as in `accountKey`. */
 const LOCKS = (
   "account activation admin auth cipher consumer cookie decryption deploy encryption hmac jwt " +
-  "license master recovery registration shared signing ssh webhook wifi"
+  "license master recovery registration server service shared signing ssh stripe webhook wifi"
 ).replaceAll(" ", "|");
 
 /** The credential's word ends the name: `TOKEN_TTL` is none. The first kind that fits counts. */

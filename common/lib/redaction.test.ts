@@ -27,6 +27,7 @@ test.each([
   ["SHOP_KEY=winter2024", "SHOP_KEY=[REDACTED]"],
   ['{"out":"A=1\\nSHOP_KEY=winter2024"}', '{"out":"A=1\\nSHOP_KEY=[REDACTED]"}'],
   ['accountKey: "winter2024"', 'accountKey: "[REDACTED]"'],
+  ['serviceKey: "winter2024"', 'serviceKey: "[REDACTED]"'],
   ['mapKey="xsTwoGqqMi6X"', 'mapKey="[REDACTED]"'],
   ['AUTH_TOKEN="sso-key a9b8c7d6:e5f4"', 'AUTH_TOKEN="[REDACTED]"'],
   ["secret_id: a9b8c7d6e5f4", "secret_id: [REDACTED]"],
