@@ -348,3 +348,11 @@ test("dates a task by its last event, not by its packet", () => {
   const taskTimes = { [old.id]: { last: minutesAgo(1) } };
   expect(timeOf({ taskTimes })).toBe(minutesAgo(1));
 });
+
+test("a task that waits for an answer names the agent that asked, not another one that returned", () => {
+  const asking = { agent: "codex", laneId: "codex::TASK-0001", returned: "BLOCKED" as const };
+  const lanes = [lane({ returned: "RETURNED" }), lane(asking)];
+  const factsOf = () => ({ isVerified: true, accepted: undefined, lanes });
+  expect(rowOf(packet("BLOCKED"), { factsOf }).owner).toBe("codex");
+  expect(rowOf(packet("RETURNED"), { factsOf }).owner).toBe("claude");
+});

@@ -86,7 +86,9 @@ export function ledgerRow(
   const acceptedWithOverride =
     acceptedStates.has(packet.state) && inputs.overrideAcceptedTaskIds.has(id);
   const tokens = inputs.burnByTask?.get(id) ?? null;
-  const [lane] = facts.standing.lanes;
+  const { lanes } = facts.standing;
+  // The task waits for the operator's answer to this agent, whatever another one returned.
+  const lane = lanes.find(({ asksOperator }) => asksOperator) ?? lanes[0];
   const owner = lane?.agent || lastRun?.agent || packet.owner || "unassigned";
   const ownerName = nameOnBoard(owner, inputs.agents);
 

@@ -154,8 +154,8 @@ export interface LedgerRow {
   state: StateRead;
   packetPath: string;
   /**
-   * The agent that the operator assigned or that ran the task last. Without either, the one that
-   * the packet names.
+   * The agent that asks the operator something, or else the one that he assigned or that ran the
+   * task last. Without any, the one that the packet names.
    */
   owner: string;
   /** The owner's name on the board. */
