@@ -94,6 +94,8 @@ test("all runs in one line", () => {
   const noteOf = (changes: Partial<RunRecord>) => summaryOf(runRecord("a", changes))?.note;
   expect(noteOf({ returnLane: "agent-direct" })).toBe("TASK-0042 · Last run returned");
   expect(noteOf({})).toBe("TASK-0042 · No return recorded");
+  const markOf = (changes: Partial<RunRecord>) => summaryOf(runRecord("a", changes))?.mark;
+  expect([markOf({ returnLane: "agent-direct" }), markOf({})]).toEqual(["done", "caution"]);
   expect(noteOf({ ...STARTED, status: "failed", failureReason: "ENOENT" })).toBe(
     "TASK-0042 · Failed — ENOENT",
   );

@@ -56,7 +56,14 @@ export function runConsoleSummary(
     canStop: isAtWork(primary),
   };
   if (live.length === 0) {
-    return { ...facts, line: agent, note: endedNote(primary) };
+    // A check would read as if the agent had brought its work back.
+    const hasNoReturn = primary.status === "exited" && !primary.returnLane;
+    return {
+      ...facts,
+      ...(hasNoReturn && { mark: "caution" }),
+      line: agent,
+      note: endedNote(primary),
+    };
   }
   return {
     ...facts,
