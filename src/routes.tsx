@@ -1,15 +1,15 @@
 import { type ReactNode, useEffect } from "react";
 import { Navigate, Route, Routes } from "react-router";
 import { TEAMS_PAGE_ENABLED } from "../common/shell/navigation.js";
+import { AgentRunsPage } from "./agentRuns/AgentRunsPage.js";
 import { ApprovalsPage } from "./approvals/ApprovalsPage.js";
 import { homeRoute } from "./board/boardGate.js";
 import { useBoardGate } from "./board/useBoardGate.js";
+import { BoardPage } from "./boardPage/BoardPage.js";
 import { RouteGuard } from "./components/shell/RouteGuard.js";
 import { DriftCheckPage } from "./drift/DriftCheckPage.js";
 import { RecordFolderSetupPage } from "./firstRun/RecordFolderSetupPage.js";
 import { WelcomePage } from "./firstRun/WelcomePage.js";
-import { BoardPage } from "./laneControls/BoardPage.js";
-import { AgentRunsPage } from "./laneControls/runs/AgentRunsPage.js";
 import { PageSurface } from "./lib/pageSurface.js";
 import { openNewTaskSheet } from "./newTask/newTaskSheetStore.js";
 import { RecordPage } from "./record/RecordPage.js";

@@ -12,18 +12,35 @@ const PARTS: Readonly<Record<string, readonly string[]>> = {
 
 /** Each folder imports only what stands before it. */
 const ORDER = [
+  "common/product",
+  ...inOrder(
+    "common",
+    "lib verify runs agents repository board guard authority account hosted shell",
+  ),
   "common",
-  ..."platform account record repository verify agents guard board runs hosted authority"
-    .split(" ")
-    .map((folder) => `main/${folder}`),
+  ...inOrder(
+    "main",
+    `platform account record repository sources copies merging verify agents guard board runs hosted
+      authority`,
+  ),
   "companions",
   "main/shell",
-  ...`types styles lib components/ui agents connect boundaries board project account analytics runs
-    lanes record drift settings newTask dispatch laneControls task teams approvals firstRun work
-    components/shell routes App main web`
-    .split(/\s+/)
-    .map((folder) => `src/${folder}`),
+  ...inOrder(
+    "src",
+    `types styles lib components/ui agents connect boundaries board project account analytics runs
+      lanes record drift settings newTask dispatch laneControls boardPage agentRuns`,
+  ),
+  ...inOrder(
+    "src/task",
+    `state attach canon decisions hostedReview launch crew thread artifacts source proof preview code
+      evidence tower page`,
+  ),
+  ...inOrder("src", "teams approvals firstRun work components/shell routes App main web"),
 ];
+
+function inOrder(parent: string, folders: string): string[] {
+  return folders.split(/\s+/).map((folder) => `${parent}/${folder}`);
+}
 
 const modules = Object.keys(PARTS)
   .flatMap((part) =>

@@ -16,7 +16,7 @@ const LONG = [
   "main/runs/reclaim.test.ts",
   "main/runs/runLog.test.ts",
   "main/runs/runStops.test.ts",
-  "main/verify/laneDiff.test.ts",
+  "main/merging/laneDiff.test.ts",
   "src/laneControls/LaneOperatorControls.test.tsx",
 ];
 

@@ -8,8 +8,8 @@
  * agent.
  */
 
-import { singleLine } from "../board/signalText.js";
 import { joinWithAnd } from "../lib/joinWithAnd.js";
+import { singleLine } from "../lib/signalText.js";
 import { agentPrograms, KNOWN_AGENTS } from "./agentPrograms.js";
 import type { AgentEntry } from "./agents.js";
 import {

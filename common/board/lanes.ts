@@ -1,4 +1,4 @@
-import { slugOf } from "./signalText.js";
+import { slugOf } from "../lib/signalText.js";
 
 /**
  * A lane is one agent's work on one task. Holds, steers and reassignments are read from the board's

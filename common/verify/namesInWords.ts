@@ -1,4 +1,4 @@
-import { singleLine } from "../board/signalText.js";
+import { singleLine } from "../lib/signalText.js";
 
 const NAMED_FILES = 5;
 

@@ -1,9 +1,9 @@
 import { mkdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { laneBranchFolder } from "../../common/repository/copyPlaces.js";
+import { MARKER_FILE } from "../copies/worktreeLifecycle.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
 import { branchesAreFiles } from "../repository/git/newBranch.js";
-import { MARKER_FILE } from "../verify/worktreeLifecycle.js";
 
 /**
  * The arguments that let Codex change its work folder and, in an isolated copy, commit there. The

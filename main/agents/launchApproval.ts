@@ -6,8 +6,8 @@ import type {
   RevokeLaunchCommandResult,
 } from "../../common/agents/agents.js";
 import { safeAgentSlug } from "../../common/board/lanes.js";
-import { requireString } from "../../common/board/signalText.js";
 import { isJsonObject } from "../../common/lib/json.js";
+import { requireString } from "../../common/lib/signalText.js";
 import { normalizedPath } from "../platform/paths.js";
 import { requireBoardPath } from "../record/boardPathSafety.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "./agentRegistry.js";

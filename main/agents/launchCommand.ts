@@ -2,7 +2,7 @@ import {
   DANGEROUS_LEADING_EXECUTABLES,
   normalizeExecName,
 } from "../../common/agents/headlessExec.js";
-import { singleLine } from "../../common/board/signalText.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import type { LaunchContext } from "./wakeCommands.js";
 
 /**

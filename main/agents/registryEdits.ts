@@ -11,8 +11,8 @@ import {
   judgeCompanyCount,
   judgeTypedCompany,
 } from "../../common/agents/agentVendors.js";
-import { requireString } from "../../common/board/signalText.js";
 import { isJsonObject } from "../../common/lib/json.js";
+import { requireString } from "../../common/lib/signalText.js";
 import { compactTimestamp } from "../platform/times.js";
 import { requireBoardPath } from "../record/boardPathSafety.js";
 import {

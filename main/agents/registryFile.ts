@@ -1,6 +1,5 @@
 import { rename } from "node:fs/promises";
 import path from "node:path";
-import { singleLine } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import {
   isJsonObject,
@@ -10,6 +9,7 @@ import {
   prettyJson,
 } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { compactTimestamp } from "../platform/times.js";

@@ -11,8 +11,8 @@ import type {
   SignAcceptanceRequest,
 } from "../../common/authority/signedAcceptance.js";
 import { TASK_ID_RE } from "../../common/board/packet/packet.js";
-import { singleLine } from "../../common/board/signalText.js";
 import { type JsonObject, membersOf } from "../../common/lib/json.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import { verifyCheckInputsOf } from "../../common/verify/checkInputs.js";
 import { sameWorkspacePath } from "../../common/verify/verifyPass.js";
 import { resolveChainAcceptGate } from "../board/acceptance/acceptGate.js";

@@ -14,9 +14,9 @@ import type {
   ResolutionRecord,
   ResolutionVerdict,
 } from "../../common/authority/authority.js";
-import { singleLine } from "../../common/board/signalText.js";
 import { tokenOverlap } from "../../common/lib/contentTokens.js";
 import { removedPassages } from "../../common/lib/redaction.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import { sha256 } from "../platform/sha256.js";
 
 export type PriorDecision = Pick<

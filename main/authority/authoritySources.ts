@@ -11,7 +11,6 @@ import {
   type ResolutionRecord,
   type ResolutionVerdict,
 } from "../../common/authority/authority.js";
-import { byFixedCollation, requireString } from "../../common/board/signalText.js";
 import {
   isJsonObject,
   isNonEmptyText,
@@ -23,6 +22,7 @@ import {
   textsIn,
 } from "../../common/lib/json.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
+import { byFixedCollation, requireString } from "../../common/lib/signalText.js";
 import { walkWithSecondLook } from "../board/lanes/secondLook.js";
 import { foreignTextWithoutMark } from "../platform/foreignText.js";
 import { namesIn, readBytes } from "../platform/wholeFiles.js";

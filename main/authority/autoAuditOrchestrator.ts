@@ -4,7 +4,6 @@
  */
 
 import { initOfMission, type MissionEventType } from "../../common/authority/missions.js";
-import { requireString } from "../../common/board/signalText.js";
 import type {
   AgentAuditRequest,
   AgentAuditResult,
@@ -15,6 +14,7 @@ import type {
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonObject, membersOf, textOrAbsent } from "../../common/lib/json.js";
 import { beginningOf } from "../../common/lib/redaction.js";
+import { requireString } from "../../common/lib/signalText.js";
 import { type AuditProvider, runAutoAudit } from "../hosted/audits/agentAudit.js";
 import {
   type AutomationEvent,

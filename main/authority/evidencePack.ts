@@ -10,7 +10,6 @@ import { createGzip } from "node:zlib";
 import { pack } from "tar-stream";
 import type { EvidencePackResult } from "../../common/authority/evidencePack.js";
 import type { MissionLine } from "../../common/authority/missions.js";
-import { byFixedCollation, slugOf } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import {
   isJsonObject,
@@ -19,6 +18,7 @@ import {
   parseJson,
   prettyJson,
 } from "../../common/lib/json.js";
+import { byFixedCollation, slugOf } from "../../common/lib/signalText.js";
 import type { VerifyAttestation } from "../board/acceptance/verifyAttestation.js";
 import { walkWithSecondLook } from "../board/lanes/secondLook.js";
 import { hashOfFile } from "../platform/downloads.js";

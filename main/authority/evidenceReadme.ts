@@ -1,4 +1,4 @@
-import { singleLine } from "../../common/board/signalText.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import { isSet, MAKER_URL, SUPPORT_EMAIL } from "../../common/product.js";
 import type { VerifyAttestation } from "../board/acceptance/verifyAttestation.js";
 import type { EvidenceManifest } from "./evidenceManifest.js";

@@ -1,4 +1,4 @@
-import { byCodePoint } from "../../common/board/signalText.js";
+import { byCodePoint } from "../../common/lib/signalText.js";
 
 /**
  * The text over which signatures are made. The hosted service creates the same bytes, which differ

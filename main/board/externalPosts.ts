@@ -1,8 +1,8 @@
 import { randomBytes } from "node:crypto";
 import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
-import { singleLine } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import { compactTimestamp } from "../platform/times.js";
 import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { withLandedWarning } from "../record/durableWrites.js";

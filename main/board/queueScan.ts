@@ -6,8 +6,8 @@ import {
   type QueueScanResult,
   type ScannedPacket,
 } from "../../common/board/packet/queueScan.js";
-import { byCollation } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { byCollation } from "../../common/lib/signalText.js";
 import { fileVersion, isSettled } from "../platform/fileVersion.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";

@@ -5,7 +5,6 @@
  */
 
 import type { RecentVerify } from "../../common/board/opsSnapshot.js";
-import { singleLine } from "../../common/board/signalText.js";
 import {
   callHosted,
   type HostedDependencies,
@@ -29,6 +28,7 @@ import {
 import { removedPassages, withoutSecrets } from "../../common/lib/redaction.js";
 import { isSecretInChanges } from "../../common/lib/secretFileNames.js";
 import { serviceWords } from "../../common/lib/serviceWords.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import type { LaneCopyRequest, LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { sha256 } from "../platform/sha256.js";
 

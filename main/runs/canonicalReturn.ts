@@ -1,5 +1,5 @@
 import { isActClosedToRuns } from "../../common/board/packet/operatorActs.js";
-import { cleanSignalAction } from "../../common/board/signalText.js";
+import { cleanSignalAction } from "../../common/lib/signalText.js";
 import { windows1252Byte } from "../../common/lib/windows1252.js";
 
 /**

@@ -1,5 +1,5 @@
 import type { ReclaimSurvey, WorktreeSurvey } from "../../common/runs/leftovers.js";
-import { planWorktreeReclaim } from "../verify/worktreeReclaim.js";
+import { planWorktreeReclaim } from "../copies/worktreeReclaim.js";
 import {
   findOwnChildren,
   mergeOwnChildren,

@@ -1,7 +1,7 @@
 import { pinnedExam } from "../board/acceptance/pinnedDispatch.js";
 import type { DispatchOfRun } from "../board/dispatch/runDispatchMatch.js";
+import { examOf, withLineEnds } from "../copies/examFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
-import { examOf, withLineEnds } from "../verify/examFiles.js";
 import { readConfigHashes } from "../verify/examPin.js";
 import { loadVerifyConfig } from "../verify/verifyConfig.js";
 

@@ -7,13 +7,13 @@ import type {
   ReclaimSurvey,
   WorktreeSurvey,
 } from "../../common/runs/leftovers.js";
+import { reclaimWorktrees } from "../copies/worktreeReclaim.js";
 import { waitWhile } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { stopProcesses } from "../platform/processStops.js";
 import { type AppendedEvent, appendBoardEventLine } from "../record/appendEvent.js";
 import { joinWarnings } from "../record/durableWrites.js";
 import type { BoardEffects } from "../record/effects.js";
-import { reclaimWorktrees } from "../verify/worktreeReclaim.js";
 import { recordedOwnChildren, type SurveyOptions, surveyReclaim } from "./leftovers.js";
 import { type OwnChildRecord, ownProcessFinder } from "./ownChildren.js";
 import { type BoundApproval, planRecord, resultRecord } from "./reclaimRecords.js";

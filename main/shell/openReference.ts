@@ -1,6 +1,6 @@
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import { requireString } from "../../common/board/signalText.js";
+import { requireString } from "../../common/lib/signalText.js";
 import type { SystemServices } from "../platform/desktop.js";
 
 /**

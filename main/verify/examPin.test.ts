@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
+import { prepareWorkspace } from "../copies/agentBridge.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -10,7 +11,6 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
-import { prepareWorkspace } from "./agentBridge.js";
 import { captureConfigPin, noteCheckInputsAhead } from "./examPin.js";
 
 let folder: TestFolder;

@@ -2,13 +2,15 @@ import { createHash } from "node:crypto";
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import type { CheckInputState } from "../../common/verify/checkInputs.js";
+import { isSafeComponent, placeOfCopy } from "../copies/agentBridge.js";
+import type { DispatchPin, ExamConfigHash, ExamConfigHashes } from "../copies/dispatchPin.js";
+import { type Exam, type ExamFile, examOf, withLineEnds } from "../copies/examFiles.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { realPathOfExistingPart, samePath } from "../platform/paths.js";
 import { orNull } from "../repository/git/answers.js";
 import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import { headCommit } from "../repository/git/headCommit.js";
-import { isSafeComponent, placeOfCopy } from "./agentBridge.js";
 import {
   captureInputKeys,
   foldersAbove,
@@ -21,8 +23,6 @@ import {
   captureCheckInputs,
   readCheckInputs,
 } from "./checkInputs.js";
-import type { DispatchPin, ExamConfigHash, ExamConfigHashes } from "./dispatchPin.js";
-import { type Exam, type ExamFile, examOf, withLineEnds } from "./examFiles.js";
 import { npmSettingsKeys, npmSettingsKeysNow } from "./npmSettingsFiles.js";
 import { loadVerifyConfig } from "./verifyConfig.js";
 

@@ -1,9 +1,9 @@
+import type { ExamConfigHashes } from "../copies/dispatchPin.js";
+import type { Exam } from "../copies/examFiles.js";
 import { required } from "../repository/git/answers.js";
 import { checkedOutBeside } from "../repository/git/checkedOut.js";
 import { objectIds } from "../repository/git/objectIds.js";
 import { askGit } from "../repository/git/runner.js";
-import type { ExamConfigHashes } from "./dispatchPin.js";
-import type { Exam } from "./examFiles.js";
 import { examFilesOf, readConfigHashes } from "./examPin.js";
 
 /** Checks that the operator committed only after a lane had begun. */

@@ -2,9 +2,9 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { isJsonObject } from "../../common/lib/json.js";
 import { literally } from "../../common/lib/literally.js";
+import { emptySubmodules } from "../copies/emptySubmodules.js";
+import { readPackage, type SourcePackage } from "../sources/sourceScanner.js";
 import { checkInputKind } from "./checkInputKeys.js";
-import { emptySubmodules } from "./emptySubmodules.js";
-import { readPackage, type SourcePackage } from "./sourceScanner.js";
 
 /**
  * Recognises checks that failed only because something isn't installed. A new copy holds the

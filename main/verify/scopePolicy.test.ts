@@ -1,5 +1,6 @@
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { prepareWorkspace } from "../copies/agentBridge.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -7,7 +8,6 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
-import { prepareWorkspace } from "./agentBridge.js";
 import { enforceWorkspacePolicy, policyNotChecked, violationsOf } from "./scopePolicy.js";
 
 let folder: TestFolder;

@@ -9,17 +9,17 @@ import {
 import { movedBranchText } from "../../common/verify/laneDiff.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import type { PolicyOutcome, PolicyViolation } from "../../common/verify/scopePolicy.js";
+import { requireWorkspace } from "../copies/agentBridge.js";
+import type { CopyAtCommit, LaneOrigin } from "../copies/copyView.js";
+import { type Exam, examFilePath, examOf } from "../copies/examFiles.js";
+import { normalizeName, observeChanges } from "../merging/worktreeChanges.js";
 import { foreignTextWithoutMark } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { cutIntoSlices, type Slices } from "../platform/slices.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
 import { type CheckedOut, checkedOut, requiredCommit } from "../repository/git/checkedOut.js";
-import { requireWorkspace } from "./agentBridge.js";
-import type { CopyAtCommit, LaneOrigin } from "./copyView.js";
-import { type Exam, examFilePath, examOf } from "./examFiles.js";
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
-import { normalizeName, observeChanges } from "./worktreeChanges.js";
 
 /** The operator's rules for what an agent may change, from `.corvane/policy.json`. */
 export interface ScopePolicy {

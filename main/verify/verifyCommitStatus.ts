@@ -1,9 +1,9 @@
 import { lstat } from "node:fs/promises";
 import type { VerifyCommitStatus } from "../../common/verify/verifyProposal.js";
+import { examFilePath } from "../copies/examFiles.js";
 import { saysNoRepository } from "../repository/git/answers.js";
 import { checkedOut } from "../repository/git/checkedOut.js";
 import { askGit } from "../repository/git/runner.js";
-import { examFilePath } from "./examFiles.js";
 
 /** Keeps a slow or disconnected network share from blocking the page. */
 export const BRIEF_GIT = { timeLimitMs: 4000, keepPart: true };

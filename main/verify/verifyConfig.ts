@@ -1,9 +1,9 @@
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonValue, parseJsonOrThrow } from "../../common/lib/json.js";
+import { examFilePath, examOf } from "../copies/examFiles.js";
 import { foreignTextWithoutMark } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
-import { examFilePath, examOf } from "./examFiles.js";
 
 /** One check from a repository's `.corvane/verify.json`. */
 export interface VerifyCheck {

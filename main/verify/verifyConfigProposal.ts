@@ -9,15 +9,15 @@ import type {
   VerifyConfigWriteResult,
   VerifyProposalNote,
 } from "../../common/verify/verifyProposal.js";
+import { examFilePath } from "../copies/examFiles.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 import { saysNoRepository } from "../repository/git/answers.js";
 import { topFolder } from "../repository/git/topFolder.js";
-import { examFilePath } from "./examFiles.js";
+import { readPackage, type SourcePackage } from "../sources/sourceScanner.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
 import { pythonPathOf } from "./pythonSources.js";
-import { readPackage, type SourcePackage } from "./sourceScanner.js";
 import { BRIEF_GIT, readVerifyCommitStatus } from "./verifyCommitStatus.js";
 import { VERIFY_CONFIG_SCHEMA_VERSION } from "./verifyConfig.js";
 

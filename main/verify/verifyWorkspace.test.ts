@@ -1,6 +1,8 @@
 import { chmodSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { prepareWorkspace } from "../copies/agentBridge.js";
+import { examOf } from "../copies/examFiles.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -8,8 +10,6 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
-import { prepareWorkspace } from "./agentBridge.js";
-import { examOf } from "./examFiles.js";
 import { captureConfigPin } from "./examPin.js";
 import { type CheckInputsBasis, runningCheckIn, verifyWorkspace } from "./verifyWorkspace.js";
 

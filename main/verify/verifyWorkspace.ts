@@ -3,9 +3,11 @@ import path from "node:path";
 import type { CheckInputRecord, CheckInputsStatus } from "../../common/verify/checkInputs.js";
 import type { CheckResult, RunningCheck, VerifyOutcome } from "../../common/verify/verification.js";
 import { workspaceKey } from "../../common/verify/verifyPass.js";
+import { requireWorkspace } from "../copies/agentBridge.js";
+import { namesIgnoredAt } from "../copies/commitRules.js";
+import type { Exam } from "../copies/examFiles.js";
 import { comparableName } from "../platform/paths.js";
 import { askGit } from "../repository/git/runner.js";
-import { requireWorkspace } from "./agentBridge.js";
 import { checkInputKeys, foldersAbove, programInputKeys, unique } from "./checkInputKeys.js";
 import { readCheckInputs } from "./checkInputs.js";
 import {
@@ -27,8 +29,6 @@ import {
   unusablePinProblem,
 } from "./checkInputTexts.js";
 import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
-import { namesIgnoredAt } from "./commitRules.js";
-import type { Exam } from "./examFiles.js";
 import { npmSettingsKeys } from "./npmSettingsFiles.js";
 import { readsElsewhere } from "./operatorsFolder.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";

@@ -1,5 +1,5 @@
 import type { AgentProfile } from "../../common/agents/agents.js";
-import { slugOf } from "../../common/board/signalText.js";
+import { slugOf } from "../../common/lib/signalText.js";
 import { nameOnBoard } from "./agentNames.js";
 
 /** The agent to which a packet's owner refers. */

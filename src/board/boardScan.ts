@@ -1,6 +1,6 @@
 import { isNamedAfter, packetHeading } from "../../common/board/packet/packet.js";
 import type { QueueScanResult, ScannedPacket } from "../../common/board/packet/queueScan.js";
-import { byCollation } from "../../common/board/signalText.js";
+import { byCollation } from "../../common/lib/signalText.js";
 import { keepList } from "../lib/keepUnchanged.js";
 import { parsePacket } from "./packetParser.js";
 import type { BoardScan, PacketRecord, UnparseablePacket } from "./packetRecord.js";

@@ -1,7 +1,7 @@
 import { evidenceTextsIn } from "../../common/board/packet/evidence.js";
 import { packetHeading, taskIdOfFilename } from "../../common/board/packet/packet.js";
 import { normalizeStateForRead } from "../../common/board/packet/states.js";
-import { withoutEndPunctuation } from "../../common/board/signalText.js";
+import { withoutEndPunctuation } from "../../common/lib/signalText.js";
 import { repairMojibake } from "./mojibake.js";
 import type { PacketRecord } from "./packetRecord.js";
 import { parseSignalBlocks } from "./signalBlocks.js";

@@ -1,5 +1,5 @@
 import { headingBodies } from "../../common/board/packet/signalPayloads.js";
-import { withoutDirections } from "../../common/board/signalText.js";
+import { withoutDirections } from "../../common/lib/signalText.js";
 import type { SignalRecord } from "./packetRecord.js";
 
 /** Parses all signal blocks below a heading, including repeated ones. */

@@ -1,4 +1,4 @@
-import { singleLine } from "../../common/board/signalText.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import { truncateWithEllipsis } from "../lib/shortTexts.js";
 import type { PacketRecord } from "./packetRecord.js";
 

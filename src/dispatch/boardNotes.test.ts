@@ -24,7 +24,7 @@ import { BOARD_FOLDER_STORAGE_KEY, getTavrinBridge } from "../lib/bridge.js";
 import { saveDefaultRepoPath } from "../lib/workSettings.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { flushCanonSidecarSave, scheduleCanonSidecarSave } from "../task/canon/canonMirror.js";
-import { openWorkingNotes } from "../task/openWorkingNotes.js";
+import { openWorkingNotes } from "../task/thread/openWorkingNotes.js";
 import { submitThreadMessage } from "../task/thread/threadInput.js";
 import { notesOfBoard, startBoardNotes } from "./boardNotes.js";
 import { dispatchTask } from "./dispatchTask.js";

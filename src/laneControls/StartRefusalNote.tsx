@@ -15,7 +15,7 @@ import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 import { useIsOpen } from "../lib/useIsOpen.js";
 import { projectsStore } from "../project/projectsStore.js";
-import { StopEarlierRun } from "./runs/StopEarlierRun.js";
+import { StopEarlierRun } from "./StopEarlierRun.js";
 
 interface Props {
   refusal: StartRefusal;

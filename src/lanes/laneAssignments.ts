@@ -12,8 +12,8 @@ import {
   safeAgentSlug,
 } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { byCollation } from "../../common/board/signalText.js";
 import { addTo } from "../../common/lib/groups.js";
+import { byCollation } from "../../common/lib/signalText.js";
 import {
   hasLaneAssignmentProjection,
   normalizePathKey,

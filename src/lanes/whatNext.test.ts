@@ -37,7 +37,7 @@ vi.mock("../../main/repository/git/topFolder.js", async (original) => ({
   ...(await original<object>()),
   ...(await played()).topFolder,
 }));
-vi.mock("../../main/verify/copyContent.js", async (original) => ({
+vi.mock("../../main/copies/copyContent.js", async (original) => ({
   ...(await original<object>()),
   ...(await played()).copyContent,
 }));
@@ -45,7 +45,7 @@ vi.mock("../../main/board/acceptance/readyBranch.js", async (original) => ({
   ...(await original<object>()),
   ...(await played()).readyBranch,
 }));
-vi.mock("../../main/verify/laneMerge.js", async () => (await played()).laneMerge);
+vi.mock("../../main/merging/laneMerge.js", async () => (await played()).laneMerge);
 vi.mock("../../main/board/dispatch/agentCopy.js", async () => (await played()).agentCopy);
 vi.mock("../../main/board/acceptance/containedWork.js", () => ({
   isContainedWork: async () => false,

@@ -1,4 +1,4 @@
-import { singleLine } from "../../common/board/signalText.js";
+import { singleLine } from "../../common/lib/signalText.js";
 
 /**
  * Puts the text on one line and ends it with a full stop if it needs one. Undefined when it is

@@ -1,4 +1,4 @@
-import { singleLine } from "../../common/board/signalText.js";
+import { singleLine } from "../../common/lib/signalText.js";
 
 /** "1 lane", "2 lanes". */
 export function countNoun(count: number, singular: string, plural = `${singular}s`): string {

@@ -1,4 +1,4 @@
-import { singleLine } from "../../common/board/signalText.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import { errorDetailText, sentenceOf } from "./messageTexts.js";
 
 /** An error message for the operator. */

@@ -4,7 +4,7 @@ import {
   type MissionInitEvent,
   type OperatorActionEvent,
 } from "../../common/authority/missions.js";
-import { slugOf } from "../../common/board/signalText.js";
+import { slugOf } from "../../common/lib/signalText.js";
 import type { ProjectRecord } from "./projectRecord.js";
 
 /** Creates the events that a project writes to its log on the board. */

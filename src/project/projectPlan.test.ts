@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sourceVersionWarning } from "../task/preview/sourceIntake.js";
-import { returnAnchorMatches } from "../task/returnAnchor.js";
+import { returnAnchorMatches } from "../task/state/returnAnchor.js";
 import { planFromRoadmap, readStoredRoadmap } from "./generatedRoadmap.js";
 import { planTemplate } from "./planTemplates.js";
 import { normalizeProjectSource } from "./projectSource.js";

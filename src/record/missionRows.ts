@@ -5,7 +5,7 @@ import type {
   ReplayedMission,
   SynthesizedResponse,
 } from "../../common/authority/missions.js";
-import { singleLine } from "../../common/board/signalText.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import { clipOneLine, countNoun } from "../lib/shortTexts.js";
 import { byTime, clockTime } from "../lib/times.js";
 import { type ChainRecordRow, linkRows, type RecordBundle, type UnlinkedRow } from "./recordRow.js";

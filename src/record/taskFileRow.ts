@@ -1,4 +1,4 @@
-import { singleLine } from "../../common/board/signalText.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { parseSignalBlocks } from "../board/signalBlocks.js";
 import { taskObjectiveLine } from "../board/taskObjective.js";

@@ -9,11 +9,11 @@ import { useGoTo } from "../lib/goTo.js";
 import { hostedPrivacyNote } from "../lib/hostedPrivacyNote.js";
 import { canStore, NOTHING_KEPT_TEXT } from "../lib/storedValues.js";
 import { projectsStore, useProjects } from "../project/projectsStore.js";
+import { attachedDraft, attachedSource, leftOutText } from "../task/attach/attachedSource.js";
 import { folderRead } from "../task/attach/folderReading.js";
 import { SourceContextAttach } from "../task/attach/SourceContextAttach.js";
-import { attachedDraft, attachedSource, leftOutText } from "../task/attachedSource.js";
-import { composerTexts, composerWorkflows } from "../task/composer.js";
-import { UnsavedWork } from "../task/UnsavedWork.js";
+import { UnsavedWork } from "../task/page/UnsavedWork.js";
+import { composerTexts, composerWorkflows } from "./composer.js";
 import { SavedTasks } from "./SavedTasks.js";
 import "./missionComposer.css";
 

@@ -3,7 +3,7 @@ import { useGoTo } from "../lib/goTo.js";
 import { timeAgo } from "../lib/times.js";
 import { useNow } from "../lib/useNow.js";
 import { useProjects } from "../project/projectsStore.js";
-import { composerWorkflows } from "../task/composer.js";
+import { composerWorkflows } from "./composer.js";
 
 /** All tasks that the browser holds, newest first. */
 export function SavedTasks({ isSaved }: { isSaved: boolean }) {

@@ -46,7 +46,7 @@ import type { ProjectRecord } from "../project/projectRecord.js";
 import { runsByTask } from "../runs/runRecords.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
-import { openWorkingNotes } from "../task/openWorkingNotes.js";
+import { openWorkingNotes } from "../task/thread/openWorkingNotes.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
 import { AcceptedReport } from "./review/AgentsReport.js";
 import { ReturnReview } from "./review/ReturnReview.js";

@@ -6,7 +6,7 @@ import { testPacket } from "../board/testing/packets.js";
 import { detectFileConflicts } from "../drift/fileConflicts.js";
 import { detectDecisionDrift } from "../drift/textCheck/decisionDrift.js";
 import { sanitizeLogTail } from "../lib/redaction.js";
-import { classifyTransmission } from "../task/classifyTransmission.js";
+import { classifyTransmission } from "../task/state/classifyTransmission.js";
 
 const MOST = 2.5;
 /** Large enough for the garbage collector to affect both sizes equally. */

@@ -1,7 +1,7 @@
 /** Checks how well the runs of all open tasks keep to the recorded decisions. */
 import type { AutoRefereeVerdict, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { isSettledState } from "../../common/board/packet/states.js";
-import { byCollation } from "../../common/board/signalText.js";
+import { byCollation } from "../../common/lib/signalText.js";
 import type { Tone } from "../components/ui/tone.js";
 import type { LedgerRow, TruthGap } from "../lanes/ledger/ledgerRow.js";
 import { truthGapOrder } from "../lanes/ledger/whoseMove.js";

@@ -1,4 +1,4 @@
-import { cleanEvidenceRef } from "../signalText.js";
+import { cleanEvidenceRef } from "../../lib/signalText.js";
 
 /** A path or web address in backticks. */
 const QUOTED_RE =

@@ -1,4 +1,4 @@
-import { singleLine } from "../signalText.js";
+import { singleLine } from "../../lib/signalText.js";
 
 /**
  * A new task as the operator describes it. Both processes clean its lists with the functions below.

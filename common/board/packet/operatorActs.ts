@@ -1,5 +1,5 @@
 import type { JsonObject } from "../../lib/json.js";
-import { cleanSignalAction } from "../signalText.js";
+import { cleanSignalAction } from "../../lib/signalText.js";
 import type { AgentAttribution } from "./returns.js";
 import { isTransitionVerb, PARK_VERB } from "./states.js";
 

@@ -1,6 +1,6 @@
 import { literally } from "../../lib/literally.js";
 import { RefusalError } from "../../lib/refusals.js";
-import { requireString, singleLine, slugOf, withoutDirections } from "../signalText.js";
+import { requireString, singleLine, slugOf, withoutDirections } from "../../lib/signalText.js";
 import { evidenceCountFromMarkdown } from "./evidence.js";
 import {
   EVIDENCE_REQUIRED_ACTIONS,

@@ -1,4 +1,4 @@
-import { escapeSignalValue } from "../signalText.js";
+import { escapeSignalValue } from "../../lib/signalText.js";
 
 /** The word that marks a signal block. The console also writes it as a heading above its blocks. */
 export const SIGNAL_MARKER = "TAVRIN_SIGNAL";

@@ -1,4 +1,4 @@
-import { singleLine } from "../signalText.js";
+import { singleLine } from "../../lib/signalText.js";
 import { SIGNAL_MARKER } from "./signalBlock.js";
 
 /**

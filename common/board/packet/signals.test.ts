@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
+import { cleanSignalAction } from "../../lib/signalText.js";
 import { measureProcessorTime } from "../../lib/testing/processorTime.js";
-import { cleanSignalAction } from "../signalText.js";
 import { evidenceTextsIn } from "./evidence.js";
 import { acceptanceCriteriaForWrite, dontDoForWrite } from "./newTask.js";
 import { signalBlock } from "./signalBlock.js";

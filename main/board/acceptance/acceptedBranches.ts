@@ -8,11 +8,11 @@ import type {
 import { addTo } from "../../../common/lib/groups.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { workspaceKey } from "../../../common/verify/verifyPass.js";
+import { readContentBeyond } from "../../copies/copyContent.js";
+import type { CopyAtCommit } from "../../copies/copyView.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { type FoundCommit, mergedCommits } from "../../repository/git/mergedCommits.js";
-import { readContentBeyond } from "../../verify/copyContent.js";
-import type { CopyAtCommit } from "../../verify/copyView.js";
 import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
 import { isContainedWork } from "./containedWork.js";
 import { laneOriginIn } from "./pinnedDispatch.js";

@@ -1,6 +1,6 @@
 import { type JsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
-import type { CopyView } from "../../verify/copyView.js";
-import type { MergePreview } from "../../verify/mergePreview.js";
+import type { CopyView } from "../../copies/copyView.js";
+import type { MergePreview } from "../../merging/mergePreview.js";
 
 /** The programs that run the scripts of `package.json`. */
 const RUNNERS: ReadonlySet<string> = new Set(["npm", "pnpm", "yarn", "bun"]);

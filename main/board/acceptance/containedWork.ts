@@ -1,6 +1,6 @@
+import type { CopyAtCommit } from "../../copies/copyView.js";
+import { isNothingToMerge } from "../../merging/laneHistory.js";
 import { byDeadline } from "../../platform/deadlines.js";
-import type { CopyAtCommit } from "../../verify/copyView.js";
-import { isNothingToMerge } from "../../verify/laneHistory.js";
 
 interface AcceptedWork extends CopyAtCommit {
   /** The last commit of the operator's branch. */

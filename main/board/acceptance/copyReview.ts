@@ -1,10 +1,10 @@
 import path from "node:path";
-import { requireString } from "../../../common/board/signalText.js";
 import { isJsonObject } from "../../../common/lib/json.js";
+import { requireString } from "../../../common/lib/signalText.js";
 import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
+import { computeLaneDiff } from "../../merging/laneDiff.js";
 import { eventPathOf } from "../../record/headRecords.js";
-import { computeLaneDiff } from "../../verify/laneDiff.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
 import { canonicalTaskId } from "../lanes/fields.js";
 import { requestObject } from "../packets/packetRequest.js";

@@ -1,8 +1,8 @@
 import { isTextList, type JsonValue, membersOf } from "../../../common/lib/json.js";
 import { unpulledText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import type { MergePlan } from "../../verify/laneMerge.js";
-import type { MergePreview } from "../../verify/mergePreview.js";
+import type { MergePlan } from "../../merging/laneMerge.js";
+import type { MergePreview } from "../../merging/mergePreview.js";
 
 /** What merging the checked work would have changed. Stored as `merge` in a verify record. */
 export interface MergeNote {

@@ -8,14 +8,14 @@ import {
   type JsonValue,
   textOrNull,
 } from "../../../common/lib/json.js";
+import { pinnedCheckout } from "../../copies/checkoutSettings.js";
+import type { LaneOrigin } from "../../copies/copyView.js";
+import type { ExamConfigHash, ExamConfigHashes } from "../../copies/dispatchPin.js";
+import type { Exam } from "../../copies/examFiles.js";
 import { eventChainBoardRoot } from "../../record/boardPlaces.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
-import { pinnedCheckout } from "../../verify/checkoutSettings.js";
-import type { LaneOrigin } from "../../verify/copyView.js";
-import type { ExamConfigHash, ExamConfigHashes } from "../../verify/dispatchPin.js";
-import type { Exam } from "../../verify/examFiles.js";
 import { examFilesOf, readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
 import { assertOwnCopy } from "../lanes/copyHolder.js";

@@ -1,5 +1,8 @@
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { movedBranchText } from "../../../common/verify/laneDiff.js";
+import { hasTrackedChanges } from "../../copies/copyContent.js";
+import { isLaneHalfMerged } from "../../merging/halfMerged.js";
+import { commitBeforeMove } from "../../merging/movedBranch.js";
 import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
 import {
@@ -7,9 +10,6 @@ import {
   unfinishedMessage,
   unfinishedOperation,
 } from "../../repository/git/unfinished.js";
-import { hasTrackedChanges } from "../../verify/copyContent.js";
-import { isLaneHalfMerged } from "../../verify/halfMerged.js";
-import { commitBeforeMove } from "../../verify/movedBranch.js";
 
 /** The lane's branch, and its last commit. */
 interface Lane {

@@ -2,14 +2,14 @@ import { mkdirSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { deflateSync } from "node:zlib";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { prepareWorkspace } from "../../copies/agentBridge.js";
+import { readContentBeyond } from "../../copies/copyContent.js";
 import {
   makeTestFolder,
   makeTestRepository,
   repositoryAt,
   type TestRepository,
 } from "../../repository/testing/testRepository.js";
-import { prepareWorkspace } from "../../verify/agentBridge.js";
-import { readContentBeyond } from "../../verify/copyContent.js";
 import { promoteLaneBranch } from "./acceptedMerge.js";
 import { diffReturnedCopy } from "./copyReview.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";

@@ -2,10 +2,11 @@ import path from "node:path";
 import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import type { ExamPinGrade, PacketVerification } from "../../../common/board/packetVerification.js";
-import { requireString } from "../../../common/board/signalText.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { requireString } from "../../../common/lib/signalText.js";
 import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
 import type { CheckKind, VerifyOutcome } from "../../../common/verify/verification.js";
+import { type Exam, examOf } from "../../copies/examFiles.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { sha256 } from "../../platform/sha256.js";
@@ -16,7 +17,6 @@ import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js
 import { orNull } from "../../repository/git/answers.js";
 import { objectIds } from "../../repository/git/objectIds.js";
 import { ChecksStoppedError } from "../../verify/checkRunner.js";
-import { type Exam, examOf } from "../../verify/examFiles.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
 import {
   checkInputsStatus,

@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { EvidenceRefResult } from "../../../common/board/packetEvents.js";
-import { cleanEvidenceRef, requireString } from "../../../common/board/signalText.js";
+import { cleanEvidenceRef, requireString } from "../../../common/lib/signalText.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import {
   assertBoardPaths,

@@ -9,11 +9,11 @@ import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads
 import { type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { isOnlyReport } from "../../../common/verify/returnReport.js";
+import { readContentBeyond } from "../../copies/copyContent.js";
+import { normalizeName } from "../../merging/worktreeChanges.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";
-import { readContentBeyond } from "../../verify/copyContent.js";
-import { normalizeName } from "../../verify/worktreeChanges.js";
 import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
 import { type AcceptGateVerdict, resolveChainAcceptGate } from "../acceptance/acceptGate.js";
 import { copiesOf } from "../dispatch/revisionRepo.js";

@@ -7,8 +7,8 @@ import {
   laneControlId,
 } from "../../../common/board/lanes.js";
 import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
-import { singleLine } from "../../../common/board/signalText.js";
 import { endSentence } from "../../../common/lib/endSentence.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import type { NewBoardEvent } from "../../record/appendEvent.js";
 import { isAcceptEndedBy } from "../acceptance/acceptedTasks.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";

@@ -5,8 +5,8 @@ import {
 } from "../../../common/board/lanes.js";
 import type { SignalFields } from "../../../common/board/packet/signalBlock.js";
 import type { PacketEventResult } from "../../../common/board/packetEvents.js";
-import { singleLine } from "../../../common/board/signalText.js";
 import type { JsonObject } from "../../../common/lib/json.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import type { AppendedEvent, NewBoardEvent } from "../../record/appendEvent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { isBlank } from "../lanes/fields.js";

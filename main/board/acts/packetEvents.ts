@@ -12,8 +12,8 @@ import {
 } from "../../../common/board/packet/signalPayloads.js";
 import { isPausedState, type PacketState } from "../../../common/board/packet/states.js";
 import type { PacketEventResult } from "../../../common/board/packetEvents.js";
-import { numericOrUndefined, requireString } from "../../../common/board/signalText.js";
 import type { JsonObject } from "../../../common/lib/json.js";
+import { numericOrUndefined, requireString } from "../../../common/lib/signalText.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";

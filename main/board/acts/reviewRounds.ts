@@ -11,7 +11,7 @@ import {
   packetFieldFromMarkdown,
 } from "../../../common/board/packet/packet.js";
 import type { PacketEventResult } from "../../../common/board/packetEvents.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { laneTarget } from "../lanes/fields.js";
 import { findHeldLane } from "../lanes/laneControls.js";

@@ -1,8 +1,8 @@
 import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
-import { requireString } from "../../../common/board/signalText.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
+import { requireString } from "../../../common/lib/signalText.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
 import {
@@ -10,24 +10,24 @@ import {
   assertWorkdirOutsideBoard,
 } from "../../agents/boardWorkdir.js";
 import { existingFolderOf } from "../../agents/workFolder.js";
-import { canonicalLockPath } from "../../record/appendLock.js";
-import { withLandedWarning } from "../../record/durableWrites.js";
 import {
   LaneNameTakenError,
   type PreparedWorkspace,
   prepareWorkspace,
-} from "../../verify/agentBridge.js";
-import type { DispatchPin } from "../../verify/dispatchPin.js";
-import { emptySubmodules } from "../../verify/emptySubmodules.js";
+} from "../../copies/agentBridge.js";
+import type { DispatchPin } from "../../copies/dispatchPin.js";
+import { emptySubmodules } from "../../copies/emptySubmodules.js";
+import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
+import { conflictOfCopy, type MergeConflict } from "../../merging/mergePreview.js";
+import { canonicalLockPath } from "../../record/appendLock.js";
+import { withLandedWarning } from "../../record/durableWrites.js";
 import {
   type CheckInputsAhead,
   captureConfigPin,
   noteCheckInputsAhead,
 } from "../../verify/examPin.js";
 import { type LaterChecks, laterChecksOf } from "../../verify/laterChecks.js";
-import { conflictOfCopy, type MergeConflict } from "../../verify/mergePreview.js";
 import { missingPackagesOf } from "../../verify/missingTools.js";
-import { noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
 import { claimCopy } from "../lanes/copyHolder.js";
 import { copyNameFor } from "./copyName.js";
 import type { AskedDispatch } from "./dispatchRequest.js";

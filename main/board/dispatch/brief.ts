@@ -5,10 +5,10 @@ import type {
 } from "../../../common/board/dispatch.js";
 import type { WendrelBundle } from "../../../common/board/evidenceLinks.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
+import type { MergeConflict } from "../../merging/mergePreview.js";
 import type { LaterChecks } from "../../verify/laterChecks.js";
-import type { MergeConflict } from "../../verify/mergePreview.js";
 import { RETURN_TEMPLATE } from "../returns/signalRecord.js";
 
 /** The content of the brief that an agent gets with a dispatch. */

@@ -1,8 +1,8 @@
 import { DISPATCH_CANON_MAX_CHARS } from "../../../common/board/canon.js";
 import type { DispatchCanon } from "../../../common/board/dispatch.js";
 import type { WendrelBundle, WendrelBundleRecord } from "../../../common/board/evidenceLinks.js";
-import { singleLine } from "../../../common/board/signalText.js";
 import { isJsonObject, textOrNull } from "../../../common/lib/json.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 
 /**
  * Validates two optional parts of the brief that come from the page. An invalid one is logged and

@@ -9,7 +9,7 @@ import {
 } from "../../../common/board/packet/packet.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { isAllowedTransition } from "../../../common/board/packet/states.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { compactTimestamp } from "../../platform/times.js";
 import { withLandedWarning } from "../../record/durableWrites.js";

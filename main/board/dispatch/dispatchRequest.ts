@@ -1,7 +1,7 @@
 import type { DispatchMode, DispatchRevision } from "../../../common/board/dispatch.js";
 import { OPERATOR_TEXT_MAX } from "../../../common/board/lanes.js";
-import { requireString, singleLine } from "../../../common/board/signalText.js";
 import { isJsonObject, textOrAbsent } from "../../../common/lib/json.js";
+import { requireString, singleLine } from "../../../common/lib/signalText.js";
 import { type PacketTarget, packetTargetOf, requestObject } from "../packets/packetRequest.js";
 
 /** The operation's name, with which refusals begin. */

@@ -1,10 +1,10 @@
 import path from "node:path";
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import type { PreparedWorkspace } from "../../copies/agentBridge.js";
+import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../copies/checkoutSettings.js";
+import type { DispatchPin, ExamConfigHashes } from "../../copies/dispatchPin.js";
+import { examOf } from "../../copies/examFiles.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import type { PreparedWorkspace } from "../../verify/agentBridge.js";
-import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../verify/checkoutSettings.js";
-import type { DispatchPin, ExamConfigHashes } from "../../verify/dispatchPin.js";
-import { examOf } from "../../verify/examFiles.js";
 import { examFilesOf, readConfigHashes } from "../../verify/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 

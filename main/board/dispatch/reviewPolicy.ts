@@ -5,7 +5,7 @@ import {
 } from "../../../common/board/laneReviews.js";
 import { type LaneTarget, safeAgentSlug } from "../../../common/board/lanes.js";
 import { packetFieldFromMarkdown } from "../../../common/board/packet/packet.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import type { DispatchRecord } from "../lanes/dispatchRecord.js";
 
 type StatedReview = Pick<DispatchRecord, "reviewPolicy" | "adversary">;

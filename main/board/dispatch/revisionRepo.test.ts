@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { prepareWorkspace } from "../../copies/agentBridge.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import {
@@ -8,7 +9,6 @@ import {
   makeTestRepository,
   repositoryAt,
 } from "../../repository/testing/testRepository.js";
-import { prepareWorkspace } from "../../verify/agentBridge.js";
 import { dispatchOf, pinOf } from "../lanes/testing/chain.js";
 import {
   canonicalPinnedWorkspace,

@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { membersOf } from "../../../common/lib/json.js";
+import { findRegistration } from "../../copies/agentBridge.js";
 import { pathSyntaxOf, samePath } from "../../platform/paths.js";
 import {
   type AnchoredEventChainWalk,
@@ -7,7 +8,6 @@ import {
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
 import { isCopyPlace, repositoryOfCopy } from "../../repository/copyPlaces.js";
-import { findRegistration } from "../../verify/agentBridge.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 

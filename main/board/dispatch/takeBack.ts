@@ -1,8 +1,8 @@
 import path from "node:path";
 import type { RecordLine } from "../../../common/board/records.js";
-import { shownName } from "../../../common/board/signalText.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { membersOf, parseJson } from "../../../common/lib/json.js";
+import { shownName } from "../../../common/lib/signalText.js";
 import { errorCodeOf, isMissing, retryWhileHeld } from "../../platform/heldFiles.js";
 import { writeFileAtomic } from "../../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";

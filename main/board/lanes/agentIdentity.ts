@@ -1,6 +1,6 @@
 import type { AgentEntry } from "../../../common/agents/agents.js";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 
 /**

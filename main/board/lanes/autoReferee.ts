@@ -2,7 +2,7 @@ import type {
   AutoRefereeRecordRequest,
   AutoRefereeRecordResult,
 } from "../../../common/board/lanes.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { canonicalTaskId, isBlank, isCanonicalTaskId } from "./fields.js";

@@ -9,7 +9,7 @@ import {
 } from "../../../common/board/lanes.js";
 import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { eventChainBoardRoot } from "../../record/boardPlaces.js";
 import { withLandedWarning } from "../../record/durableWrites.js";

@@ -7,7 +7,7 @@ import {
   type LaneTarget,
   laneControlId,
 } from "../../../common/board/lanes.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { readsAsDate } from "../../platform/times.js";
 import {

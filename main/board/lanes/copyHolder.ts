@@ -6,14 +6,14 @@ import { addTo } from "../../../common/lib/groups.js";
 import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
+import type { PreparedWorkspace } from "../../copies/agentBridge.js";
+import { boardOfCopy, noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { isSettled } from "../../platform/fileVersion.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { isStartedBoard } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { branchMadeAt } from "../../repository/git/branchAge.js";
-import type { PreparedWorkspace } from "../../verify/agentBridge.js";
-import { boardOfCopy, noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
 import { walkWithSecondLook } from "./secondLook.js";
 
 /**

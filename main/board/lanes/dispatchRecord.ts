@@ -9,8 +9,8 @@ import { type LaneTarget, laneControlId, safeAgentSlug } from "../../../common/b
 import type { StateRead } from "../../../common/board/packet/states.js";
 import { addTo } from "../../../common/lib/groups.js";
 import { textOrEmpty } from "../../../common/lib/json.js";
+import type { DispatchPin } from "../../copies/dispatchPin.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
-import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { isAgentId, isCanonicalTaskId, isOneLine, textFields } from "./fields.js";
 
 /**

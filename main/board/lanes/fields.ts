@@ -9,8 +9,8 @@ import {
   safeAgentSlug,
 } from "../../../common/board/lanes.js";
 import { TASK_ID_RE } from "../../../common/board/packet/packet.js";
-import { singleLine } from "../../../common/board/signalText.js";
 import type { JsonObject } from "../../../common/lib/json.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { compactTimestamp } from "../../platform/times.js";
 
 /**

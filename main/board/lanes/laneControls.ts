@@ -7,7 +7,7 @@ import {
   laneControlId,
   safeAgentSlug,
 } from "../../../common/board/lanes.js";
-import { byCollation } from "../../../common/board/signalText.js";
+import { byCollation } from "../../../common/lib/signalText.js";
 import { readsAsDate } from "../../platform/times.js";
 import { chainCanonicalJson } from "../../record/chainCanonicalJson.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";

@@ -1,7 +1,7 @@
 import type { FormerAssignee, HeldLane } from "../../../common/board/lanes.js";
-import { singleLine } from "../../../common/board/signalText.js";
 import { endSentence } from "../../../common/lib/endSentence.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 
 /** Refusals that all lane checks share. The caller throws them; `verb` names the refused action. */
 

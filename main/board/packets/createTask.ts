@@ -9,8 +9,8 @@ import {
 import { normalizeStateForWrite, sanitizeSlug } from "../../../common/board/packet/packet.js";
 import { signalBlock, withoutSignalMarkers } from "../../../common/board/packet/signalBlock.js";
 import type { PacketState } from "../../../common/board/packet/states.js";
-import { requireString, singleLine } from "../../../common/board/signalText.js";
 import { isJsonObject } from "../../../common/lib/json.js";
+import { requireString, singleLine } from "../../../common/lib/signalText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { localTimestamp } from "../../platform/times.js";
 import { createWholeFile } from "../../platform/wholeFiles.js";

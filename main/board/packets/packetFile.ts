@@ -11,8 +11,8 @@ import {
   arrivalPacketState,
   type PacketState,
 } from "../../../common/board/packet/states.js";
-import { singleLine } from "../../../common/board/signalText.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { FOREIGN_TEXT_MAX_BYTES, foreignTextOf } from "../../platform/foreignText.js";
 import { pause } from "../../platform/heldFiles.js";
 import { isPathInside } from "../../platform/paths.js";

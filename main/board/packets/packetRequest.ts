@@ -8,8 +8,8 @@ import {
   TASK_ID_RE,
   taskIdOfFilename,
 } from "../../../common/board/packet/packet.js";
-import { requireString } from "../../../common/board/signalText.js";
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { requireString } from "../../../common/lib/signalText.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { byCodePoint } from "../../../common/board/signalText.js";
+import { byCodePoint } from "../../../common/lib/signalText.js";
 import { errorCodeOf, isMissing } from "../../platform/heldFiles.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
 import { TORN_LOG_PREFIX } from "../../record/keptFiles.js";

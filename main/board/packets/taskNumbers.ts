@@ -1,4 +1,4 @@
-import { byCodePoint, shownName } from "../../../common/board/signalText.js";
+import { byCodePoint, shownName } from "../../../common/lib/signalText.js";
 
 /** The highest task number, and so also the longest. */
 export const TASK_NUMBER_MAX = 999_999_999;

@@ -12,9 +12,9 @@ import {
   stateClaimedBy,
 } from "../../../common/board/packet/returns.js";
 import { agentsNextStep, returnWords } from "../../../common/board/packet/returnWords.js";
-import { wordsOrAbsent } from "../../../common/board/signalText.js";
 import { addTo } from "../../../common/lib/groups.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
+import { wordsOrAbsent } from "../../../common/lib/signalText.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";

@@ -2,8 +2,8 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
 import type { ObservedReturn } from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
-import { wordsOrAbsent } from "../../../common/board/signalText.js";
 import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
+import { wordsOrAbsent } from "../../../common/lib/signalText.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 
 /** Enough to tell an agent's returns apart. There is one for each task of the board. */

@@ -19,13 +19,13 @@ import {
 } from "../../../common/board/packet/returns.js";
 import { agentsNextStep } from "../../../common/board/packet/returnWords.js";
 import type { RecordLine } from "../../../common/board/records.js";
-import { numericOrUndefined, wordsOrAbsent } from "../../../common/board/signalText.js";
 import {
   isJsonObject,
   type JsonObject,
   textOrAbsent,
   textOrEmpty,
 } from "../../../common/lib/json.js";
+import { numericOrUndefined, wordsOrAbsent } from "../../../common/lib/signalText.js";
 import { verifyCheckInputsOf } from "../../../common/verify/checkInputs.js";
 import { textFields } from "../lanes/fields.js";
 

@@ -1,9 +1,9 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { isProgressNote } from "../../../common/board/packet/returns.js";
-import { requireString } from "../../../common/board/signalText.js";
 import type { TaskStep } from "../../../common/board/taskSteps.js";
 import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
+import { requireString } from "../../../common/lib/signalText.js";
 import { requireBoardPath } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";

@@ -15,8 +15,8 @@ import {
   ARRIVAL_GRADE_STATES,
   normalizeStateForRead,
 } from "../../../common/board/packet/states.js";
-import { escapeSignalValue, requireString, singleLine } from "../../../common/board/signalText.js";
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { escapeSignalValue, requireString, singleLine } from "../../../common/lib/signalText.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 import { sha256 } from "../../platform/sha256.js";
 import { compactTimestamp } from "../../platform/times.js";

@@ -1,9 +1,9 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
 import type { ReturnReportResult } from "../../../common/board/packet/returns.js";
-import { requireString } from "../../../common/board/signalText.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { isJsonObject } from "../../../common/lib/json.js";
+import { requireString } from "../../../common/lib/signalText.js";
 import { isPathInside } from "../../platform/paths.js";
 import { openRegularFile } from "../../platform/regularFiles.js";
 

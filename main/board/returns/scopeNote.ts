@@ -5,12 +5,12 @@ import type { AgentSignalRecord } from "../../../common/board/packet/returns.js"
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import type { PolicyViolation } from "../../../common/verify/scopePolicy.js";
+import { examOf } from "../../copies/examFiles.js";
+import { observeChanges } from "../../merging/worktreeChanges.js";
 import { byDeadline } from "../../platform/deadlines.js";
 import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";
-import { examOf } from "../../verify/examFiles.js";
 import { enforceWorkspacePolicy, loadPolicy } from "../../verify/scopePolicy.js";
-import { observeChanges } from "../../verify/worktreeChanges.js";
 import { originOf, pinnedDispatchIn } from "../acceptance/pinnedDispatch.js";
 import { dispatchedAgent, dispatchesByTask } from "../lanes/dispatchRecord.js";
 

@@ -14,8 +14,8 @@ import type {
 } from "../../../common/board/packet/returns.js";
 import type { SignalPayload } from "../../../common/board/packet/signalPayloads.js";
 import { normalizeStateForRead } from "../../../common/board/packet/states.js";
-import { cleanSignalAction } from "../../../common/board/signalText.js";
 import { literally } from "../../../common/lib/literally.js";
+import { cleanSignalAction } from "../../../common/lib/signalText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { isIsoDateTime } from "../../platform/times.js";
 import type { SignalOrigin } from "../signalScan.js";

@@ -7,8 +7,8 @@ import {
   NEEDS_OPERATOR,
   SIGNAL_SOURCE_KINDS,
 } from "../../../common/board/packet/returns.js";
-import { wordsOrAbsent } from "../../../common/board/signalText.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
+import { wordsOrAbsent } from "../../../common/lib/signalText.js";
 import { textFields } from "../lanes/fields.js";
 
 /**

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { requireString } from "../../../common/board/signalText.js";
+import { requireString } from "../../../common/lib/signalText.js";
 import { promoteLaneBranch } from "../../board/acceptance/acceptedMerge.js";
 import {
   diffReturnedCopy,

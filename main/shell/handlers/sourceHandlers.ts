@@ -2,8 +2,8 @@ import path from "node:path";
 import { membersOf } from "../../../common/lib/json.js";
 import { repositoryExists } from "../../repository/repositoryExists.js";
 import { inspectRepository } from "../../repository/repositoryInspect.js";
-import { inspectSource } from "../../verify/sourceInspector.js";
-import { scanSource } from "../../verify/sourceScanner.js";
+import { inspectSource } from "../../sources/sourceInspector.js";
+import { scanSource } from "../../sources/sourceScanner.js";
 import {
   proposeVerifyConfig,
   writeProposedVerifyConfig,

@@ -1,6 +1,6 @@
 /** The field that lists one decision per line, and the decisions that can be loaded into it. */
 import type { CanonDecision } from "../../../common/board/canon.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 

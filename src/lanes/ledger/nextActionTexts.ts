@@ -1,4 +1,4 @@
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { isConsoleSignal } from "../../board/agentReturn.js";
 import type { SignalRecord } from "../../board/packetRecord.js";
 import { actionOf } from "./signals.js";

@@ -1,4 +1,4 @@
-import { cleanSignalAction } from "../../../common/board/signalText.js";
+import { cleanSignalAction } from "../../../common/lib/signalText.js";
 import type { PacketRecord, SignalRecord } from "../../board/packetRecord.js";
 
 /** Helpers for reading a packet's signal blocks. */

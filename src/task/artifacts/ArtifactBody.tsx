@@ -6,8 +6,8 @@ import { Log } from "../../components/ui/Log.js";
 import { Quote } from "../../components/ui/Quote.js";
 import { escapedName } from "../../lib/fileNames.js";
 import type { Artifact, ReportPayload } from "../../project/artifact.js";
+import { SEVERITY_TONES } from "../state/artifactView.js";
 import { ArtifactTable } from "./ArtifactTable.js";
-import { SEVERITY_TONES } from "./artifactView.js";
 import { SandboxedPreview } from "./SandboxedPreview.js";
 import "./artifacts.css";
 

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "../../components/ui/Button.js";
 import { focusNear, pathOf } from "../../lib/focusPlaces.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
-import { useTaskPageStore } from "../page/taskPageStore.js";
+import { useTaskPageStore } from "../state/taskPageStore.js";
 import "./artifacts.css";
 
 /**

@@ -8,14 +8,14 @@ import { countNoun } from "../../lib/shortTexts.js";
 import type { Artifact } from "../../project/artifact.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { chooseDirection, chosenArtifactId, repeatRuling } from "../decisions/chooseDirection.js";
+import { compareColumns } from "../decisions/compareColumns.js";
+import { canRecordDecisionLocally, decisionRecordLabel } from "../decisions/receipts.js";
 import { useRuling } from "../decisions/rulings.js";
-import { useTaskPageStore } from "../page/taskPageStore.js";
-import { canRecordDecisionLocally, decisionRecordLabel } from "../receipts.js";
+import { artifactView } from "../state/artifactView.js";
+import { useTaskPageStore } from "../state/taskPageStore.js";
 import { focusThreadInput } from "../thread/ThreadReply.js";
 import { ArtifactBody } from "./ArtifactBody.js";
-import { artifactView } from "./artifactView.js";
 import { Canvas } from "./Canvas.js";
-import { compareColumns } from "./compareColumns.js";
 import { DecisionReceipt } from "./DecisionReceipt.js";
 
 interface Props {

@@ -4,8 +4,8 @@ import { getTavrinBridge } from "../../lib/bridge.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useProjectWork } from "../../project/projectWork.js";
 import { compareWithDecisions } from "../launch/compareWithDecisions.js";
-import { useHostedReviewAccess } from "../page/useHostedReviewAccess.js";
-import { useReturnChecks } from "../returnChecks.js";
+import { useReturnChecks } from "../state/returnChecks.js";
+import { useHostedReviewAccess } from "../state/useHostedReviewAccess.js";
 
 interface Props {
   project: ProjectRecord;

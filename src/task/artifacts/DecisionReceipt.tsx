@@ -4,12 +4,12 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
 import type { DecisionProof } from "../../project/projectRecord.js";
+import { hasPolicyDetails, receiptStatus } from "../decisions/receipts.js";
 import {
   invalidSignatureText,
   type SignatureCheckState,
   useSignatureCheck,
 } from "../decisions/SignatureCheck.js";
-import { hasPolicyDetails, receiptStatus } from "../receipts.js";
 import "./artifacts.css";
 
 /** Shows how well a signed record supports a decision. Pass the record's task as `key`. */

@@ -10,7 +10,7 @@ import { TextArea, TextInput } from "../../components/ui/TextInput.js";
 import { hasHostedService } from "../../lib/bridge.js";
 import { classNames } from "../../lib/classNames.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import { hasIntake, type SourceIntake } from "../attachedSource.js";
+import { hasIntake, type SourceIntake } from "./attachedSource.js";
 import { bridgePickSourceTarget, directoryPickerOrNull } from "./folderPickers.js";
 import { type AttachTab, uploadsOf, useSourceAttach } from "./useSourceAttach.js";
 import "./sourceContextAttach.css";

@@ -1,6 +1,6 @@
 // @vitest-environment node
 import { expect, test } from "vitest";
-import { ATTACHED_FILE_MAX_BYTES } from "../attachedSource.js";
+import { ATTACHED_FILE_MAX_BYTES } from "./attachedSource.js";
 import { sampleFolder, samplePriority } from "./folderSample.js";
 import { readUploads } from "./uploads.js";
 

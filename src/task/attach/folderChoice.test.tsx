@@ -3,8 +3,8 @@ import { fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { forgetDrafts, useDraft } from "../../lib/drafts.js";
 import { projectsStore } from "../../project/projectsStore.js";
-import { attachedDraft, sourceFromIntake } from "../attachedSource.js";
 import { sendThreadDraft } from "../thread/threadDraft.js";
+import { attachedDraft, sourceFromIntake } from "./attachedSource.js";
 import { SourceContextAttach } from "./SourceContextAttach.js";
 
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));

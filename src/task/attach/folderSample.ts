@@ -1,12 +1,12 @@
-import { type AttachedFile, isTextAttachment } from "../attachedSource.js";
+import { type AttachedFile, isTextAttachment } from "./attachedSource.js";
+import { readBeginning } from "./readBeginning.js";
 import {
   isSkippedFolder,
   sampleFileCharLimit,
   sampleKeepFiles,
   sampleMaxDepth,
   sampleMaxFiles,
-} from "../sourceSampler.js";
-import { readBeginning } from "./readBeginning.js";
+} from "./sourceSampler.js";
 
 /** The most informative text files of a folder that the operator chose in a browser. */
 export interface FolderSample {

@@ -1,4 +1,4 @@
-import { ATTACHED_FILE_MAX_BYTES, type AttachedFile, isTextAttachment } from "../attachedSource.js";
+import { ATTACHED_FILE_MAX_BYTES, type AttachedFile, isTextAttachment } from "./attachedSource.js";
 import { readBeginning } from "./readBeginning.js";
 
 /** The limit for uploaded files and samples together. */

@@ -2,11 +2,11 @@ import { useState } from "react";
 import { readDraft, useDraft, writeDraft } from "../../lib/drafts.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import { attachedDraft, looksLikeRepoUrl, type SourceIntake } from "../attachedSource.js";
-import { withoutFilesUnder } from "../sourceSampler.js";
+import { attachedDraft, looksLikeRepoUrl, type SourceIntake } from "./attachedSource.js";
 import { bridgePickSourceTarget, directoryPickerOrNull } from "./folderPickers.js";
 import { dropFolderReading, readFolderFor, useFolderReading } from "./folderReading.js";
 import { type FolderSample, sampleFolder } from "./folderSample.js";
+import { withoutFilesUnder } from "./sourceSampler.js";
 import { ATTACHED_FILES_MAX, readUploads, type Uploads } from "./uploads.js";
 
 export type AttachTab = "link" | "upload" | "paste" | "folder";

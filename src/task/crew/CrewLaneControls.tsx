@@ -25,9 +25,9 @@ import { laneTarget, normalizeTaskId } from "../../lanes/laneTarget.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
-import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
-import { noteReconciled } from "../page/provenPlan.js";
-import { useTaskPageStore } from "../page/taskPageStore.js";
+import { type BoardRead, crewLaneKey, type LaneEvidence } from "../state/laneEvidence.js";
+import { noteReconciled } from "../state/provenPlan.js";
+import { useTaskPageStore } from "../state/taskPageStore.js";
 
 interface Props {
   lane: CrewLaneStatus;

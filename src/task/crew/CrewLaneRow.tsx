@@ -1,4 +1,5 @@
 import { actsFor, factsByTask } from "../../../common/board/standing.js";
+import { RunStateChip } from "../../agentRuns/RunStateChip.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Banner } from "../../components/ui/Banner.js";
@@ -8,7 +9,6 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import type { MarkState } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { toneClass } from "../../components/ui/tone.js";
-import { RunStateChip } from "../../laneControls/runs/RunStateChip.js";
 import { type LaneHoldView, laneHoldState } from "../../lanes/laneHold.js";
 import { taskToSend } from "../../lanes/projectTasks.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
@@ -17,23 +17,23 @@ import { middleElide } from "../../lib/shortTexts.js";
 import { localTime } from "../../lib/times.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
-import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
-import { useTaskPageStore } from "../page/taskPageStore.js";
-import { AgentsClaim } from "./AgentsClaim.js";
-import { CrewLaneControls } from "./CrewLaneControls.js";
-import { openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
-import { agentsClaim } from "./crewMessage.js";
-import { hasLaunchedCrew } from "./crewSummary.js";
+import { agentsClaim } from "../state/crewMessage.js";
+import { hasLaunchedCrew } from "../state/crewSummary.js";
 import {
   BLOCKED,
   crewStatusLabel,
   type LaneLabel,
   returnedLaneLabel,
   SENT_BACK,
-} from "./crewTexts.js";
+} from "../state/crewTexts.js";
+import { type BoardRead, crewLaneKey, type LaneEvidence } from "../state/laneEvidence.js";
+import { runOfLane } from "../state/laneRuns.js";
+import { useTaskPageStore } from "../state/taskPageStore.js";
+import { AgentsClaim } from "./AgentsClaim.js";
+import { CrewLaneControls } from "./CrewLaneControls.js";
+import { openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
-import { runOfLane } from "./laneRuns.js";
 import { returnContractText } from "./returnContract.js";
 
 interface Props {

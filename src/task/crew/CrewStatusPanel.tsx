@@ -5,9 +5,15 @@ import { getTavrinBridge } from "../../lib/bridge.js";
 import { copyToClipboard } from "../../lib/clipboard.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { useProjectWork } from "../../project/projectWork.js";
-import { useBoardRead } from "../page/taskPageStore.js";
+import {
+  countReturns,
+  crewEntriesOf,
+  crewNames,
+  crewOut,
+  notSentText,
+} from "../state/crewSummary.js";
+import { useBoardRead } from "../state/taskPageStore.js";
 import { CrewLaneRow } from "./CrewLaneRow.js";
-import { countReturns, crewEntriesOf, crewNames, crewOut, notSentText } from "./crewSummary.js";
 import { HandoffViewer, type ViewedHandoff } from "./HandoffViewer.js";
 import { missingReturnInstructions } from "./returnContract.js";
 import "./crew.css";

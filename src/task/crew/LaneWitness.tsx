@@ -1,8 +1,8 @@
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { WitnessInstrument } from "../../lanes/witness/WitnessInstrument.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
-import { crewLaneKey } from "../laneEvidence.js";
-import { useBoardRead, useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
+import { crewLaneKey } from "../state/laneEvidence.js";
+import { useBoardRead, useTaskPage, useTaskPageStore } from "../state/taskPageStore.js";
 
 /** Lets the operator follow an agent's return through the record. */
 export function LaneWitness({ project }: { project: ProjectRecord }) {

@@ -9,9 +9,9 @@ import { getTavrinBridge } from "../../lib/bridge.js";
 import { type DraftForm, dropSentDraft, readDraft, writeDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
-import { useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
-import { captureReturn } from "../thread/captureReturn.js";
-import { crewEntriesOf } from "./crewSummary.js";
+import { crewEntriesOf } from "../state/crewSummary.js";
+import { useTaskPage, useTaskPageStore } from "../state/taskPageStore.js";
+import { captureReturn } from "./captureReturn.js";
 
 /** Lets the operator paste an agent's answer, so that it is recorded. */
 export function PasteReturnDialog({ project }: { project: ProjectRecord }) {

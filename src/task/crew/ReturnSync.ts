@@ -5,8 +5,8 @@ import type { ProjectRecord } from "../../project/projectRecord.js";
 import { runsForBoard } from "../../runs/runRecords.js";
 import { useRuns } from "../../runs/useRuns.js";
 import { useSeededDecisions } from "../decisions/useSeededDecisions.js";
-import { sourceIdentity } from "../laneEvidence.js";
-import { useTaskPageStore } from "../page/taskPageStore.js";
+import { sourceIdentity } from "../state/laneEvidence.js";
+import { useTaskPageStore } from "../state/taskPageStore.js";
 import { takeInBoard } from "./takeInBoard.js";
 
 /**

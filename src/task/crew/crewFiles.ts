@@ -2,7 +2,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
-import type { BoardRead } from "../laneEvidence.js";
+import type { BoardRead } from "../state/laneEvidence.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 
 /** Opens and reads a lane's files. Nothing here changes the board. */

@@ -15,13 +15,13 @@ import { crewReadyToBrief, projectCrew } from "../../project/crew.js";
 import { readyLane } from "../../project/crewStatus.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { latestTaskOf } from "../../project/tasksOfProject.js";
+import { isCleanReturn } from "../state/crewSummary.js";
 import {
   type CrewRecords,
   type CrewReturn,
   recordsOfAgent,
   recordsOfTasks,
 } from "./crewRecords.js";
-import { isCleanReturn } from "./crewSummary.js";
 
 /**
  * The project's agents, and others that were given its latest task elsewhere. One from which the

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, test, vi } from "vitest";
 import { boardClient } from "../../board/useBoard.js";
 import { projectsStore, useProjects } from "../../project/projectsStore.js";
-import { createTaskPageStore, TaskPageContext } from "../page/taskPageStore.js";
+import { createTaskPageStore, TaskPageContext } from "../state/taskPageStore.js";
 import { PasteReturnDialog } from "./PasteReturnDialog.js";
 
 afterEach(() => {

@@ -12,7 +12,7 @@ import {
   autoRefereeConsent,
 } from "../../drift/referee/autoRefereeConsent.js";
 import { projectsStore } from "../../project/projectsStore.js";
-import { createTaskPageStore } from "../page/taskPageStore.js";
+import { createTaskPageStore } from "../state/taskPageStore.js";
 import { reactToReturns } from "./reactToReturns.js";
 
 type Board = Awaited<ReturnType<typeof makeActBoard>>;

@@ -31,7 +31,7 @@ import { trustedDispatchPin } from "../../lanes/verifyState.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import type { ChatMessage, CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
-import type { TaskPageStore } from "../page/taskPageStore.js";
+import type { TaskPageStore } from "../state/taskPageStore.js";
 
 interface SyncedReturns {
   project: ProjectRecord;

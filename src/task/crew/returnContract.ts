@@ -1,6 +1,6 @@
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
-import { crewOut } from "./crewSummary.js";
+import { crewOut } from "../state/crewSummary.js";
 
 /**
  * Tells an agent that can't return its work on its own what to write. The operator passes this text

@@ -3,7 +3,7 @@ import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import type { ChatMessage, CrewLaneStatus } from "../../project/projectRecord.js";
-import { crewNames, crewOut, notSentText } from "./crewSummary.js";
+import { crewNames, crewOut, notSentText } from "../state/crewSummary.js";
 
 /** `name` becomes part of the message's id. */
 export type Report = Omit<ChatMessage, "id"> & { name: string };

@@ -6,7 +6,7 @@ import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
 import { laneAct } from "../../laneControls/acts/laneActs.js";
 import { projectsStore } from "../../project/projectsStore.js";
-import { createTaskPageStore } from "../page/taskPageStore.js";
+import { createTaskPageStore } from "../state/taskPageStore.js";
 import { takeInBoard } from "./takeInBoard.js";
 
 test("keeps a form open when a return comes in again from another file, and closes it for a new one", async () => {

@@ -16,12 +16,17 @@ import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.
 import { projectsStore } from "../../project/projectsStore.js";
 import { isUnderWay } from "../../project/projectWork.js";
 import { type CanonOperation, canonOpsFromSignals } from "../canon/canonOperations.js";
-import { type BoardRead, crewLaneKey, type LaneEvidence, sourceIdentity } from "../laneEvidence.js";
-import type { TaskPageStore } from "../page/taskPageStore.js";
+import { tellCrew } from "../state/crewMessage.js";
+import { crewStatusLabel, returnedLaneLabel } from "../state/crewTexts.js";
+import {
+  type BoardRead,
+  crewLaneKey,
+  type LaneEvidence,
+  sourceIdentity,
+} from "../state/laneEvidence.js";
+import { runOfLane } from "../state/laneRuns.js";
+import type { TaskPageStore } from "../state/taskPageStore.js";
 import { crewAfterMoves, crewStatusFromBoard } from "./crewFromBoard.js";
-import { tellCrew } from "./crewMessage.js";
-import { crewStatusLabel, returnedLaneLabel } from "./crewTexts.js";
-import { runOfLane } from "./laneRuns.js";
 import { reactToReturns } from "./reactToReturns.js";
 
 interface SeenBoard {

@@ -3,7 +3,7 @@ import { boardClient } from "../../board/useBoard.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { projectsStore } from "../../project/projectsStore.js";
-import { type TaskPageStore, useTaskPageStore } from "../page/taskPageStore.js";
+import { type TaskPageStore, useTaskPageStore } from "../state/taskPageStore.js";
 import {
   bridgeUnavailable,
   checkedReport,

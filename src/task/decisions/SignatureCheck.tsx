@@ -1,11 +1,7 @@
 import { useState } from "react";
 import { verifyBoundInjection } from "../../board/wendrelClient.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
-import {
-  injectionIdFromVerifyUrl,
-  type VerifyCheckStatus,
-  verifyCheckStatus,
-} from "../receipts.js";
+import { injectionIdFromVerifyUrl, type VerifyCheckStatus, verifyCheckStatus } from "./receipts.js";
 
 export interface SignatureCheckState {
   /** Null until it was checked. */

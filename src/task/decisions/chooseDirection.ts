@@ -14,7 +14,7 @@ import type { Artifact } from "../../project/artifact.js";
 import { replaceEarlierChoice } from "../../project/canonChanges.js";
 import type { ChatMessage, ProjectRecord } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
-import { compareColumns } from "../artifacts/compareColumns.js";
+import { compareColumns } from "./compareColumns.js";
 import { noteRuling } from "./rulings.js";
 
 const QUESTION_CHARS = 280;

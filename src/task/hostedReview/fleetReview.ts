@@ -5,7 +5,7 @@ import { serviceWords } from "../../../common/lib/serviceWords.js";
 import { paidCall } from "../../account/credits.js";
 import { getBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import { keptText } from "../keptText.js";
+import { keptText } from "../state/keptText.js";
 
 export type FleetReviewAnswer = HostedResult<{ response: FleetReview }, "bridge_missing">;
 

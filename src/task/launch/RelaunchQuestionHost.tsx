@@ -1,7 +1,7 @@
 import { Button } from "../../components/ui/Button.js";
 import { Dialog } from "../../components/ui/Dialog.js";
 import { useQuestions } from "../../lib/questions.js";
-import { relaunchQuestions } from "./relaunchQuestion.js";
+import { relaunchQuestions } from "../state/relaunchQuestion.js";
 
 /** Asks whether the operator wants a second task. */
 export function RelaunchQuestionHost() {

@@ -11,7 +11,7 @@ import { plainErrorText, sentenceText } from "../../lib/errorTexts.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { runForProject } from "../../project/projectWork.js";
-import { changeChecks, returnChecks } from "../returnChecks.js";
+import { changeChecks, returnChecks } from "../state/returnChecks.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
 /** The service compares at most this much of a return. */

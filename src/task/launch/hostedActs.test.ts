@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundaryStore.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { reviewSentMessage, withLostAnswer } from "../hostedReview/reviewMessages.js";
-import { createTaskPageStore } from "../page/taskPageStore.js";
-import { returnChecks } from "../returnChecks.js";
+import { returnChecks } from "../state/returnChecks.js";
+import { createTaskPageStore } from "../state/taskPageStore.js";
 import { compareWithDecisions } from "./compareWithDecisions.js";
 import { runHostedReview } from "./runHostedReview.js";
 

@@ -4,8 +4,8 @@ import { boardClient } from "../../board/useBoard.js";
 import { freshOps, startBridge } from "../../dispatch/testing/startBridge.js";
 import { saveDefaultRepoPath } from "../../lib/workSettings.js";
 import { projectsStore } from "../../project/projectsStore.js";
+import { relaunchQuestions } from "../state/relaunchQuestion.js";
 import { launchLocalAgents } from "./launchLocalAgents.js";
-import { relaunchQuestions } from "./relaunchQuestion.js";
 
 afterEach(() => vi.unstubAllGlobals());
 

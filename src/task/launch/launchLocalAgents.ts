@@ -16,7 +16,8 @@ import {
 import { projectsStore } from "../../project/projectsStore.js";
 import { runForProject } from "../../project/projectWork.js";
 import { isOfBoard, latestTaskOf, otherBoardText } from "../../project/tasksOfProject.js";
-import { tellCrew } from "../crew/crewMessage.js";
+import { tellCrew } from "../state/crewMessage.js";
+import { relaunchQuestions } from "../state/relaunchQuestion.js";
 import {
   postBoundaryHold,
   recordBoundaryConsent,
@@ -31,7 +32,6 @@ import {
   launchSummaryText,
 } from "./laneOutcome.js";
 import { keepLaunchRefusals } from "./refusedAgents.js";
-import { relaunchQuestions } from "./relaunchQuestion.js";
 
 interface LaunchOptions {
   /** Starts only this agent, which hasn't received the latest task yet. */

@@ -3,7 +3,6 @@ import { notify } from "../../lib/notify.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { runForProject } from "../../project/projectWork.js";
-import { classifyTransmission } from "../classifyTransmission.js";
 import { askFleetReview, fleetReviewResult } from "../hostedReview/fleetReview.js";
 import {
   reviewLabel,
@@ -11,10 +10,11 @@ import {
   reviewSentMessage,
 } from "../hostedReview/reviewMessages.js";
 import { buildHostedReviewRequest } from "../hostedReview/reviewRequest.js";
-import { reviewInOneTab } from "../hostedReview/runningReview.js";
-import { provenPlan, reconciledReturns } from "../page/provenPlan.js";
-import type { TaskPageStore } from "../page/taskPageStore.js";
-import { keepReturn } from "../returnChecks.js";
+import { classifyTransmission } from "../state/classifyTransmission.js";
+import { provenPlan, reconciledReturns } from "../state/provenPlan.js";
+import { keepReturn } from "../state/returnChecks.js";
+import { reviewInOneTab } from "../state/runningReview.js";
+import type { TaskPageStore } from "../state/taskPageStore.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
 /**

@@ -9,10 +9,8 @@ import { dispatchCanonFor } from "../../dispatch/dispatchCanon.js";
 import { ResumeTask } from "../../laneControls/ResumeTask.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
-import { hasLaunchedCrew } from "../crew/crewSummary.js";
 import { LaunchRefusals } from "../launch/LaunchRefusals.js";
-import { focusThreadInput } from "../thread/ThreadReply.js";
-import { CrewChoice } from "./CrewChoice.js";
+import { hasLaunchedCrew } from "../state/crewSummary.js";
 import {
   isOnlyWritten,
   launchControl,
@@ -20,9 +18,11 @@ import {
   missionStatus,
   missionSteps,
   prefersChecking,
-} from "./missionStatus.js";
+} from "../state/missionStatus.js";
+import { useTaskPage, useTaskPageStore } from "../state/taskPageStore.js";
+import { focusThreadInput } from "../thread/ThreadReply.js";
+import { CrewChoice } from "./CrewChoice.js";
 import { paneBelowThread } from "./TaskPane.js";
-import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
 
 export interface MissionActs {
   onLaunch: (() => void) | undefined;

@@ -5,12 +5,12 @@ import { Chip } from "../../components/ui/Chip.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
-import { isOnlyWritten, type MissionFacts } from "./missionStatus.js";
+import { isOnlyWritten, type MissionFacts } from "../state/missionStatus.js";
+import { useTaskPage, useTaskPageStore } from "../state/taskPageStore.js";
+import { panelStatus, taskPrimaryAction, webPrimaryAction } from "../state/taskStatus.js";
 import { openTab } from "./TaskPane.js";
 import { showNextStep } from "./TaskPanel.js";
 import { TaskTabStrip } from "./TaskTabStrip.js";
-import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
-import { panelStatus, taskPrimaryAction, webPrimaryAction } from "./taskStatus.js";
 
 interface Props {
   facts: MissionFacts;

@@ -20,21 +20,21 @@ import { useReturnCheck } from "../crew/useReturnCheck.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import { RelaunchQuestionHost } from "../launch/RelaunchQuestionHost.js";
 import { runHostedReview } from "../launch/runHostedReview.js";
-import { TaskChatPane } from "../thread/TaskChatPane.js";
-import { sendThreadDraft } from "../thread/threadDraft.js";
-import { TowerPanel } from "../tower/TowerPanel.js";
-import { UnsavedWork } from "../UnsavedWork.js";
-import { resumeTask } from "./resumeTask.js";
-import { TaskHeader } from "./TaskHeader.js";
-import { openTab, TaskPane } from "./TaskPane.js";
-import { TaskPanel } from "./TaskPanel.js";
 import {
   createTaskPageStore,
   TaskPageContext,
   useTaskPage,
   useTaskPageStore,
-} from "./taskPageStore.js";
-import { useMissionFacts } from "./useMissionFacts.js";
+} from "../state/taskPageStore.js";
+import { useMissionFacts } from "../state/useMissionFacts.js";
+import { TaskChatPane } from "../thread/TaskChatPane.js";
+import { sendThreadDraft } from "../thread/threadDraft.js";
+import { TowerPanel } from "../tower/TowerPanel.js";
+import { resumeTask } from "./resumeTask.js";
+import { TaskHeader } from "./TaskHeader.js";
+import { openTab, TaskPane } from "./TaskPane.js";
+import { TaskPanel } from "./TaskPanel.js";
+import { UnsavedWork } from "./UnsavedWork.js";
 import { usePaletteActions } from "./usePaletteActions.js";
 import { useResumeRequest } from "./useResumeRequest.js";
 import "./taskPage.css";

@@ -12,8 +12,8 @@ import { EvidencePackPanel } from "../evidence/EvidencePackPanel.js";
 import { SampleProjectPanel } from "../preview/SampleProjectPanel.js";
 import { TaskPreviewPane } from "../preview/TaskPreviewPane.js";
 import { AuditChainView } from "../proof/AuditChainView.js";
-import { TASK_TABS, type TaskTab } from "../taskTabs.js";
-import { type TaskPageStore, useTaskPage, useTaskPageStore } from "./taskPageStore.js";
+import { type TaskPageStore, useTaskPage, useTaskPageStore } from "../state/taskPageStore.js";
+import { TASK_TABS, type TaskTab } from "../state/taskTabs.js";
 
 const TAB_VIEWS: Readonly<Record<TaskTab, ComponentType<{ project: ProjectRecord }>>> = {
   dashboard: SampleProjectPanel,

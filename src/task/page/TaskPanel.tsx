@@ -7,9 +7,9 @@ import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { CrewStatusPanel } from "../crew/CrewStatusPanel.js";
 import { RecordedDecisionsPanel } from "../decisions/RecordedDecisionsPanel.js";
 import { TaskSourceEditor } from "../source/TaskSourceEditor.js";
+import { isOnlyWritten, type MissionFacts } from "../state/missionStatus.js";
+import { type TaskPageStore, useTaskPage, useTaskPageStore } from "../state/taskPageStore.js";
 import { type MissionActs, MissionStatusCard } from "./MissionStatusCard.js";
-import { isOnlyWritten, type MissionFacts } from "./missionStatus.js";
-import { type TaskPageStore, useTaskPage, useTaskPageStore } from "./taskPageStore.js";
 
 interface Props extends MissionActs {
   facts: MissionFacts;

@@ -3,7 +3,7 @@ import { Button } from "../../components/ui/Button.js";
 import { Menu, MenuItem } from "../../components/ui/Menu.js";
 import { Tab, TabList } from "../../components/ui/Tabs.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import { TASK_TABS, type TaskTab, tabFit } from "../taskTabs.js";
+import { TASK_TABS, type TaskTab, tabFit } from "../state/taskTabs.js";
 
 interface Props {
   active: TaskTab;

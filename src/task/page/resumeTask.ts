@@ -2,8 +2,8 @@ import { ownPlan } from "../../project/generatedRoadmap.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
-import { resumeSummary } from "../resumeSummary.js";
-import type { TaskPageStore } from "./taskPageStore.js";
+import type { TaskPageStore } from "../state/taskPageStore.js";
+import { resumeSummary } from "./resumeSummary.js";
 
 /** Opens the panel, checks for returns, and tells the operator where he left off. */
 export async function resumeTask(

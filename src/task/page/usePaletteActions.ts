@@ -4,8 +4,8 @@ import { CHARGED_TEXT } from "../../account/credits.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { type PaletteAction, useOfferedActions } from "../../lib/paletteActions.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
+import { useTaskPageStore } from "../state/taskPageStore.js";
 import { openTab } from "./TaskPane.js";
-import { useTaskPageStore } from "./taskPageStore.js";
 
 /** Adds the actions on the open project to the command palette. */
 export function usePaletteActions(

@@ -4,8 +4,8 @@ import { ROADMAP_WANTED_ITEM, SOURCE_WANTED_ITEM } from "../../project/newProjec
 import type { DashboardItem, ProjectRecord } from "../../project/projectRecord.js";
 import { hasAttachedSource } from "../../project/projectSource.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
-import { missionStatus } from "../page/missionStatus.js";
-import { useMissionFacts } from "../page/useMissionFacts.js";
+import { missionStatus } from "../state/missionStatus.js";
+import { useMissionFacts } from "../state/useMissionFacts.js";
 import "./preview.css";
 
 const SAMPLE_HEADLINES: Readonly<Record<string, string>> = {

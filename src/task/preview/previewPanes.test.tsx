@@ -3,7 +3,7 @@ import { afterEach, expect, it } from "vitest";
 import { newProjectRecord } from "../../project/newProject.js";
 import type { ProjectPlan, ProjectRecord } from "../../project/projectRecord.js";
 import { ROADMAP } from "../../project/testing/roadmap.js";
-import { createTaskPageStore, TaskPageContext } from "../page/taskPageStore.js";
+import { createTaskPageStore, TaskPageContext } from "../state/taskPageStore.js";
 import { reviewLanes } from "./reviewLanes.js";
 import { SampleProjectPanel } from "./SampleProjectPanel.js";
 import { SourceWorkbench } from "./SourceWorkbench.js";

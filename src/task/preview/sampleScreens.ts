@@ -2,7 +2,6 @@ import type { Tone } from "../../components/ui/tone.js";
 import { SEVERITIES, type Severity } from "../../project/artifact.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import type { ProjectChainStats } from "../proof/projectChainFeed.js";
-import { previewSlug } from "./previewTexts.js";
 import {
   type SampleAudit,
   type SampleBroadcast,
@@ -13,7 +12,8 @@ import {
   type SampleMaintain,
   type SampleTake,
   samplePreviewOf,
-} from "./sampleData.js";
+} from "../proof/sampleData.js";
+import { previewSlug } from "./previewTexts.js";
 
 /** An invented screen as plain data, so that one component can show all of them. */
 export interface SampleScreen {

@@ -1,7 +1,7 @@
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import type { UnlinkedRow } from "../../record/recordRow.js";
-import { type SampleTake, samplePreviewOf } from "../preview/sampleData.js";
 import { chatAgentId } from "./chatAgentId.js";
+import { type SampleTake, samplePreviewOf } from "./sampleData.js";
 
 type Sample = Pick<ProjectRecord, "id" | "title" | "preview">;
 

@@ -9,7 +9,7 @@ import { getTavrinBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import type { ProjectRecord, ProjectSource } from "../../project/projectRecord.js";
 import { sourceKindLabels } from "../../project/projectSource.js";
-import { useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
+import { useTaskPage, useTaskPageStore } from "../state/taskPageStore.js";
 import { updateTaskSource } from "../thread/threadInput.js";
 import { SourceForm } from "./SourceForm.js";
 import { type SourceLook, useSourceInspection } from "./useSourceInspection.js";

@@ -2,7 +2,7 @@ import type { SourceInspection } from "../../../common/verify/sourceScan.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
 import type { ProjectSource } from "../../project/projectRecord.js";
-import { sourceIdentity } from "../laneEvidence.js";
+import { sourceIdentity } from "../state/laneEvidence.js";
 
 export interface SourceLook {
   inspection: SourceInspection | null;

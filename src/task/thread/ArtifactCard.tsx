@@ -4,7 +4,7 @@ import { Icon } from "../../components/ui/Icon.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Quote } from "../../components/ui/Quote.js";
 import type { Artifact } from "../../project/artifact.js";
-import { artifactView } from "../artifacts/artifactView.js";
+import { artifactView } from "../state/artifactView.js";
 
 interface Props {
   artifact: Artifact;

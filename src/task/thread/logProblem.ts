@@ -1,6 +1,6 @@
 import { projectsStore } from "../../project/projectsStore.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
-import type { MissionPost } from "../missionLog.js";
+import type { MissionPost } from "./missionLog.js";
 
 const PROBLEMS = {
   "mission-log": "Project history needs attention",

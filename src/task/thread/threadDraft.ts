@@ -1,6 +1,6 @@
 import { type DraftForm, readDraft, writeDraft } from "../../lib/drafts.js";
+import { attachedDraft, hasIntake } from "../attach/attachedSource.js";
 import { folderRead } from "../attach/folderReading.js";
-import { attachedDraft, hasIntake } from "../attachedSource.js";
 import { submitThreadMessage } from "./threadInput.js";
 
 /** What the operator types into a project's message box. */

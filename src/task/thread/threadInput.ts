@@ -12,10 +12,10 @@ import {
   leftOutText,
   type SourceIntake,
   withAttached,
-} from "../attachedSource.js";
+} from "../attach/attachedSource.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
-import { appendBroadcastForMessage, appendOperatorActionEvent } from "../missionLog.js";
 import { reportLogProblem } from "./logProblem.js";
+import { appendBroadcastForMessage, appendOperatorActionEvent } from "./missionLog.js";
 
 /** The text may be empty if something is attached. */
 export async function submitThreadMessage(

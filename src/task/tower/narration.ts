@@ -9,7 +9,7 @@ import {
   normalizeStateForRead,
   RETURN_ON_TABLE_STATES,
 } from "../../../common/board/packet/states.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { singleLine } from "../../../common/lib/signalText.js";
 import { isPassingVerify } from "../../../common/verify/verifyPass.js";
 import { isAfter, type Place } from "../../lanes/laneRecords.js";
 import { clipOneLine } from "../../lib/shortTexts.js";

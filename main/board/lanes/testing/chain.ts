@@ -1,8 +1,8 @@
 import type { BoardEventRecord } from "../../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../../common/board/lanes.js";
 import type { JsonObject } from "../../../../common/lib/json.js";
+import type { DispatchPin } from "../../../copies/dispatchPin.js";
 import { computeChainHash } from "../../../record/eventChain.js";
-import type { DispatchPin } from "../../../verify/dispatchPin.js";
 import { type DispatchRecord, dispatchRecord } from "../dispatchRecord.js";
 
 /** Validated records, as if they had been read from a log. */

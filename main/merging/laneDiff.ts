@@ -1,0 +1,144 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { membersOf, textOrEmpty } from "../../common/lib/json.js";
+import { isNewFile, type LaneDiff, type LaneDiffFile } from "../../common/verify/laneDiff.js";
+import { ignoredNames } from "../copies/commitRules.js";
+import { type CopyContent, compareWithHead, isUnpushed } from "../copies/copyContent.js";
+import { type CopyView, type LaneOrigin, withCopyView } from "../copies/copyView.js";
+import { foldersAround } from "../copies/dependencyFolders.js";
+import { AgentBridgeError } from "../repository/agentBridgeError.js";
+import { required } from "../repository/git/answers.js";
+import { checkedOut, requiredCommit } from "../repository/git/checkedOut.js";
+import type { NameStatusEntry, StatusEntry } from "../repository/git/lists.js";
+import { runGit } from "../repository/git/runner.js";
+import { foreignCommits, undoneFiles } from "./laneHistory.js";
+import { previewMerge } from "./mergePreview.js";
+import { cutPatch } from "./patchCut.js";
+import { normalizeName } from "./worktreeChanges.js";
+
+/** The limit for a patch, in characters. Nobody reads more than that here. */
+export const LANE_DIFF_PATCH_CAP = 500 * 1024;
+
+/**
+ * What merging an isolated copy would change in the operator's branch, and what the copy contains
+ * beyond its commit.
+ */
+export async function computeLaneDiff(
+  request: unknown,
+  origin: LaneOrigin | null = null,
+): Promise<LaneDiff> {
+  const workspace = textOrEmpty(membersOf(request).workspacePath);
+  if (!path.isAbsolute(workspace)) {
+    throw new AgentBridgeError(`workspacePath must be an absolute path: ${workspace}`);
+  }
+  if (!existsSync(workspace)) {
+    throw new AgentBridgeError(`workspace does not exist: ${workspace}`);
+  }
+  const head = required(await checkedOut(workspace));
+  if (!head.isWorkTree) throw new AgentBridgeError(`not a git worktree: ${workspace}`);
+  const commit = requiredCommit(head, workspace);
+  return await withCopyView({ folder: workspace, commit, origin }, async (view) => {
+    const { git } = view;
+    const merge = await previewMerge(view);
+    const { before, after, into, onto, conflicts, differing, movedFrom } = merge;
+    const content = await compareWithHead(view);
+    const { beyond } = content;
+    const [only, another] = beyond;
+    const diffs = [["--ignore-submodules=none", before, after]];
+    if (beyond.some(({ code }) => code !== "??")) diffs.push([...UNCOMMITTED, "HEAD"]);
+    const stats: string[] = [];
+    const patch = cutPatch(LANE_DIFF_PATCH_CAP);
+    let isWhole = true;
+    // The names are already known and stay valid even if git can't finish the patch.
+    try {
+      for (const diff of diffs) {
+        stats.push(await git(["diff", "--stat", `--stat-count=${STAT_FILES}`, ...diff]));
+        for (const part of ALTERED_BEFORE_NEW) {
+          await git(["diff", part, ...diff], { onStdout: patch.add });
+        }
+      }
+    } catch {
+      isWhole = false;
+    }
+    const shown = patch.end();
+    return {
+      schemaVersion: "corvane-lane-diff.v1",
+      workspace,
+      branch: head.branch,
+      commit,
+      into,
+      base: onto,
+      stat: stats.join("").trimEnd(),
+      files: changedFiles(merge.changes, beyond),
+      conflicts: conflicts.map(normalizeName),
+      differing: differing.map(normalizeName),
+      movedFrom,
+      undone: (await undoneFiles(view, merge)).map(normalizeName),
+      foreign:
+        into !== null && view.repository !== null
+          ? await foreignCommits(view.repository, into, commit)
+          : { upstream: null, branches: [] },
+      patch: shown.text,
+      truncated: shown.isCut || !isWhole,
+      patchSha256: isWhole ? shown.sha256 : null,
+      uncommitted: beyond.length > 0,
+      ...(only?.code === "??" && !another && { onlyUncommitted: normalizeName(only.name) }),
+      toLeaveOut: beyond.length > 0 ? await foldersToLeaveOut(view, content) : [],
+      unpushed: beyond.every(isUnpushed) ? beyond.map(({ name }) => normalizeName(name)) : [],
+    };
+  });
+}
+
+/** What only tools made, unless git ignores it anyway. */
+async function foldersToLeaveOut(
+  { top, tracked }: CopyView,
+  { beyond, madeByTools }: CopyContent,
+): Promise<string[]> {
+  const work = new Set([...tracked, ...beyond].flatMap(({ name }) => foldersAround(name)));
+  const folders = new Set<string>();
+  for (const name of madeByTools) {
+    const outermost = foldersAround(name).find((folder) => !work.has(folder));
+    if (outermost !== undefined) folders.add(outermost);
+  }
+  const ignored = await ignoredNames((...ask) => runGit(top, ...ask), [...folders]);
+  return [...folders].filter((folder) => !ignored.has(folder));
+}
+
+/** Prefixes that distinguish uncommitted changes from those that a merge would bring. */
+const UNCOMMITTED = [
+  "--src-prefix=committed/",
+  "--dst-prefix=uncommitted/",
+  "--ignore-submodules=dirty",
+];
+
+/** Thousands of new files would otherwise push the few changed ones out of the patch. */
+const ALTERED_BEFORE_NEW = ["--diff-filter=a", "--diff-filter=A"];
+
+/** The overview has one line for each file. */
+const STAT_FILES = 1000;
+
+function changedFiles(
+  merged: readonly NameStatusEntry[],
+  uncommitted: readonly StatusEntry[],
+): LaneDiffFile[] {
+  const files = new Map<string, LaneDiffFile>();
+  const add = (name: string, status: string, from?: string | null) => {
+    const place = normalizeName(name);
+    if (place === "" || files.has(place)) return;
+    files.set(place, { path: place, status, ...(from && { from: normalizeName(from) }) });
+  };
+  for (const { code, paths } of merged) {
+    const [first, second] = paths;
+    if (second === undefined) add(first, code.slice(0, 1));
+    else add(second, code.slice(0, 1), first);
+  }
+  for (const { code, name, source } of uncommitted) {
+    const [letter = "M"] = code.trim().toUpperCase();
+    add(name, code === "??" ? code : letter, source);
+  }
+  const { compare } = new Intl.Collator();
+  return [...files.values()].sort(
+    (one, other) =>
+      Number(isNewFile(one)) - Number(isNewFile(other)) || compare(one.path, other.path),
+  );
+}

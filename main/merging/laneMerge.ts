@@ -1,0 +1,232 @@
+import path from "node:path";
+import type { ForeignCommits } from "../../common/verify/laneDiff.js";
+import { hasTrackedChanges } from "../copies/copyContent.js";
+import { BYTES, type CommitView, withCommitView } from "../copies/copyView.js";
+import type { CheckoutSettings } from "../copies/dispatchPin.js";
+import { orNull, required } from "../repository/git/answers.js";
+import { headCommit } from "../repository/git/headCommit.js";
+import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
+import { objectIds } from "../repository/git/objectIds.js";
+import { askGit, type GitOptions, tryGit } from "../repository/git/runner.js";
+import { ReplacedObjectsError } from "../repository/git/trueObjects.js";
+import { mergedHeads, newestMergedTree } from "../repository/git/unfinished.js";
+import { foreignCommits } from "./laneHistory.js";
+import { putBack, uncommittedInTheWay, type WrittenFiles, writtenFiles } from "./mergedFiles.js";
+import { changesBetween, entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
+
+/** A merge into the branch that the operator has checked out. */
+export interface LaneMerge {
+  /** The top folder of the operator's repository. */
+  repository: string;
+  /** The operator's branch. */
+  into: string;
+  /** The lane's commit. */
+  commit: string;
+}
+
+export interface MergePlan extends MergePreview {
+  /** The branch already contains the lane's commit. */
+  isMerged: boolean;
+  /** What prevents the merge, as a sentence without its full stop, or null. */
+  obstacle: string | null;
+  /** Set when the lane contains commits that the operator hasn't pulled yet. */
+  unpulled: ForeignCommits["upstream"];
+  /** Submodules that get another commit. */
+  submodules: string[];
+  written: WrittenFiles;
+}
+
+/** What a merge would change, and whether git can do it. Changes no file. */
+export async function planMerge(
+  { repository, commit }: Omit<LaneMerge, "into">,
+  checkout: CheckoutSettings | null,
+): Promise<MergePlan> {
+  // Git merges by what the branch contains, whoever committed it, so the lane's start is left out.
+  const origin = { commit: null, checkout };
+  const own = { folder: repository, commit, origin, isOperators: true } as const;
+  return await withCommitView(own, async (view) => {
+    const preview = await previewMerge(view, { mergesIn: repository }).catch((error) => {
+      if (!(error instanceof ReplacedObjectsError)) throw error;
+      throw new Error(`Nothing was merged: ${error.message}`, { cause: error });
+    });
+    const { into, onto, shared } = preview;
+    if (onto === null) {
+      const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
+      const written = { added: [], changed: [] };
+      return { ...preview, isMerged: false, obstacle, unpulled: null, submodules: [], written };
+    }
+    const { before, after } = preview;
+    const written = writtenFiles(await changesBetween(view, before, after, BYTES));
+    const obstacle =
+      shared === null
+        ? `the lane and ${into} have no commit in common, and git merges no such branches`
+        : await obstacleTo(preview, written, repository, view);
+    const { upstream: unpulled } = await foreignCommits(repository, into ?? "HEAD", commit);
+    const submodules = await movedSubmodules(view, preview);
+    const isMerged = shared === commit;
+    return { ...preview, isMerged, obstacle, unpulled, submodules, written };
+  });
+}
+
+async function movedSubmodules(view: CommitView, merge: MergePreview): Promise<string[]> {
+  const entries = await entriesBetween(view, merge.before, merge.after);
+  return entries.flatMap(({ mode, name }) => (mode === SUBMODULE_MODE ? shownName(name) : []));
+}
+
+/**
+ * When a merge fails on a file that it would overwrite, git restores all files and discards edits
+ * that it was told to overlook. So obstacles are looked for in advance.
+ */
+async function obstacleTo(
+  { onto, after, conflicts }: MergePreview,
+  written: WrittenFiles,
+  repository: string,
+  view: CommitView,
+): Promise<string | null> {
+  if (onto === null || conflicts.length > 0) return null;
+  const notCommitted = (name: string) =>
+    `${name} isn't committed, and the merge would overwrite it — move it away or commit it first`;
+  const variables = { GIT_ALTERNATE_OBJECT_DIRECTORIES: path.join(view.own, "objects") };
+  const trial = ["read-tree", "--dry-run", "-m", "-u", onto, after];
+  let answer = await askGit(repository, trial, { variables });
+  if (!answer.ok) {
+    // A file whose time changed counts as edited until git has read it again.
+    await askGit(repository, ["update-index", "-q", "--refresh"]);
+    answer = await askGit(repository, trial, { variables });
+  }
+  if (answer.ok) {
+    const ignored = await uncommittedInTheWay(repository, written.added);
+    return ignored === undefined ? null : notCommitted(ignored);
+  }
+  if (answer.busy) return "another git program is at work in the repo — try again when it is done";
+  const [, untracked] = /^Untracked working tree file '(.+)' would/s.exec(answer.detail) ?? [];
+  if (untracked) return notCommitted(untracked);
+  const [, edited] = /^Entry '(.+)' not uptodate/s.exec(answer.detail) ?? [];
+  return edited
+    ? `${edited} has changes that git was told to overlook, and the merge would overwrite them — let git see them again (git update-index --no-assume-unchanged or --no-skip-worktree), then commit or stash them`
+    : answer.detail;
+}
+
+interface MergedLane {
+  /** The merge commit. */
+  commit: string;
+  /**
+   * The merge commit contains exactly what was planned. The repository's hooks and merge drivers
+   * can change that.
+   */
+  isAsPlanned: boolean;
+}
+
+/** Null when the branch already contained the lane's commit. */
+export async function mergeLane(
+  { repository, into, commit }: LaneMerge,
+  plan: MergePlan,
+  { message, variables }: { message: string; variables: Record<string, string> },
+): Promise<MergedLane | null> {
+  const options: GitOptions = {
+    variables,
+    realHistory: true,
+    // Anybody can write these options, which could make the merge leave out the lane's work.
+    settings: {
+      [`branch.${into}.mergeOptions`]: "",
+      // With a submodule at another commit, git couldn't undo the merge.
+      "submodule.recurse": "false",
+      // It would hide what the operator edits at this moment.
+      "merge.autoStash": "false",
+    },
+  };
+  const before = required(await headCommit(repository));
+  if (before !== plan.onto) {
+    throw new Error(
+      `Nothing was merged: ${into} has moved in the meantime. Look at what the merge would change now, then merge again.`,
+    );
+  }
+  const begun = Date.now();
+  const whole = ["--strategy=ort", "--no-squash", "--commit", "--no-ff"];
+  const call = ["merge", ...whole, "--no-edit", "-m", message, commit];
+  const answer = await askGit(repository, call, options);
+  if (!answer.ok) {
+    // Hooks run after the commit, so git can report a failure although the merge is done.
+    if (!(await isMergeOf(repository, before, commit))) {
+      await takeBack(repository, { commit, plan, begun, said: answer.said }, options);
+      throw new Error(
+        `promotion merge failed and was aborted${await restoredNote(repository, commit)}: ${answer.said || answer.message}`,
+      );
+    }
+    // Git was stopped before it could remove its notes about the merge.
+    await askGit(repository, ["merge", "--quit"], options);
+  }
+  const contents = ["HEAD^{tree}", `${plan.after}^{tree}`];
+  const ids = required(await objectIds(repository, ["HEAD^{commit}", ...contents]));
+  const [after, content, planned] = ids;
+  if (!after) throw new Error(`there is no commit HEAD in ${repository}`);
+  return after === before ? null : { commit: after, isAsPlanned: content === planned };
+}
+
+interface FailedMerge extends Pick<LaneMerge, "commit"> {
+  plan: MergePlan;
+  /** When git was started, in milliseconds. */
+  begun: number;
+  /** What git printed. */
+  said: string;
+}
+
+/** Git looks for such files before it writes any. */
+const FOUND_IN_THE_WAY = / would be (?:overwritten|removed) by merge/;
+
+/** Undoes what a failed merge wrote. A hook can take minutes, in which the operator works on. */
+async function takeBack(
+  repository: string,
+  { commit, plan, begun, said }: FailedMerge,
+  options: GitOptions,
+): Promise<void> {
+  const heads = await mergedHeads(repository);
+  // The operator began a merge of his own in the meantime.
+  if (heads.some((head) => head !== commit)) return;
+  const tree = await newestMergedTree(repository, begun);
+  const [planned] = orNull(await objectIds(repository, [`${plan.after}^{tree}`])) ?? [];
+  if (heads.length === 0 && tree !== planned) {
+    // With another tree, git has put back the operator's changes as from a stash. They look newer
+    // than the merge then, and nothing else is left of it.
+    if (tree === null && !FOUND_IN_THE_WAY.test(said)) {
+      await putBack(repository, plan.written, begun);
+    }
+    return;
+  }
+  if (tree !== null) {
+    await askGit(repository, ["update-index", "-q", "--refresh"]);
+    // `merge --abort` would also discard what he has staged since, and delete his new files.
+    const undo = ["read-tree", "-m", "-u", tree, "HEAD"];
+    if ((await askGit(repository, undo, options)).ok) {
+      await askGit(repository, ["merge", "--quit"], options);
+    } else if (await tryGit(repository, ["ls-files", "--unmerged"])) {
+      // After a conflict, git runs no hook.
+      await askGit(repository, ["merge", "--abort"], options);
+    }
+  } else if (!(await hasTrackedChanges(repository).catch(() => true))) {
+    // Another program, such as an editor, held the index lock. Git then remembers a merge that never
+    // began, and the operator's next commit would be recorded as that merge, without its files.
+    await askGit(repository, ["merge", "--quit"], options);
+  }
+}
+
+async function restoredNote(repository: string, commit: string): Promise<string> {
+  const heads = await mergedHeads(repository);
+  if (heads.some((head) => head !== commit)) return "";
+  if (heads.length > 0) {
+    return " — WARNING: git still counts the merge as begun, run `git merge --abort` in the repo once you have saved what you staged there";
+  }
+  try {
+    return (await hasTrackedChanges(repository))
+      ? " — WARNING: working tree still shows tracked changes, inspect the repo"
+      : " (working tree restored clean)";
+  } catch {
+    return " — WARNING: could not re-check the working tree, inspect the repo";
+  }
+}
+
+/** Whether HEAD is a merge of the lane's commit into the previous one. */
+async function isMergeOf(repository: string, before: string, commit: string): Promise<boolean> {
+  const parents = orNull(await objectIds(repository, ["HEAD^1", "HEAD^2"]));
+  return parents?.[0] === before && parents[1] === commit;
+}

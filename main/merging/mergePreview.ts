@@ -1,0 +1,249 @@
+import { existsSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { readCheckoutAsNoted } from "../copies/checkoutSettings.js";
+import { ignoredNames } from "../copies/commitRules.js";
+import {
+  BYTES,
+  type CommitView,
+  gitAt,
+  markLeftOut,
+  requireTrueInView,
+  withCommitView,
+} from "../copies/copyView.js";
+import { AgentBridgeError } from "../repository/agentBridgeError.js";
+import { orNull, required } from "../repository/git/answers.js";
+import { checkedOutBeside } from "../repository/git/checkedOut.js";
+import {
+  type BoundGit,
+  indexInfo,
+  type NameStatusEntry,
+  nameStatusEntries,
+  namesIn,
+  rawEntries,
+  shownName,
+  type TrackedEntry,
+} from "../repository/git/lists.js";
+import { mergeBase } from "../repository/git/mergeBase.js";
+import { type TrialMerge, trialMerge } from "../repository/git/trialMerge.js";
+import { objectsOfMerge, packMerge } from "./mergedObjects.js";
+import { commitBeforeMove } from "./movedBranch.js";
+
+/**
+ * What merging a lane's commit would change in the branch that the operator has checked out. The
+ * lane's diff, the scope policy, the record of its checks and the merge itself all use it.
+ */
+export interface MergePreview {
+  /** The operator's branch; `HEAD` when none is checked out. Null when the work isn't in a copy. */
+  into: string | null;
+  /**
+   * The branch's last commit. Null when it has none, so that the lane's whole commit counts as
+   * changed.
+   */
+  onto: string | null;
+  /** The newest commit that both sides have in common, if any. */
+  shared: string | null;
+  /** The state in which the lane began: a commit or a tree. Null when it isn't known. */
+  start: string | null;
+  /** The content of the branch before and after the merge: a commit or a tree. */
+  before: string;
+  after: string;
+  changes: NameStatusEntry[];
+  /** Files that git can't merge because both sides changed the same lines. */
+  conflicts: string[];
+  /**
+   * Files that the lane and the branch have in common, but that differ in the operator's folder.
+   * Either he is editing them, or an agent moved his branch. They count as changed.
+   */
+  differing: string[];
+  /** The commit at which his branch was before it was moved to the lane's work, or null. */
+  movedFrom: string | null;
+}
+
+/** Nobody looks through the text of larger files. A merge checks them too, which takes long. */
+const SHOWN_FILE_MAX_BYTES = 50 * 1024 * 1024;
+
+/**
+ * Refuses objects that an agent has replaced. If `mergesIn` names a repository, git's own merge will
+ * read the same there.
+ */
+export async function previewMerge(
+  view: CommitView,
+  { mergesIn }: { mergesIn?: string } = {},
+): Promise<MergePreview> {
+  const { commit, repository } = view;
+  const head = repository === null ? null : required(await checkedOutBeside(repository, commit));
+  if (repository === null || head === null || head.commit === null) {
+    const [into, before] = [head?.branch ?? null, EMPTY_TREES[commit.length] ?? ""];
+    const changes = await changesBetween(view, before, commit);
+    const nothing = { onto: null, shared: null, start: null, movedFrom: null };
+    const changed = { before, after: commit, changes, conflicts: [], differing: [] };
+    return { ...nothing, into, ...changed };
+  }
+  const { branch: into, commit: onto, shared = null } = head;
+  const atMost = mergesIn === undefined ? SHOWN_FILE_MAX_BYTES : undefined;
+  const objects = await objectsOfMerge(view, { onto, shared }, atMost);
+  if (mergesIn === undefined) await requireTrueInView(view, objects);
+  // A branch without commits of its own gets exactly what the lane's commit contains.
+  const { tree, conflicts } =
+    shared === onto
+      ? { tree: commit, conflicts: [] }
+      : await tryMerge(view, repository, into, onto);
+  if (mergesIn !== undefined && conflicts.length === 0) {
+    await packMerge(view, objects, { onto, after: tree, into: mergesIn });
+  }
+  const start = await startOfLane(view, repository, onto, shared);
+  const { before, differing } = await withoutUnseenWork(view, repository, onto, start);
+  const changes = await changesBetween(view, before, tree);
+  const names = new Set(changes.flatMap(({ paths }) => paths));
+  // For a binary file with a conflict, the merged tree contains the operator's version.
+  const kept = conflicts.filter((name) => !names.has(name));
+  changes.push(...kept.map((name): NameStatusEntry => ({ code: "M", paths: [name] })));
+  const movedFrom = differing.length > 0 ? await commitBeforeMove(repository, into, commit) : null;
+  const history = { into, onto, shared, start, movedFrom };
+  return { ...history, before, after: tree, changes, conflicts, differing };
+}
+
+async function tryMerge(
+  view: CommitView,
+  repository: string,
+  into: string,
+  onto: string,
+): Promise<TrialMerge> {
+  const { commit, top, origin } = view;
+  const { merging, mergeDrivers } = await readCheckoutAsNoted(top, origin?.checkout);
+  const settings = { ...merging, ...mergeDrivers };
+  // Git reads merge attributes from the current folder.
+  const options = { ...view.optionsAt(repository), settings };
+  // Git writes these names at the two sides of each conflict.
+  const [ours, theirs] = [`yours/${into}`, "the/agents"];
+  const refs = `${onto} refs/${ours}\n${commit} refs/${theirs}\n`;
+  await writeFile(path.join(view.own, "packed-refs"), refs);
+  const trial = await trialMerge(repository, ours, theirs, options);
+  if (!trial.ok && /^fatal: unable to read /m.test(trial.said)) {
+    const fetching = `git merge-tree ${into === "HEAD" ? onto : into} ${commit}`;
+    throw new AgentBridgeError(
+      `the repository lacks a file that this merge needs. If it was cloned in part, run “${fetching}” in it once, which fetches the file, then try again.`,
+    );
+  }
+  return required(trial);
+}
+
+export interface MergeConflict {
+  /** The operator's branch, or his commit when none is checked out. */
+  into: string;
+  files: string[];
+}
+
+/** Null when a copy's commit can be merged, as far as git can tell. */
+export async function conflictOfCopy(
+  folder: string,
+  commit: string,
+): Promise<MergeConflict | null> {
+  const preview = await withCommitView({ folder, commit }, previewMerge).catch(() => null);
+  if (!preview?.into || !preview.onto || preview.conflicts.length === 0) return null;
+  const into = preview.into === "HEAD" ? preview.onto : preview.into;
+  return { into, files: preview.conflicts };
+}
+
+/** The id of git's empty tree, by the length of the repository's ids. */
+const EMPTY_TREES: Partial<Record<number, string>> = {
+  40: "4b825dc642cb6eb9a060e54bf8d69288fbee4904",
+  64: "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321",
+};
+
+export async function changesBetween(
+  view: CommitView,
+  before: string,
+  after: string,
+  options?: typeof BYTES,
+): Promise<NameStatusEntry[]> {
+  const list = ["diff", "--name-status", "-z", "--ignore-submodules=none", before, after];
+  return nameStatusEntries(await gitAt(view, view.top)(list, options));
+}
+
+/** The second side of what differs between two commits or trees. */
+export async function entriesBetween(
+  view: CommitView,
+  from: string,
+  to: string,
+): Promise<TrackedEntry[]> {
+  const list = ["diff", "--raw", "-z", "--no-renames", "--no-abbrev", from, to];
+  return rawEntries(await gitAt(view, view.top)(list, BYTES));
+}
+
+/**
+ * The newest commit that the lane shares with its recorded start, or an empty tree if there is none.
+ * Null when the start isn't known.
+ */
+async function startOfLane(
+  { commit, origin }: CommitView,
+  repository: string,
+  onto: string,
+  shared: string | null,
+): Promise<string | null> {
+  if (!origin?.commit) return null;
+  const beginning =
+    origin.commit === onto ? shared : orNull(await mergeBase(repository, commit, origin.commit));
+  return beginning ?? EMPTY_TREES[commit.length] ?? "";
+}
+
+/**
+ * An agent can move the operator's branch to its own work, after which a merge would seem to change
+ * nothing. So files that the branch shares with the lane count as the operator's only if his folder
+ * contains them too, since agents don't write there. All others are compared with the state at the
+ * start of the lane.
+ */
+async function withoutUnseenWork(
+  view: CommitView,
+  repository: string,
+  onto: string,
+  start: string | null,
+): Promise<Pick<MergePreview, "before" | "differing">> {
+  const { commit, own } = view;
+  const unchanged = { before: onto, differing: [] };
+  // At its start, the branch hasn't moved.
+  if (start === null || start === onto) return unchanged;
+  const apart = new Set((await entriesBetween(view, onto, commit)).map(({ name }) => name));
+  const alike = (await entriesBetween(view, start, commit)).filter(({ name }) => !apart.has(name));
+  const differing = await namesOtherwiseIn(repository, alike, view);
+  if (differing.length === 0) return unchanged;
+
+  const names = new Set(differing);
+  const asBefore = (await entriesBetween(view, commit, start)).filter(({ name }) =>
+    names.has(name),
+  );
+  const git = gitAt(view, view.top);
+  const variables = { GIT_INDEX_FILE: path.join(own, "before.index") };
+  await git(["read-tree", onto], { variables });
+  const put = ["update-index", "--replace", "-z", "--index-info"];
+  await git(put, { variables, input: indexInfo(asBefore), ...BYTES });
+  const before = (await git(["write-tree"], { variables })).trim();
+  return { before, differing: differing.map(shownName) };
+}
+
+const ABSENT = "000000";
+
+/** The names of entries that are missing or different in a folder. */
+async function namesOtherwiseIn(
+  folder: string,
+  entries: readonly TrackedEntry[],
+  view: CommitView,
+): Promise<string[]> {
+  if (entries.length === 0) return [];
+  const git: BoundGit = (ask, options) => gitAt(view, folder)(ask, { ...options, ...BYTES });
+  const variables = { GIT_INDEX_FILE: path.join(view.own, "shared.index") };
+  const input = indexInfo(entries.filter(({ mode }) => mode !== ABSENT));
+  await git(["update-index", "-z", "--index-info"], { variables, input });
+  await markLeftOut(view, (await git(["write-tree"], { variables })).trim(), variables);
+  const compare = ["diff", "--name-only", "-z", "--ignore-submodules=dirty"];
+  const changed = namesIn(await git(compare, { variables }));
+  const isThere = (name: string) =>
+    existsSync(Buffer.concat([Buffer.from(folder + path.sep), Buffer.from(name, "latin1")]));
+  const kept = entries
+    .filter(({ mode, name }) => mode === ABSENT && isThere(name))
+    .map(({ name }) => name);
+  // The operator may keep files that the branch no longer contains.
+  const ignored = await ignoredNames(git, kept);
+  return [...changed, ...kept.filter((name) => !ignored.has(name))];
+}

@@ -1,0 +1,60 @@
+import { expect, test } from "vitest";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import type { ProjectRecord } from "../../project/projectRecord.js";
+import { laneProofGates } from "../../project/proofGates.js";
+import type { BoardRead, LaneEvidence } from "./laneEvidence.js";
+import { noteReconciled, provenPlan, reconciledReturns } from "./provenPlan.js";
+
+const project = {
+  plan: { headline: "", summary: "", nextMove: "", roadmap: [], proofGates: laneProofGates() },
+  crewStatus: [
+    { id: "codex", status: "returned", taskId: "TASK-1" },
+    { id: "claude", status: "returned", taskId: "TASK-1" },
+  ],
+  source: { kind: "repo", target: "/shop" },
+} as unknown as ProjectRecord;
+
+const assignment = {
+  ...{ taskId: "TASK-1", laneId: "codex::TASK-1", agent: "codex", packetPath: "/p.md" },
+  ...{ assignmentId: "d1", assignedAt: "2026-03-02T09:00:00.000Z", chainPosition: 1 },
+};
+
+const read = (returnAnchor: string, records: Partial<OpsSnapshot> = {}) => {
+  const pin = { workspacePath: "/copy", packetPath: "/p.md", dispatchId: "d1" };
+  const lane = { state: { kind: "passed" }, pin, returnAnchor } as LaneEvidence;
+  const ops = {
+    ...{ laneControlIntegrity: "verified", eventChain: { status: "verified" } },
+    ...{ laneAssignments: [assignment], heldLanes: [], latestLaneReturns: [] },
+    ...{
+      acceptedTasks: [],
+      outdatedAccepts: [],
+      formerAssignees: [],
+      promotions: [],
+      changeRequests: [],
+      pausedTasks: [],
+    },
+    ...{
+      recentDispatches: [],
+      openLaneDispatches: [{ id: "d1", pin: { sandboxWorkspace: "/copy" } }],
+      recentVerifies: [],
+      openLaneVerifies: [],
+    },
+    ...records,
+  } as unknown as OpsSnapshot;
+  const place = { projectId: "p", boardFolderPath: "/board", sourceIdentity: "repo:/shop" };
+  return { ...place, lanes: { "codex::TASK-1": lane }, ops, runs: [] } satisfies BoardRead;
+};
+
+test("counts one accepted agent per task, according to the record alone", () => {
+  noteReconciled(read("5"), "codex::TASK-1");
+  const gates = (now: BoardRead) =>
+    provenPlan(project, now, reconciledReturns.getState(), new Map())?.proofGates.map(
+      ({ detail }) => detail.slice(0, 3),
+    );
+  expect(gates(read("5"))).toEqual(["1/2", "0/1", "0/1", "1/2"]);
+  const acceptedTasks = [{ taskId: "TASK-1", agent: "codex", chainPosition: 6 }];
+  expect(gates(read("5", { acceptedTasks }))).toEqual(["1/2", "1/1", "0/1", "1/2"]);
+  const merged = acceptedTasks.map((task) => ({ ...task, isMerged: true as const }));
+  // What the agent says after the merge isn't new work, but it wasn't compared with the changes.
+  expect(gates(read("8", { acceptedTasks: merged }))).toEqual(["1/2", "1/1", "1/1", "0/2"]);
+});
