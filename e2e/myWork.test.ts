@@ -431,7 +431,7 @@ test("starts a returned task with the new agent after it was reassigned", async 
   await question.getByText(`What Codex returned can’t be accepted afterwards. ${left}`).waitFor();
   await question.getByLabel("Typed operator reason").fill("Downwards was asked for.");
   await question.getByRole("button", { name: "Record REASSIGN" }).click();
-  await drawer.getByText("no agent has started it yet").waitFor();
+  await drawer.getByText("Claude Code hasn’t started it yet").waitFor();
   await drawer.getByText(`Codex had this task before. ${left}`).waitFor();
 
   const returnLate = async (verdict: string) => {
