@@ -29,9 +29,9 @@ import {
 import { type LaterChecks, laterChecksOf } from "../../verify/laterChecks.js";
 import { missingPackagesOf } from "../../verify/missingTools.js";
 import { claimCopy } from "../lanes/copyHolder.js";
-import { copyNameFor } from "./copyName.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
+import { laneNameFor } from "./laneName.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
 
 /**
@@ -121,7 +121,7 @@ async function prepareCopy(
 ): Promise<{ prepared: PreparedWorkspace; checkInputs: CheckInputsAhead | null }> {
   const taken = new Set<string>();
   for (;;) {
-    const { name, isNew } = await copyNameFor(repository, asked, agentId, taken);
+    const { name, isNew } = await laneNameFor(repository, asked, agentId, taken);
     const checkInputs = await noteCheckInputsAhead(repository, agentId, name);
     try {
       return {

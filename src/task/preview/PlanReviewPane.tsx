@@ -12,7 +12,7 @@ import {
   proofGateLabels,
   roadmapStepLabels,
   type StateLabel,
-} from "./previewTexts.js";
+} from "./previewLabels.js";
 import { type ReviewLane, reviewLanes } from "./reviewLanes.js";
 import "./preview.css";
 

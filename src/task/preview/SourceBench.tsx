@@ -9,7 +9,7 @@ import { plainErrorText } from "../../lib/errorTexts.js";
 import type { ProjectSource } from "../../project/projectRecord.js";
 import { SourceActs } from "../source/TaskSourceEditor.js";
 import type { SourceLook } from "../source/useSourceInspection.js";
-import { previewSourceKindLabels } from "./previewTexts.js";
+import { previewSourceKindLabels } from "./previewLabels.js";
 import { SourceScanCard } from "./SourceScanCard.js";
 
 /**

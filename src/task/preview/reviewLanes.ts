@@ -6,7 +6,7 @@ import type {
   ProofGate,
 } from "../../project/projectRecord.js";
 import { isPromotionOrVerificationBasis } from "../../project/proofGates.js";
-import { crewReviewText } from "./previewTexts.js";
+import { crewReviewText } from "./previewLabels.js";
 
 /** One aspect of a plan, summarized on one line, with its details. */
 export interface ReviewLane {

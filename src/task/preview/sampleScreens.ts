@@ -13,7 +13,7 @@ import {
   type SampleTake,
   samplePreviewOf,
 } from "../proof/sampleData.js";
-import { previewSlug } from "./previewTexts.js";
+import { previewSlug } from "./previewLabels.js";
 
 /** An invented screen as plain data, so that one component can show all of them. */
 export interface SampleScreen {

@@ -27,7 +27,7 @@ interface LaneName {
  * or else the first free one. What another board, or an earlier one, left under a name stays as it
  * is. `taken` are names that turned out not to be free.
  */
-export async function copyNameFor(
+export async function laneNameFor(
   repository: string,
   { boardFolderPath, taskId }: Pick<AskedDispatch, "boardFolderPath" | "taskId">,
   agentId: string,
