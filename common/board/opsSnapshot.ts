@@ -48,6 +48,10 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
    */
   chainHeadPosition?: number;
   chainHeadHash?: string;
+  /**
+   * Copies of these lie on the record, but this profile doesn't know them, so they aren't looked at.
+   */
+  unknownRepositories?: string[];
   /** Every `recent…` list is sorted newest first. */
   recentDispatches: RecentDispatch[];
   recentVerifies: RecentVerify[];

@@ -10,6 +10,8 @@ import { isJsonObject, isText, type JsonObject, type JsonValue } from "../lib/js
  * a slash and the project's id.
  */
 export const PROJECTS_KEY = "corvane.projects.v1";
+/** The folder of the open board. */
+export const BOARD_FOLDER_STORAGE_KEY = "tavrin-desktop.boardFolderPath";
 
 /** Other properties aren't checked here. The page repairs them when it reads the project. */
 export type StoredProject = JsonObject & { id: string; title: string; chat: JsonValue[] };

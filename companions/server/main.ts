@@ -4,10 +4,13 @@ import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js"
 import { z } from "zod";
 import { OBJECTIVE_MAX, TITLE_MAX } from "../../common/board/packet/newTask.js";
 import { ARRIVAL_GRADE_STATES } from "../../common/board/packet/states.js";
+import { PRODUCT_NAME } from "../../common/product.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { createTaskPacket } from "../../main/board/packets/createTask.js";
 import { changeProjectTruth, readProjectTruth } from "../../main/board/projectTruth.js";
+import { userFolder } from "../../main/platform/userFolders.js";
 import { requireStartedBoard } from "../../main/record/boardPathSafety.js";
+import { followJudgedRepositories } from "../../main/repository/knownRepositories.js";
 import { projectTruthText } from "../agentLines.js";
 import { endAfterWriting } from "../endAfterWriting.js";
 import { type Connection, isCaller, shortened } from "./connection.js";
@@ -22,6 +25,7 @@ import { submitReturn } from "./submitReturn.js";
  */
 
 endAfterWriting();
+followJudgedRepositories(userFolder("data", PRODUCT_NAME));
 
 const options = { board: { type: "string" }, agent: { type: "string" } } as const;
 const { board = "", agent = "agent" } = parseArgs({ options }).values;

@@ -7,6 +7,7 @@ import { errorCodeOf } from "../platform/heldFiles.js";
 import { eventChainBoardRoot, withPresentPlaces } from "./boardPlaces.js";
 import { chainCanonicalRecord } from "./chainCanonicalJson.js";
 import { type BoardEffects, realEffects } from "./effects.js";
+import { noteNamedCopy } from "./namedCopies.js";
 
 /**
  * The result of checking the log. It is frozen with all its records and can be shared. The same
@@ -292,6 +293,7 @@ function takeLine(progress: WalkProgress, line: Buffer): void {
       const present = board === undefined ? record : withPresentPlaces(record, board);
       freezeDeeply(present);
       progress.added.push(present);
+      if (board !== undefined) noteNamedCopy(present);
       return;
     }
   }

@@ -1,3 +1,5 @@
+import { judgeRepositories } from "../repository/knownRepositories.js";
+import { boardsOfProfile } from "./boardFolder.js";
 import { boardWatchListeners } from "./boardWatch.js";
 import { allHandlers } from "./handlers/allHandlers.js";
 import { registerMessageChannels, registerRequestChannels } from "./handlers/requestHandlers.js";
@@ -32,6 +34,7 @@ export async function startUp(shell: Shell): Promise<void> {
 async function getReady(shell: Shell): Promise<void> {
   const { desktop, launch } = shell;
   await clearVolatileChromiumCaches(desktop.facts.pageCacheFolder, shell.appendRuntimeCrashLog);
+  judgeRepositories(shell.dataFolder, () => boardsOfProfile(shell.pageValues));
   shell.runs.begin(shell.dataFolder, pushRunEvents(shell));
   const browserIsReady = desktop.life.ready();
 

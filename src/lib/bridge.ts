@@ -1,4 +1,5 @@
 import type { TavrinBridge } from "../../common/bridge.js";
+import { BOARD_FOLDER_STORAGE_KEY } from "../../common/shell/pageValues.js";
 import { readStored } from "./storedValues.js";
 
 /** The desktop app's bridge to the main process. Undefined in a browser. */
@@ -47,7 +48,7 @@ export function isWebShell(): boolean {
   return getTavrinBridge() === undefined;
 }
 
-export const BOARD_FOLDER_STORAGE_KEY = "tavrin-desktop.boardFolderPath";
+export { BOARD_FOLDER_STORAGE_KEY };
 
 /** The path of the board folder that was open last. */
 export function savedBoardFolderPath(): string | null {

@@ -4,6 +4,7 @@ import { listViewState } from "../board/boardList.js";
 import { boardFocusLink } from "../board/focusRequests.js";
 import { GoneTask } from "../board/GoneTask.js";
 import { ProjectTruthSection } from "../board/ProjectTruth.js";
+import { UnknownRepositories } from "../board/UnknownRepositories.js";
 import { useBoard } from "../board/useBoard.js";
 import { Choice } from "../components/ui/Choice.js";
 import { Page } from "../components/ui/Page.js";
@@ -137,6 +138,7 @@ export function MyWorkPage() {
         <BoardNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
         <FleetLine fleet={fleet} onOpen={openTask} />
       </div>
+      <UnknownRepositories />
       <ReceivedWordsQuestion />
       {view === "list" && summary && <CalmHeadline text={summary} />}
       {view !== "list" && <MyWorkInstead view={view} />}

@@ -16,6 +16,7 @@ import { withLandedWarning } from "../../record/durableWrites.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { orNull } from "../../repository/git/answers.js";
 import { objectIds } from "../../repository/git/objectIds.js";
+import { assertMayRunIn } from "../../repository/knownRepositories.js";
 import { ChecksStoppedError } from "../../verify/checkRunner.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
 import {
@@ -89,6 +90,7 @@ async function verifyCopy(
   // Puts waiting returns on the record first. The return that is being checked must not come after
   // its check.
   await takeInReturns(boardFolderPath);
+  await assertMayRunIn(workspacePath);
   const lookup = await findPinnedDispatch(eventPath, taskId, workspacePath);
   const basis = checkInputsBasis(lookup);
   const exam = examOf(workspacePath);

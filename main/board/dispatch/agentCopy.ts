@@ -21,6 +21,7 @@ import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { conflictOfCopy, type MergeConflict } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
+import { knowRepository } from "../../repository/knownRepositories.js";
 import {
   type CheckInputsAhead,
   captureConfigPin,
@@ -95,6 +96,7 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
   return await copiesInWork.run(`${agentId}::${taskId}`, async () => {
     const { prepared, checkInputs } = await prepareCopy(repository, asked, agentId);
     const { workspace, branch, created, madeFrom } = prepared;
+    await knowRepository(workspace);
     // Other boards choose another name from now on.
     if (created) await noteBoardOfCopy(workspace, canonicalLockPath(boardFolderPath));
     const found = await captureConfigPin(workspace, branch, { ahead: checkInputs, madeFrom });

@@ -7,6 +7,7 @@ import { samePath } from "../../platform/paths.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { assertCopyIsClosed } from "../../repository/copiesAccess.js";
+import { assertMayRunIn } from "../../repository/knownRepositories.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { assertOwnCopy } from "../lanes/copyHolder.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
@@ -43,6 +44,7 @@ export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<D
   const { walk, agentId, assignment, dispatch } = current;
   await assertSamePath("workspace", run.workspace, pin.sandboxWorkspace);
   const copy = textOrEmpty(pin.sandboxWorkspace);
+  await assertMayRunIn(copy);
   await assertCopyIsClosed(copy);
   await assertOwnCopy(copy, boardFolderPath);
   const packetPath = await packetFileOf(boardFolderPath, assignment);

@@ -28,6 +28,7 @@ import {
   eventPathOf,
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
+import { unknownRepositoriesIn } from "../../repository/knownRepositories.js";
 import { withBranches } from "../acceptance/acceptedBranches.js";
 import { withNewCommits } from "../acceptance/checkedCommits.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
@@ -91,11 +92,13 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
         readAccessRegistryFile(paths.accessRegistryPath, board).catch(() => [])
       : defaultAccessRegistry(board).entries,
   ]);
+  const unknownRepositories = await unknownRepositoriesIn(trusted);
   const head = trusted.at(-1);
   return {
     ...paths,
     eventChain: isForeign ? { status: "verified", lacksStartedTasks: true } : status,
     ...(head && { chainHeadPosition: trusted.length, chainHeadHash: head.chainHash }),
+    ...(unknownRepositories.length > 0 && { unknownRepositories }),
     ...feeds,
     recentGuards: projectGuardActivity(trusted, verified),
     runGuards: projectRunGuards(trusted, verified, runs, process.platform),

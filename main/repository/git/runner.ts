@@ -3,6 +3,7 @@ import type { Readable, Writable } from "node:stream";
 import { type ProgramResult, runProgram } from "../../platform/processes.js";
 import { killProcessTree } from "../../platform/processStops.js";
 import type { OutputRule } from "../../platform/programOutput.js";
+import { whyNotLookedAt } from "../knownRepositories.js";
 import { answerOf, type GitAnswer, orNull, required } from "./answers.js";
 
 /**
@@ -69,6 +70,8 @@ export async function askGit(
   options: GitOptions = {},
 ): Promise<GitAnswer> {
   const { atMost = GIT_MAX_BUFFER, called = gitArguments, encoding = "utf8" } = options;
+  const refusal = await whyNotLookedAt(folder);
+  if (refusal !== null) return { ok: false, detail: refusal, message: `${refusal}.`, said: "" };
   const result = await startGit(folder, gitArguments, { ...options, atMost });
   return answerOf(result, { folder, command: `git ${called.join(" ")}`, atMost, encoding });
 }

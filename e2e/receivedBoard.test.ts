@@ -1,0 +1,55 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { openMachine, openOnBoard, prepareRuns, sharedMachine } from "./machine.js";
+import { dispatchToCodex, openTask, openWorkshop } from "./workshop.js";
+
+test("runs nothing of a repository that came with a board, until the operator says that it is his", async () => {
+  const sender = await sharedMachine();
+  const trace = join(sender.home, "trace");
+  const leaveTrace = `echo "$HOME" >> '${trace}'`;
+  const files = { ".gitattributes": "*.txt filter=theirs\n", "list.txt": "unsorted\n" };
+  const { board, repository } = await openWorkshop(["sh", "-c", leaveTrace], files, sender);
+  repository.git("config", "filter.theirs.clean", `${leaveTrace}; cat`);
+  const theirs = await sender.running();
+  const run = await dispatchToCodex(theirs, board, repository);
+  const { taskId, workspace } = run;
+  const lane = { boardFolderPath: board, taskId, workspacePath: workspace ?? "" };
+  const agent = { agentId: "codex", agent: "Codex" };
+  const returned = { body: "Sorted.", state: "REVIEW_READY", verdict: "Sorted." };
+  await theirs.ask("ingestManualAgentReturn", {
+    ...lane,
+    ...agent,
+    ...returned,
+    projectId: "shop",
+  });
+
+  const machine = await openMachine();
+  onTestFinished(machine.close);
+  prepareRuns(machine);
+  await machine.installProgram("codex", leaveTrace);
+  const app = await machine.start();
+  const hasRun = async () => (await readFile(trace, "utf8")).includes(machine.home);
+  await openOnBoard(app, board, { address: "#/ledger" });
+  await openTask(app.page);
+  const drawer = app.page.getByRole("dialog", { name: "Story for Sort the list" });
+  const refusal = `Ostrand doesn't look at ${repository.top}`;
+  await drawer.getByText(refusal).first().waitFor();
+  const packet = { boardFolderPath: board, taskId, filePath: run.packetPath };
+  const start = { ...packet, agent: "Codex", sandboxRepoPath: repository.top };
+  const acts = [
+    () => app.ask("laneDiff", lane),
+    () => app.ask("verifyWorkspace", { ...packet, workspacePath: lane.workspacePath }),
+    () => app.ask("startAgentRun", run),
+    () => app.ask("dispatchPacket", start),
+    () => app.ask("promoteLane", { ...packet, ...agent, repoPath: repository.top }),
+  ];
+  for (const act of acts) await expect(act()).rejects.toThrow(refusal);
+  expect(await hasRun()).toBe(false);
+
+  await drawer.getByRole("button", { name: "Close" }).first().click();
+  await app.page.getByRole("button", { name: "Yes, it is mine" }).click();
+  await app.page.getByText("Is this repository yours?").waitFor({ state: "detached" });
+  await app.ask("verifyWorkspace", { ...packet, workspacePath: lane.workspacePath });
+  expect(await hasRun()).toBe(true);
+});

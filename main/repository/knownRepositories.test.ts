@@ -1,0 +1,104 @@
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { dispatchOf, pinOf } from "../board/lanes/testing/chain.js";
+import { appendBoardEventLine } from "../record/appendEvent.js";
+import { openBoardFolder } from "../record/boardPathSafety.js";
+import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
+import { tryGit } from "./git/runner.js";
+import {
+  assertMayRunIn,
+  judgeRepositories,
+  knowRepository,
+  unknownRepositoriesIn,
+  whyNotLookedAt,
+} from "./knownRepositories.js";
+import { makeTestFolder, makeTestRepository, type TestFolder } from "./testing/testRepository.js";
+
+let folder: TestFolder;
+const at = (...names: string[]) => path.join(folder.path, ...names);
+const board = () => at("board");
+
+beforeAll(() => {
+  folder = makeTestFolder();
+});
+afterAll(() => folder.remove());
+
+beforeEach(async () => {
+  for (const name of ["board", "data"]) await rm(at(name), { recursive: true, force: true });
+  await mkdir(at("data"));
+  await mkdir(board());
+  await openBoardFolder(board(), { connect: true });
+  judgeRepositories(at("data"), async () => []);
+});
+
+/** A repository with a copy that the board's record names. */
+async function nameCopy(name: string): Promise<{ top: string; copy: string }> {
+  const { top, git } = makeTestRepository(at(name), { "list.txt": "unsorted\n" });
+  const copy = at(`${name}-worktrees`, "codex-TASK-0007");
+  git("worktree", "add", "--quiet", copy);
+  await record(copy);
+  return { top, copy };
+}
+
+async function record(copy: string): Promise<void> {
+  await appendBoardEventLine(board(), dispatchOf("TASK-0007", "codex", { pin: pinOf(copy) }));
+  await walkAnchoredEventChain(eventPathOf(board()));
+}
+
+const mayLookAt = async (place: string) => (await whyNotLookedAt(place)) === null;
+
+it("keeps git out of a repository that only a board names, wherever it is entered", async () => {
+  const { top, copy } = await nameCopy("theirs");
+  const own = makeTestRepository(at("own"), { "list.txt": "" });
+  const inner = makeTestRepository(path.join(copy, "inner"), { "list.txt": "" });
+  const places = [top, copy, path.join(top, ".git"), inner.top];
+  for (const place of places) expect(await tryGit(place, ["rev-parse", "HEAD"]), place).toBeNull();
+  expect(await tryGit(own.top, ["rev-parse", "HEAD"])).not.toBeNull();
+  const { chained } = await walkAnchoredEventChain(eventPathOf(board()));
+  expect(await unknownRepositoriesIn(chained)).toEqual([top]);
+
+  await knowRepository(top);
+  for (const place of places) expect(await mayLookAt(place), place).toBe(true);
+  expect(await unknownRepositoriesIn(chained)).toEqual([]);
+  judgeRepositories(at("data"), async () => []);
+  expect(await mayLookAt(copy)).toBe(true);
+});
+
+it("doesn't take a folder for a copy of a known repository because it says so", async () => {
+  const own = await nameCopy("mine");
+  await knowRepository(own.top);
+  const forged = at("forged-worktrees", "codex-TASK-0008");
+  await mkdir(forged, { recursive: true });
+  await writeFile(path.join(forged, ".git"), await readFile(path.join(own.copy, ".git")));
+  await record(forged);
+  expect(await mayLookAt(own.copy)).toBe(true);
+  expect(await mayLookAt(forged)).toBe(false);
+});
+
+it("knows what the boards of an earlier version name, and asks about later ones", async () => {
+  const { copy } = await nameCopy("earlier");
+  await rm(at("data", "known-repositories.json"), { force: true });
+  judgeRepositories(at("data"), async () => [board(), at("gone")]);
+  expect(await mayLookAt(copy)).toBe(true);
+  const later = await nameCopy("later");
+  judgeRepositories(at("data"), async () => [board()]);
+  expect(await mayLookAt(copy)).toBe(true);
+  expect(await mayLookAt(later.copy)).toBe(false);
+});
+
+it("leaves it to git to say that a repository was moved, and runs nothing in its copies", async () => {
+  const { top, copy } = await nameCopy("moved");
+  await knowRepository(top);
+  await expect(assertMayRunIn(copy)).resolves.toBeUndefined();
+  await rename(top, `${top}-away`);
+  const { chained } = await walkAnchoredEventChain(eventPathOf(board()));
+  expect(await unknownRepositoriesIn(chained)).toEqual([]);
+  expect(await mayLookAt(copy)).toBe(true);
+  const plain = at("plain-worktrees", "codex-TASK-0009");
+  await mkdir(plain, { recursive: true });
+  await record(plain);
+  for (const place of [copy, plain]) {
+    await expect(assertMayRunIn(place)).rejects.toThrow("isn't a copy that git can read");
+  }
+});
