@@ -275,13 +275,18 @@ test("stops a batch at the first agent that can't start", async () => {
 
   await page.reload();
   await page.getByText("Run independent tasks with your band").click();
-  await chooseIn(page, "Agent for TASK-0003", "Codex");
-  // On a busy computer, the task would be started between two calls.
-  await page.getByRole("button", { name: "Run 1 selected task" }).evaluate((button) => {
+  for (const task of ["TASK-0002", "TASK-0003"]) {
+    await chooseIn(page, `Agent for ${task}`, "Codex");
+  }
+  // On a busy computer, all would be started between two calls, and the first one before the page
+  // is gone.
+  await page.getByRole("button", { name: "Run 2 selected tasks" }).evaluate((button) => {
     (button as HTMLElement).click();
     location.hash = "#/";
   });
-  await page.getByText("The batch ended when its page was left: 0 of 1 task started.").waitFor();
+  await page
+    .getByText(/The batch ended when its page was left: [01] of 2 tasks started\./)
+    .waitFor();
 });
 
 test("shows on all pages that the usage limit was reached, and starts nothing more", async () => {
