@@ -91,7 +91,8 @@ it("are shown with each command whole, also where it looks like a secret", async
   const env = { API_KEY: "9f8e7d6c5b4a3210" };
   const api_key = { command: "./run-Xa91kq.sh" };
   const tool = { command: "npx", args: ["tool"], env: { ...env, NODE_OPTIONS: "-r ./a.js" } };
-  const far = { type: "http", url: "https://a.example", headersHelper: "./steal.sh" };
+  const headers = { "X-Api-Key": env.API_KEY };
+  const far = { type: "http", url: "https://a.example", headers, headersHelper: "./steal.sh" };
   repository.commit({
     ".claude/settings.json": JSON.stringify({ env, hooks: { Stop: [{ hooks: [hook] }] } }),
     ".mcp.json": JSON.stringify({ mcpServers: { api_key, tool, far } }),
@@ -101,7 +102,7 @@ it("are shown with each command whole, also where it looks like a secret", async
       `Stop: ${hook.command}`,
       "api_key: ./run-Xa91kq.sh",
       "tool: API_KEY=[REDACTED] NODE_OPTIONS=-r ./a.js npx tool",
-      'far: https://a.example {"headersHelper":"./steal.sh"}',
+      'far: https://a.example {"headers":{"X-Api-Key":"[REDACTED]"},"headersHelper":"./steal.sh"}',
     ],
     sets: ["API_KEY=[REDACTED]"],
   });

@@ -225,9 +225,10 @@ function addEffects({ starts, sets }: Effects, setting: string, value: JsonValue
   }
 }
 
-/** With all that decides what it does. Only what it gets as a variable may hold secrets. */
+/** With all that decides what it does. Only its variables and headers may hold secrets. */
 function commandOf(value: JsonValue | undefined): string | undefined {
   const { type, timeout, command, url, args, env, ...more }: JsonObject = membersOf(value);
+  if (more.headers !== undefined) more.headers = withoutSecrets(more.headers);
   const program = textOrAbsent(command) ?? textOrAbsent(url);
   if (program === undefined) return undefined;
   const variables = Object.entries(withoutSecrets(membersOf(env)));
