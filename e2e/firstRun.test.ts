@@ -1,6 +1,6 @@
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { makeTestRepository } from "../main/repository/testing/testRepository.js";
 import {
   type Machine,
@@ -16,10 +16,10 @@ let board: string;
 /** Each test begins on a machine on which Ostrand has never run. */
 beforeEach(async () => {
   machine = await openMachine();
+  onTestFinished(machine.close);
   board = join(machine.home, ".config", "Ostrand", "board");
   await machine.installProgram("codex", printReturn);
   prepareRuns(machine);
-  return machine.close;
 });
 
 const press = (app: RunningApp, name: string | RegExp) =>

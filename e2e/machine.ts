@@ -175,10 +175,10 @@ export async function openMachine(platform: "linux" | "darwin" = "linux"): Promi
       const app = current ?? (await start());
       if (isLeftOver) await forgetPage(app);
       isLeftOver = false;
-      onTestFinished(() => {
+      // Not `onTestFailed`, which comes after a test has closed its own machine.
+      onTestFinished(async ({ task }) => {
         isLeftOver = true;
-      });
-      onTestFailed(async () => {
+        if (task.result?.state !== "fail") return;
         current = undefined;
         // Often the only trace of what went wrong.
         const shown = await app.page.innerText("body", { timeout: 5000 }).catch(String);
