@@ -7,7 +7,7 @@ import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { newlyConverted } from "./commitRules.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
-import { foldersAround, namesMadeByTools } from "./dependencyFolders.js";
+import { foldersAround, namesMadeByTools } from "./madeByTools.js";
 
 /**
  * Finds what a copy contains beyond a commit. Checks see these files, but a merge of the commit

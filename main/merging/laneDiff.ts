@@ -5,7 +5,7 @@ import { isNewFile, type LaneDiff, type LaneDiffFile } from "../../common/verify
 import { ignoredNames } from "../copies/commitRules.js";
 import { type CopyContent, compareWithHead, isUnpushed } from "../copies/copyContent.js";
 import { type CopyView, type LaneOrigin, withCopyView } from "../copies/copyView.js";
-import { foldersAround } from "../copies/dependencyFolders.js";
+import { foldersAround } from "../copies/madeByTools.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
 import { checkedOut, requiredCommit } from "../repository/git/checkedOut.js";

@@ -9,7 +9,7 @@ import { withEventLogLock } from "./appendLock.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLockWedgedError, LeaseNotPutBackError } from "./errors.js";
 import { eventPathOf, verifyEventChain } from "./headRecords.js";
-import { isNetworkPath, judgeLockFile } from "./lockHolder.js";
+import { isNetworkPath, judgeLockFile } from "./staleLock.js";
 import { appendRecord, makeBoard } from "./testing/boards.js";
 import { hookedEffects } from "./testing/fileHook.js";
 import { runWriter, startHolder } from "./testing/secondWriter.js";

@@ -17,7 +17,7 @@ import { eventChainBoardRoot } from "./boardPlaces.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLockReleaseBlockedError, EventLockWedgedError } from "./errors.js";
 import { releaseLease } from "./leaseRelease.js";
-import { fastPathEligible, judgeLockFile, type LockJudgement } from "./lockHolder.js";
+import { fastPathEligible, judgeLockFile, type LockJudgement } from "./staleLock.js";
 import { sweepStaleTempFiles } from "./tempFileSweep.js";
 
 type LeasePurpose = "event-write" | "lane-verb" | "promotion" | "clear";

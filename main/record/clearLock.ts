@@ -12,7 +12,7 @@ import { takeClearMutex } from "./clearMutex.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { eventPathOf } from "./headRecords.js";
 import { releaseOwnedFile } from "./leaseRelease.js";
-import { type JudgedLock, judgeLockFile, restsOnClock } from "./lockHolder.js";
+import { type JudgedLock, judgeLockFile, restsOnClock } from "./staleLock.js";
 import { sweepStaleTempFiles } from "./tempFileSweep.js";
 
 /** Describes who holds the board's append lock. Only reads, and never waits. */

@@ -4,7 +4,7 @@ import { errorCodeOf } from "../platform/heldFiles.js";
 import { createWholeFile, removeQuietly } from "../platform/wholeFiles.js";
 import { leaseText, newLeaseToken } from "./appendLock.js";
 import type { BoardEffects } from "./effects.js";
-import { judgeLockFile, type LockReason, restsOnClock } from "./lockHolder.js";
+import { judgeLockFile, type LockReason, restsOnClock } from "./staleLock.js";
 
 /**
  * Ensures that only one process at a time clears a board's append lock. Clearing can't hold that
