@@ -131,6 +131,26 @@ test("work that was committed after the accept isn't merged under that word", as
   copy.commit({ "after.txt": "after the merge\n" });
   await verifyReturnedPacket(target);
   await expect(promoteLaneBranch(request)).rejects.toThrow("since you accepted it");
+  copy.git("reset", "--quiet", "--hard", "HEAD~2");
+  copy.commit({ "after.txt": "in place of the merged commit\n" });
+  await verifyReturnedPacket(target);
+  await expect(promoteLaneBranch(request)).rejects.toThrow("since you accepted it");
+});
+
+test("passed checks of an earlier version are no accept that later work would outlast", async () => {
+  const { copy, request, target, records } = await verifiedWork();
+  const [, verify] = await records();
+  if (!verify) throw new Error("the checks are on the record");
+  const { acceptLeavesRecord, chainPrev, chainPosition, chainHash, ...old } = verify;
+  await appendBoardEventLine(request.boardFolderPath, {
+    ...old,
+    type: "verify",
+    id: "v-old",
+    at: "2026-03-02",
+  });
+  copy.commit({ "more.txt": "more\n" });
+  await verifyReturnedPacket(target);
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
 });
 
 test("work that is accepted with a reason is covered as the operator saw it", async () => {

@@ -280,12 +280,13 @@ async function reasonAgainstLane(
   if (safeAgentSlug(agent) !== safeAgentSlug(agentId)) {
     return `you accepted the work of ${agent} on ${taskId}, not that of ${agentId}`;
   }
-  const { commit: accepted = commit, byMerge } = standing.get(taskId) ?? {};
+  const { commit: accepted = commit, byChecks, byMerge } = standing.get(taskId) ?? {};
   // This is also so after a merge of the accepted work, which doesn't end the accept.
   const hasGoneOn =
+    !byChecks &&
     !byMerge &&
     accepted !== commit &&
-    orNull(await mergeBase(repository, accepted, commit)) === accepted;
+    orNull(await mergeBase(repository, accepted, commit)) !== commit;
   return outdated.has(taskId) || hasGoneOn
     ? `${agentId} has worked on ${taskId} since you accepted it — look at what changed, and accept it again`
     : undefined;
