@@ -6,6 +6,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  rmdirSync,
   statSync,
 } from "node:fs";
 import { rm } from "node:fs/promises";
@@ -56,11 +57,25 @@ export function makeDataFolder(dataFolder: string, name: string): string {
   return folder;
 }
 
-/** The same, for files that no other account may change. */
+/**
+ * The same, for files that no other account may change. An empty folder that was open to others is
+ * made anew, since nobody has put anything there.
+ */
 export function makeOwnFolder(dataFolder: string, name: string): string {
+  if (!isOwnFolder(path.join(dataFolder, name))) removeEmptyFolder(path.join(dataFolder, name));
   const folder = makeDataFolder(dataFolder, name);
-  if (!isOwnFolder(folder)) throw new Error(`Another account can write to ${folder}.`);
+  if (!isOwnFolder(folder)) {
+    throw new Error(`Another account can write to ${folder}. Delete it when no agent is running.`);
+  }
   return folder;
+}
+
+function removeEmptyFolder(folder: string): void {
+  try {
+    rmdirSync(folder);
+  } catch {
+    // It isn't there, or holds something.
+  }
 }
 
 /**

@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { AgentEntry } from "../../common/agents/agents.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
 import { environmentOfAgent } from "../agents/agentAuthProbe.js";
 import { agentNameOnBoard, findAgentRegistryEntry } from "../agents/agentRegistry.js";
@@ -210,8 +211,13 @@ async function stageCommand(
 ): Promise<StagedCommand> {
   const original = { command, packetPath: null };
   const { handoffPath, packetPath } = input;
-  record.tempDir = await createRunTempDir(record).catch(() => null);
-  if (record.tempDir === null) return original;
+  try {
+    record.tempDir = await createRunTempDir(record);
+  } catch (error) {
+    const { note = "" } = command;
+    const missing = `[Without a folder for this run, its agent may not be allowed to edit anything: ${errorMessageOf(error)}]`;
+    return { ...original, command: { ...command, note: note + supervisorNote(missing) } };
+  }
   const stageDir = await stageTaskFiles(record.tempDir, handoffPath, packetPath);
   if (stageDir === null) return original;
   const staged = await resolveCommand(input, cwd, allowed, stageDir);

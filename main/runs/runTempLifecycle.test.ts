@@ -72,6 +72,9 @@ test("a folder that another account could have filled is neither read nor used",
   );
   expect(await registerRunChild(startedRun("run-1", 4711), null, base)).toBe(false);
   expect(await runTempDirs(base)).toEqual([]);
+  await removeRunTempDir("run-1", base);
+  await createRunTempDir(startedRun("run-2", 4711), base);
+  expect(statSync(tempRoot(base)).mode & 0o777).toBe(0o700);
 });
 
 test("a run id can't lead out of the folder", async () => {
