@@ -145,7 +145,9 @@ test.each<[string, keyof (typeof ANSWERS)["claude"], string, string | undefined]
     await makeProgram(join(machine, "bin", "claude"), script);
     await put("claude/.claude.json", settings);
     vi.stubEnv("ANTHROPIC_API_KEY", "key");
-    expect((await environmentOfAgent("claude")).ANTHROPIC_API_KEY).toBe(key);
+    for (const program of ["claude", "claude.exe"]) {
+      expect((await environmentOfAgent(program)).ANTHROPIC_API_KEY).toBe(key);
+    }
     expect((await environmentOfAgent("codex")).ANTHROPIC_API_KEY).toBe("key");
   },
 );

@@ -13,7 +13,7 @@ import { isMissing } from "../platform/heldFiles.js";
 import { runProgram } from "../platform/processes.js";
 import { killProcessTree } from "../platform/processStops.js";
 import { readRegularFile } from "../platform/regularFiles.js";
-import { processOfAgent } from "./agentProcess.js";
+import { processOfAgent, startsClaude } from "./agentProcess.js";
 import { claudeStateFile, settingsFolderOf } from "./settingsFolders.js";
 
 /**
@@ -159,7 +159,7 @@ async function askClaude(options: ProbeOptions): Promise<unknown> {
  */
 export async function environmentOfAgent(program: string): Promise<NodeJS.ProcessEnv> {
   const { ANTHROPIC_API_KEY: key, ...environment } = process.env;
-  const hasAccount = program === "claude" && key && (await namesClaudeAccount());
+  const hasAccount = startsClaude(program) && key && (await namesClaudeAccount());
   // Its settings go on naming an account that was signed out, and then the key is all there is.
   const isNeeded = !hasAccount || (await askClaude({ environment })) === false;
   return withoutFolderSearch(isNeeded ? process.env : environment);

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { normalizeExecName } from "../../common/agents/headlessExec.js";
 import {
   findCommandProgram,
   type ProgramCommand,
@@ -10,6 +11,14 @@ import {
 /** How to start an agent's program. */
 export function processOfAgent({ program, args }: ProgramCommand) {
   return processOfCommand({ program: program === "claude" ? resolveClaudeCmd() : program, args });
+}
+
+/**
+ * Whether a command starts Claude Code. A board can also name it `claude.exe`, or `Claude` where the
+ * letter case doesn't matter.
+ */
+export function startsClaude(command: string): boolean {
+  return normalizeExecName(command) === "claude";
 }
 
 /** The full path of an agent's program. Null if it isn't installed. */

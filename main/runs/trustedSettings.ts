@@ -1,9 +1,9 @@
-import { normalizeExecName } from "../../common/agents/headlessExec.js";
 import type {
   RepositorySettings,
   RepositorySettingsAnswer,
   RepositorySettingsRequest,
 } from "../../common/agents/repositorySettings.js";
+import { startsClaude } from "../agents/agentProcess.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import {
   declinedToolServers,
@@ -20,17 +20,12 @@ const WITHOUT_SETTINGS = supervisorNote(
   "[Claude Code runs without this repository's own settings, tool servers and CLAUDE.md, because you haven't said that you trust them.]",
 );
 
-/** A board can also name it `claude.exe`, or `Claude` where the letter case doesn't matter. */
-function isClaude(program: string | null): boolean {
-  return program !== null && normalizeExecName(program) === "claude";
-}
-
 /** The command, so that Claude Code uses only those settings of the folder that are trusted. */
 export async function withTrustedSettings(
   command: HeadlessCommand,
   folder: string,
 ): Promise<HeadlessCommand> {
-  if (!isClaude(command.cmd)) return command;
+  if (!startsClaude(command.cmd)) return command;
   const { args } = command;
   if (!(await mayUseSettings({ copy: folder }, runConsentStore()))) {
     return { ...command, args: ["--setting-sources", "user", ...args], note: WITHOUT_SETTINGS };
@@ -47,7 +42,7 @@ export async function repositorySettingsToJudge(
 ): Promise<RepositorySettings | null> {
   const { boardFolderPath, agentId } = request;
   const entry = await findAgentRegistryEntry(boardFolderPath, agentId);
-  if (!isClaude(programOfRun(agentId, entry))) return null;
+  if (!startsClaude(programOfRun(agentId, entry) ?? "")) return null;
   return await settingsToJudge(request, runConsentStore());
 }
 
