@@ -391,8 +391,8 @@ export const REQUESTS = {
     "board:inspectRepository",
     call<(input: { path: string }) => RepositoryInspection>,
   ],
-  /** The operator says that a repository is his, although only a board names it. */
-  knowRepository: ["board:knowRepository", call<(path: string) => void>],
+  /** The operator says whether a repository is his that only a board names. */
+  knowRepository: ["board:knowRepository", call<(path: string, isOwn: boolean) => void>],
   makeRepository: ["board:makeRepository", call<(input: { path: string }) => MakeRepositoryResult>],
   openReference: ["board:openReference", call<(reference: string) => unknown>],
   showItemInFolder: ["board:showItemInFolder", call<(targetPath: string) => true>],

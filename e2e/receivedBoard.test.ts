@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openMachine, openOnBoard, prepareRuns, sharedMachine } from "./machine.js";
-import { dispatchToCodex, openTask, openWorkshop } from "./workshop.js";
+import { dispatchToCodex, enterNotes, openTask, openWorkshop } from "./workshop.js";
 
 test("runs nothing of a repository that came with a board, until the operator says that it is his", async () => {
   const sender = await sharedMachine();
@@ -48,8 +48,15 @@ test("runs nothing of a repository that came with a board, until the operator sa
   expect(await hasRun()).toBe(false);
 
   await drawer.getByRole("button", { name: "Close" }).first().click();
-  await app.page.getByRole("button", { name: "Yes, it is mine" }).click();
-  await app.page.getByText("Is this repository yours?").waitFor({ state: "detached" });
+  const question = app.page.getByText("Is this repository yours?");
+  await question.locator("..").getByRole("button", { name: "No" }).click();
+  await question.waitFor({ state: "detached" });
+  for (const act of acts) await expect(act()).rejects.toThrow("you said that it isn't yours");
+  expect(await hasRun()).toBe(false);
+
+  await enterNotes(app);
+  await app.page.getByRole("button", { name: "It is mine" }).click();
+  await app.page.getByText("which isn’t yours").waitFor({ state: "detached" });
   await app.ask("verifyWorkspace", { ...packet, workspacePath: lane.workspacePath });
   expect(await hasRun()).toBe(true);
 });

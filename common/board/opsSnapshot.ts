@@ -51,7 +51,7 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
   /**
    * Copies of these lie on the record, but this profile doesn't know them, so they aren't looked at.
    */
-  unknownRepositories?: string[];
+  unknownRepositories?: UnknownRepository[];
   /** Every `recent…` list is sorted newest first. */
   recentDispatches: RecentDispatch[];
   recentVerifies: RecentVerify[];
@@ -69,6 +69,14 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
   /** The lanes whose agents tried to return, and left a placeholder in their block. */
   unfilledReturns: UnfilledReturn[];
   signalIngest: SignalIngestReport;
+}
+
+export interface UnknownRepository {
+  folder: string;
+  /** Whose records name it. */
+  taskIds: string[];
+  /** The operator said that it isn't his. */
+  isDeclined?: true;
 }
 
 export type EventChainStatus =

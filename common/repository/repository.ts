@@ -9,7 +9,10 @@ export interface RepositoryInspection {
   state: RepositoryState;
   /** The given folder, trimmed. */
   path: string;
-  /** With `git-error`, git's error message; with `git-outdated`, its version. */
+  /**
+   * With `git-error`, git's error message; with `git-outdated`, its version; with `unknown` and
+   * `declined`, why git wasn't asked.
+   */
   detail?: string;
   /**
    * With `no-commits`, the top folder of the repository, if the given folder lies below it. With
@@ -20,6 +23,9 @@ export interface RepositoryInspection {
 
 export type RepositoryState =
   | "ok"
+  /** Only a board names it, and the operator hasn't said whether it is his, or said no. */
+  | "unknown"
+  | "declined"
   | "missing"
   | "timeout"
   | "git-missing"
@@ -63,6 +69,8 @@ export interface RefusedRepository {
   state: "refused";
   path: string;
   reason:
+    | "unknown"
+    | "declined"
     | "missing"
     | "git-missing"
     | "git-outdated"

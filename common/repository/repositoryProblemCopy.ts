@@ -1,3 +1,4 @@
+import { endSentence } from "../lib/endSentence.js";
 import { OLDEST_GIT, type RepositoryInspection } from "./repository.js";
 
 /**
@@ -14,6 +15,8 @@ export interface RepositoryProblem {
   canMakeRepository?: true;
   /** What the first commit will contain. Always present with `canMakeRepository`. */
   makeRepositoryHint?: string;
+  /** The operator may say that the repository is his. */
+  canBeOwned?: true;
   /** Trying again may help. */
   retryable?: true;
 }
@@ -33,6 +36,14 @@ export function repositoryProblem(inspection: RepositoryInspection): RepositoryP
   switch (state) {
     case "ok":
       return null;
+    case "unknown":
+    case "declined":
+      return {
+        title: "Is this repository yours?",
+        detail: `${state === "declined" ? `You said that ${path} isn't yours.` : `A board names ${path}, and you never started a task there.`} Its settings can start programs, so Ostrand uses it only if it is yours.`,
+        summary: `${endSentence(said)} Nothing was dispatched.`,
+        canBeOwned: true,
+      };
     case "missing":
       return {
         title: "That folder can't be found",

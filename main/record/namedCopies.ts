@@ -1,5 +1,6 @@
+import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
-import { membersOf, textOrAbsent } from "../../common/lib/json.js";
+import { isNonBlankText, membersOf } from "../../common/lib/json.js";
 
 /**
  * The isolated copies that the records of boards name. Whoever wrote a board chose these paths, so
@@ -13,10 +14,11 @@ export function copiesNamedSoFar(): ReadonlySet<string> {
 
 /** Every reading of a record calls this, so no copy is used before it was noted. */
 export function noteNamedCopy(record: BoardEventRecord): void {
-  const copy = copyNamedBy(record);
-  if (copy !== undefined) named.add(copy);
+  for (const copy of copiesNamedBy(record)) named.add(copy);
 }
 
-export function copyNamedBy({ pin, workspace }: BoardEventRecord): string | undefined {
-  return textOrAbsent(membersOf(pin).sandboxWorkspace) ?? textOrAbsent(workspace);
+/** Also as other modules may write the same path. Links can make two places of these spellings. */
+export function copiesNamedBy({ pin, workspace }: BoardEventRecord): string[] {
+  const texts = [membersOf(pin).sandboxWorkspace, workspace].filter(isNonBlankText);
+  return texts.flatMap((text) => [text, path.resolve(text), path.resolve(text.trim())]);
 }

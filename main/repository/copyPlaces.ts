@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { COPIES_SUFFIX, repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
-import { comparableName, pathSyntaxOf } from "../platform/paths.js";
+import { comparableName, pathSyntaxOf, sameFolder } from "../platform/paths.js";
 import { gitFoldersOf, linkedWorktrees } from "./git/folders.js";
 
 /**
@@ -35,11 +35,12 @@ export async function repositoryOfCopy(folder: string): Promise<string> {
  * copy belongs to. Both have to name each other, because an agent can write to its copy.
  */
 async function renamedRepositoryOf(copy: string): Promise<string | null> {
-  const { common } = await gitFoldersOf(copy);
+  const { own, common } = await gitFoldersOf(copy);
   if (path.basename(common) !== ".git") return null;
   const repository = path.dirname(common);
   const copies = await linkedWorktrees(repository);
-  return copies.some((linked) => linked.path === copy) ? repository : null;
+  const isIts = copies.some((linked) => linked.path === copy && sameFolder(linked.own, own));
+  return isIts ? repository : null;
 }
 
 function copyName(agentId: string, laneName: string): string {

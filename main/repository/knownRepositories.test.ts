@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { dispatchOf, pinOf } from "../board/lanes/testing/chain.js";
@@ -41,8 +41,9 @@ async function nameCopy(name: string): Promise<{ top: string; copy: string }> {
   return { top, copy };
 }
 
-async function record(copy: string): Promise<void> {
-  await appendBoardEventLine(board(), dispatchOf("TASK-0007", "codex", { pin: pinOf(copy) }));
+async function record(copy: string, changes: object = {}): Promise<void> {
+  const dispatch = dispatchOf("TASK-0007", "codex", { pin: pinOf(copy) });
+  await appendBoardEventLine(board(), { ...dispatch, ...changes });
   await walkAnchoredEventChain(eventPathOf(board()));
 }
 
@@ -56,7 +57,7 @@ it("keeps git out of a repository that only a board names, wherever it is entere
   for (const place of places) expect(await tryGit(place, ["rev-parse", "HEAD"]), place).toBeNull();
   expect(await tryGit(own.top, ["rev-parse", "HEAD"])).not.toBeNull();
   const { chained } = await walkAnchoredEventChain(eventPathOf(board()));
-  expect(await unknownRepositoriesIn(chained)).toEqual([top]);
+  expect(await unknownRepositoriesIn(chained)).toEqual([{ folder: top, taskIds: ["TASK-0007"] }]);
 
   await knowRepository(top);
   for (const place of places) expect(await mayLookAt(place), place).toBe(true);
@@ -65,15 +66,74 @@ it("keeps git out of a repository that only a board names, wherever it is entere
   expect(await mayLookAt(copy)).toBe(true);
 });
 
+/** How a sender can write the path of his repository, and what his repository can look like. */
+const disguises: Record<string, (top: string, git: (...args: string[]) => string) => unknown> = {
+  "a path beside another one": (top) => record(at("gone"), { workspace: top }),
+  "a relative path": (top) => record(path.relative(process.cwd(), top)),
+  "a blank at its end": (top) => record(`${top} `),
+  "a way through a link": async (top) => {
+    await mkdir(at("far", "away"), { recursive: true });
+    await symlink(at("far", "away"), at("link"));
+    await record(`${at("link")}/../${path.basename(top)}`);
+  },
+  "a git folder that is named as only git reads it": async (top) => {
+    await rename(path.join(top, ".git"), at("elsewhere"));
+    await writeFile(path.join(top, ".git"), `gitdir: ${at("elsewhere")}\r\n`);
+    await record(top);
+  },
+  "a link to a branch in place of HEAD": async (top, git) => {
+    git("pack-refs", "--all");
+    await rm(path.join(top, ".git", "HEAD"));
+    await symlink("refs/heads/main", path.join(top, ".git", "HEAD"));
+    await record(top);
+  },
+};
+
+it.each(Object.entries(disguises))("keeps git out behind %s", async (name, disguise) => {
+  const { top, git } = makeTestRepository(at(`theirs ${name}`), { "list.txt": "" });
+  expect(await tryGit(top, ["rev-parse", "HEAD"])).not.toBeNull();
+  await disguise(top, git);
+  expect(git("rev-parse", "HEAD")).not.toBe("");
+  expect(await tryGit(top, ["rev-parse", "HEAD"])).toBeNull();
+});
+
 it("doesn't take a folder for a copy of a known repository because it says so", async () => {
   const own = await nameCopy("mine");
   await knowRepository(own.top);
+  const storage = path.join(own.top, ".git");
+  const entry = path.join(own.copy, ".git");
   const forged = at("forged-worktrees", "codex-TASK-0008");
+  const pointer = path.join(forged, ".git");
+  const gitFolder = at("forged-folder");
+  await mkdir(gitFolder);
+  await writeFile(path.join(gitFolder, "commondir"), storage);
+  await writeFile(path.join(gitFolder, "gitdir"), pointer);
+  const forgeries = [
+    async () => writeFile(pointer, await readFile(entry)),
+    () => writeFile(pointer, `gitdir: ${storage}\n`),
+    () => writeFile(pointer, `gitdir: ${gitFolder}\n`),
+    () => symlink(storage, pointer),
+    () => symlink(entry, pointer),
+  ];
   await mkdir(forged, { recursive: true });
-  await writeFile(path.join(forged, ".git"), await readFile(path.join(own.copy, ".git")));
   await record(forged);
-  expect(await mayLookAt(own.copy)).toBe(true);
-  expect(await mayLookAt(forged)).toBe(false);
+  for (const forge of forgeries) {
+    await rm(pointer, { force: true });
+    await forge();
+    expect(await mayLookAt(own.copy)).toBe(true);
+    expect(await mayLookAt(forged), forge.toString()).toBe(false);
+  }
+});
+
+it("asks again when another repository has taken the place of a known copy", async () => {
+  const { top, copy } = await nameCopy("before");
+  await knowRepository(top);
+  const { chained } = await walkAnchoredEventChain(eventPathOf(board()));
+  expect(await unknownRepositoriesIn(chained)).toEqual([]);
+  const other = makeTestRepository(at("after"), { "list.txt": "" });
+  await writeFile(path.join(copy, ".git"), `gitdir: ${path.join(other.top, ".git")}\n`);
+  expect(await mayLookAt(copy)).toBe(false);
+  expect(await unknownRepositoriesIn(chained)).toMatchObject([{ folder: copy }]);
 });
 
 it("knows what the boards of an earlier version name, and asks about later ones", async () => {

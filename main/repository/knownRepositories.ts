@@ -1,25 +1,27 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
-import { membersOf, parseJson, prettyJson, textsIn } from "../../common/lib/json.js";
+import type { UnknownRepository } from "../../common/board/opsSnapshot.js";
+import { addTo } from "../../common/lib/groups.js";
+import { membersOf, parseJson, prettyJson, textOrEmpty, textsIn } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { bounded } from "../platform/deadlines.js";
-import { selfAndAncestors } from "../platform/folderOverlap.js";
-import { isPathInside, realOrResolved, sameFolder } from "../platform/paths.js";
+import { isPathInside, lookAt, realOrResolved } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { walkEventChain } from "../record/eventChain.js";
 import { eventPathOf } from "../record/headRecords.js";
-import { copiesNamedSoFar, copyNamedBy } from "../record/namedCopies.js";
+import { copiesNamedBy, copiesNamedSoFar } from "../record/namedCopies.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
-import { gitFoldersOf, workTreeAround } from "./git/folders.js";
+import type { GitFailure } from "./git/answers.js";
+import { repositoryFrom } from "./git/folders.js";
 
 /**
  * Git runs programs that a repository's settings name, and a board from somebody else can name
  * copies of a repository that came with it. So git runs in a repository that a board names only if
  * this profile has started a task there, or if the operator has said that it is his. The data folder
- * keeps which ones these are.
+ * keeps which ones these are, and which ones he said aren't.
  */
 
 /** Undefined in a process that keeps no such file. Every repository counts as known there. */
@@ -27,8 +29,11 @@ let file: string | undefined;
 let begun: Promise<void> = Promise.resolve();
 /** Git's folders of the known repositories. */
 const known = new Set<string>();
-/** Copies and repositories that were found to be known. */
-const passed = new Set<string>();
+let declined: ReadonlySet<string> = new Set();
+/** Tells whether the file has changed since it was read. */
+let readAs: string | undefined;
+/** The copies and repositories that were found to be known, with their real paths. */
+const passed = new Map<string, string>();
 const changes = createKeyedQueue();
 
 const BOARD_WITHIN_MS = 5000;
@@ -42,7 +47,9 @@ export function judgeRepositories(
   earlierBoards: () => Promise<readonly string[]>,
 ): void {
   file = path.join(dataFolder, "known-repositories.json");
+  readAs = undefined;
   known.clear();
+  declined = new Set();
   passed.clear();
   begun = existsSync(file)
     ? Promise.resolve()
@@ -55,9 +62,9 @@ async function beginFrom(earlierBoards: () => Promise<readonly string[]>): Promi
     const read = () => walkEventChain(eventPathOf(board)).catch(() => null);
     const walk = await bounded(read, BOARD_WITHIN_MS);
     if (walk === null || typeof walk !== "object") continue;
-    for (const place of placesIn(walk.chained)) found.push((await storageOf(place)) ?? "");
+    for (const place of placesIn(walk.chained).keys()) found.push((await storageOf(place)) ?? "");
   }
-  await add(found.filter(Boolean));
+  await save(found.filter(Boolean), true);
 }
 
 /**
@@ -71,38 +78,55 @@ export function followJudgedRepositories(dataFolder: string): void {
   begun = storageOf(process.cwd()).then((storage) => void (storage && known.add(storage)));
 }
 
-/** The operator starts a task there, or says that it is his. */
-export async function knowRepository(folder: string): Promise<void> {
+/** The operator starts a task there, or says whether it is his. */
+export async function knowRepository(folder: string, isOwn = true): Promise<void> {
   const storage = file === undefined ? null : await storageOf(folder);
-  if (storage !== null && !known.has(storage)) await add([storage]);
+  if (storage !== null && !known.has(storage)) await save([storage], isOwn);
 }
 
 /** Why git must not run in a folder. Null if it may. */
-export async function whyNotLookedAt(folder: string): Promise<string | null> {
+export async function whyNotLookedAt(folder: string): Promise<GitFailure | null> {
   if (file === undefined) return null;
   await begun;
-  const storage = await storageOf(folder);
-  if (storage === null || known.has(storage)) return null;
-  await readKnown();
-  if (known.has(storage)) return null;
   const real = realOrResolved(folder);
+  const found = await repositoryFrom(real);
+  if (found === null || known.has(found.storage)) return null;
+  await readAnswers();
+  if (known.has(found.storage)) return null;
+  for (const [place, top] of passed) {
+    // Another repository has taken its place.
+    if (top === found.top) passed.delete(place);
+  }
   for (const place of placesOf(copiesNamedSoFar())) {
     const other = await unknownStorageOf(place);
     if (other === null) continue;
-    if (other === storage || isPathInside(real, realOrResolved(place), { dottedNames: false })) {
-      return `Ostrand doesn't look at ${repositoryAt(other)}: a board names it, and you never started a task there. If it is yours, say so on My work`;
+    if (
+      other === found.storage ||
+      isPathInside(real, realOrResolved(place), { dottedNames: false })
+    ) {
+      return refusalOf(other);
     }
   }
   return null;
 }
 
+function refusalOf(storage: string): GitFailure {
+  const isDeclined = declined.has(storage);
+  const why = isDeclined
+    ? "you said that it isn't yours. To change that, open the task's working notes"
+    : "a board names it, and you never started a task there. If it is yours, say so on My work";
+  const detail = `Ostrand doesn't look at ${repositoryAt(storage)}: ${why}`;
+  const notLookedAt = isDeclined ? "declined" : "unknown";
+  return { ok: false, notLookedAt, detail, message: `${detail}.`, said: "" };
+}
+
 /** Refuses to run checks or agents in a folder that isn't a copy of a known repository. */
 export async function assertMayRunIn(copy: string): Promise<void> {
   if (file === undefined || !existsSync(copy)) return;
-  const reason = await whyNotLookedAt(copy);
-  if (reason !== null) throw new Error(`${reason}.`);
+  const refusal = await whyNotLookedAt(copy);
+  if (refusal !== null) throw new Error(refusal.message);
   const real = realOrResolved(copy);
-  if (workTreeAround(real) !== real || (await storageOf(real)) === null) {
+  if ((await repositoryFrom(real))?.top !== real) {
     throw new Error(`Nothing was run, because ${copy} isn't a copy that git can read.`);
   }
 }
@@ -110,71 +134,78 @@ export async function assertMayRunIn(copy: string): Promise<void> {
 /** The repositories that these records name and that aren't looked at. */
 export async function unknownRepositoriesIn(
   records: readonly BoardEventRecord[],
-): Promise<string[]> {
+): Promise<UnknownRepository[]> {
   if (file === undefined) return [];
   await begun;
-  await readKnown();
-  const found = new Set<string>();
-  for (const place of placesIn(records)) {
+  await readAnswers();
+  const found = new Map<string, Set<string>>();
+  for (const [place, taskIds] of placesIn(records)) {
     const storage = await unknownStorageOf(place);
-    if (storage !== null) found.add(repositoryAt(storage));
+    if (storage === null) continue;
+    found.set(storage, new Set([...(found.get(storage) ?? []), ...taskIds]));
   }
-  return [...found];
+  return Array.from(found, ([storage, taskIds]) => ({
+    folder: repositoryAt(storage),
+    taskIds: [...taskIds],
+    ...(declined.has(storage) && { isDeclined: true }),
+  }));
 }
 
-const placesIn = rememberedWithWalk((records) =>
-  placesOf(new Set(records.flatMap((record) => copyNamedBy(record) ?? []))),
-);
+/** With the tasks whose records name them. */
+const placesIn = rememberedWithWalk((records): ReadonlyMap<string, string[]> => {
+  const found = new Map<string, string[]>();
+  for (const record of records) {
+    const taskId = textOrEmpty(record.taskId);
+    for (const place of placesOf(copiesNamedBy(record))) addTo(found, place, taskId);
+  }
+  return found;
+});
 
 /** The copies, and the repositories to which they belong by their paths. */
-function placesOf(copies: ReadonlySet<string>): Set<string> {
+function placesOf(copies: Iterable<string>): Set<string> {
   return new Set([...copies].flatMap((copy) => [copy, repositoryBesideCopy(copy) ?? copy]));
 }
 
+/** Null for a place that is known, or where git finds nothing. */
 async function unknownStorageOf(place: string): Promise<string | null> {
   if (passed.has(place) || !path.isAbsolute(place) || !existsSync(place)) return null;
   const storage = await storageOf(place);
   if (storage === null || !known.has(storage)) return storage;
-  passed.add(place);
+  passed.set(place, realOrResolved(place));
   return null;
+}
+
+async function storageOf(folder: string): Promise<string | null> {
+  return (await repositoryFrom(realOrResolved(folder)))?.storage ?? null;
 }
 
 function repositoryAt(storage: string): string {
   return path.basename(storage) === ".git" ? path.dirname(storage) : storage;
 }
 
-/** The git folder whose settings count in a folder, found as git does. Null if there is none. */
-async function storageOf(folder: string): Promise<string | null> {
-  const real = realOrResolved(folder);
-  const workTree = workTreeAround(real);
-  for (const top of selfAndAncestors(real)) {
-    if (["HEAD", "objects"].every((name) => existsSync(path.join(top, name)))) return top;
-    if (top !== workTree) continue;
-    const { own, common } = await gitFoldersOf(top).catch(() => ({ own: top, common: top }));
-    // Its repository was moved, and git finds nothing there either.
-    if (!existsSync(own)) return null;
-    // A folder can name another repository's git folder as its own.
-    return realOrResolved(own === common || (await belongsTo(own, top)) ? common : own);
-  }
-  return null;
-}
-
-async function belongsTo(own: string, top: string): Promise<boolean> {
-  const named = await readRegularFile(path.join(own, "gitdir"), "utf8").catch(() => "");
-  return sameFolder(path.dirname(path.resolve(own, named.replace(/\n$/, ""))), top);
-}
-
 /** Another process may have added some. */
-async function readKnown(): Promise<void> {
+async function readAnswers(): Promise<void> {
+  const entry = lookAt(file ?? "");
+  const now = entry && [entry.ino, entry.size, entry.mtimeNs].join();
+  if (now === readAs) return;
   const text = await readRegularFile(file ?? "", "utf8").catch(() => "");
-  for (const storage of textsIn(membersOf(parseJson(text)).repositories)) known.add(storage);
+  const answers = membersOf(parseJson(text));
+  for (const storage of textsIn(answers.repositories)) known.add(storage);
+  declined = new Set(textsIn(answers.declined));
+  readAs = now;
 }
 
-function add(storages: readonly string[]): Promise<void> {
+function save(storages: readonly string[], areOwn: boolean): Promise<void> {
   return changes.run("file", async () => {
     if (file === undefined) return;
-    await readKnown();
-    for (const storage of storages) known.add(storage);
-    await writeFileAtomic(file, prettyJson({ version: 1, repositories: [...known] }));
+    await readAnswers();
+    const others = [...declined].filter((storage) => !storages.includes(storage));
+    if (areOwn) for (const storage of storages) known.add(storage);
+    else others.push(...storages);
+    declined = new Set(others);
+    await writeFileAtomic(
+      file,
+      prettyJson({ version: 1, repositories: [...known], declined: others }),
+    );
   });
 }

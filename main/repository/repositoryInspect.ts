@@ -72,7 +72,8 @@ async function withoutCommits(folder: string): Promise<Verdict> {
     : { state: "no-commits", repository: top };
 }
 
-function stateOfFailure({ missing, timedOut, detail }: GitFailure): Verdict {
+function stateOfFailure({ notLookedAt, missing, timedOut, detail }: GitFailure): Verdict {
+  if (notLookedAt) return { state: notLookedAt, detail };
   if (missing) return { state: "git-missing" };
   return timedOut ? { state: "timeout" } : { state: "git-error", detail };
 }

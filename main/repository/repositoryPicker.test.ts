@@ -36,6 +36,9 @@ async function play(script: {
       story.push("check");
       return { path, state: states.shift() ?? "ok" };
     },
+    async own() {
+      story.push("own");
+    },
     async showProblem(problem) {
       story.push(repositoryProblemButtons(problem)[0]?.label ?? "");
       return choices.shift() ?? "cancel";
@@ -73,6 +76,13 @@ it("looks again at a folder that was too slow, and lets the operator choose anot
     "open, check, Choose another folder, open, check",
   ]);
   expect((await play({ states: ["missing"] }))[0]).toBeNull();
+});
+
+it("uses a repository that only a board names once the operator says that it is his", async () => {
+  expect(await play({ states: ["unknown", "ok"], choices: ["own"] })).toEqual([
+    "/a",
+    "open, check, Yes, it is mine, own, check",
+  ]);
 });
 
 it("ends when dialogs answer without an operator", async () => {

@@ -18,12 +18,14 @@ import {
  * dialog explains why and, where possible, offers to fix it.
  */
 
-export type ProblemChoice = "make-repository" | "retry" | "choose-another" | "cancel";
+export type ProblemChoice = "own" | "make-repository" | "retry" | "choose-another" | "cancel";
 
 interface PickerSteps {
   /** The chosen folder, or null when the operator cancelled. */
   showOpen(): Promise<string | null>;
   inspect(folder: string): Promise<RepositoryInspection>;
+  /** The operator says that the repository is his. */
+  own(folder: string): Promise<void>;
   showProblem(problem: RepositoryProblem): Promise<ProblemChoice>;
   makeRepository(folder: string): Promise<MakeRepositoryResult>;
   showMade(notice: RepositoryNotice): Promise<void>;
@@ -33,8 +35,9 @@ interface PickerSteps {
 export function repositoryProblemButtons(
   problem: RepositoryProblem,
 ): { label: string; choice: ProblemChoice }[] {
-  const { canMakeRepository, retryable } = problem;
+  const { canBeOwned, canMakeRepository, retryable } = problem;
   return [
+    ...(canBeOwned ? [{ label: "Yes, it is mine", choice: "own" as const }] : []),
     ...(canMakeRepository
       ? [{ label: MAKE_REPOSITORY_ACTION, choice: "make-repository" as const }]
       : retryable
@@ -70,6 +73,11 @@ async function settleProblems(
   let choice: ProblemChoice = "cancel";
   for (let shown = 0; problem !== null && shown < MOST_DIALOGS; shown += 1) {
     choice = await steps.showProblem(problem);
+    if (choice === "own" && problem.canBeOwned) {
+      await steps.own(folder);
+      problem = await check();
+      continue;
+    }
     const retries = choice === "retry" && problem.retryable === true;
     const makes = choice === "make-repository" && problem.canMakeRepository === true;
     if (!makes && !retries) return choice;

@@ -1,6 +1,7 @@
 import type { MakeRepositoryResult } from "../../common/repository/repository.js";
 import type { AppWindow, FolderName } from "../platform/desktop.js";
 import { askGitIdentityInWindow } from "../repository/gitIdentityWindow.js";
+import { knowRepository } from "../repository/knownRepositories.js";
 import { defaultWellKnownFolders } from "../repository/protectedFolders.js";
 import { inspectRepository } from "../repository/repositoryInspect.js";
 import { makeRepositoryAsking } from "../repository/repositoryMake.js";
@@ -41,6 +42,7 @@ export async function pickSource(shell: Needs, kind: string): Promise<string | n
   return await pickRepositoryWithCheck({
     showOpen,
     inspect: inspectRepository,
+    own: knowRepository,
     async showProblem(problem) {
       const buttons = repositoryProblemButtons(problem);
       const box = {

@@ -137,6 +137,8 @@ async function repositoryOfCopy(
   const beside = repositoryBesideCopy(copy);
   if (beside === null) return null;
   const inspection = await inspect(bridge, copy);
+  // The work in there counts for nothing.
+  if (inspection?.state === "declined") return null;
   if (isGone(inspection)) {
     return wantsBranch && (await folderExists(bridge, beside)) ? beside : null;
   }
@@ -225,7 +227,8 @@ export async function problemOfCopy(
       remedies: [{ kind: "startAgain" }],
     };
   }
-  const problem = inspection?.state === "git-outdated" && repositoryProblem(inspection);
+  const isAsked = ["git-outdated", "unknown", "declined"].includes(inspection?.state ?? "");
+  const problem = isAsked && inspection && repositoryProblem(inspection);
   return problem ? { message: problem.summary, remedies: [] } : null;
 }
 

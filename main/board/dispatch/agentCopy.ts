@@ -95,8 +95,9 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
 
   return await copiesInWork.run(`${agentId}::${taskId}`, async () => {
     const { prepared, checkInputs } = await prepareCopy(repository, asked, agentId);
-    const { workspace, branch, created, madeFrom } = prepared;
-    await knowRepository(workspace);
+    const { workspace, branch, repo, created, madeFrom } = prepared;
+    // These differ if the repository keeps its git folder elsewhere.
+    for (const folder of [repo, workspace]) await knowRepository(folder);
     // Other boards choose another name from now on.
     if (created) await noteBoardOfCopy(workspace, canonicalLockPath(boardFolderPath));
     const found = await captureConfigPin(workspace, branch, { ahead: checkInputs, madeFrom });

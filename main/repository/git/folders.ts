@@ -1,7 +1,9 @@
-import { existsSync, statSync } from "node:fs";
+import { existsSync, lstatSync, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
+import { selfAndAncestors } from "../../platform/folderOverlap.js";
 import { isMissing } from "../../platform/heldFiles.js";
+import { lookAt, realOrResolved, sameFolder } from "../../platform/paths.js";
 import { readRegularFile, readRegularFileUpTo } from "../../platform/regularFiles.js";
 import { printedPath } from "./answers.js";
 
@@ -44,6 +46,65 @@ export async function gitFoldersOf(top: string): Promise<GitFolders> {
 
 async function readPointer(file: string): Promise<string> {
   return (await readRegularFileUpTo(file, 64 * 1024)).toString();
+}
+
+/** What git would take for a repository in a folder or above it. */
+interface FoundRepository {
+  /** The folder in which it found it. */
+  top: string;
+  /**
+   * The repository's own git folder. If a work tree names another one as its own, which anybody can
+   * write, this is the entry that names it, unless that repository lists the work tree too.
+   */
+  storage: string;
+}
+
+/**
+ * Null if git finds nothing, or only the name of a git folder that is gone. What git might take for a
+ * repository counts as one. `folder` must be a real path.
+ */
+export async function repositoryFrom(folder: string): Promise<FoundRepository | null> {
+  for (const top of selfAndAncestors(folder)) {
+    const entry = path.join(top, ".git");
+    const names = lookAt(entry)?.isFile() === true;
+    if (names || isEntry(path.join(entry, "HEAD"))) {
+      const storage = names ? await storageNamedBy(entry) : entry;
+      return storage === null ? null : { top, storage };
+    }
+    const has = (name: string) => isEntry(path.join(top, name));
+    if (!has("HEAD") || !(has("objects") || has("commondir"))) continue;
+    return { top, storage: has("objects") ? top : listHolderOf(top) };
+  }
+  return null;
+}
+
+async function storageNamedBy(entry: string): Promise<string | null> {
+  const text = await readPointer(entry).catch(() => "");
+  // Git also leaves out other characters at the end.
+  const named = /^gitdir: ([^\r\n\0]+)\n?$/.exec(text)?.[1];
+  if (named === undefined) return entry;
+  const own = path.resolve(path.dirname(entry), named);
+  if (!isEntry(own)) return null;
+  const real = realOrResolved(own);
+  const back = await readPointer(path.join(real, "gitdir")).catch(() => "");
+  const listed = path.dirname(path.resolve(real, back.replace(/\n$/, "")));
+  const isListed = back !== "" && sameFolder(listed, path.dirname(entry));
+  return isListed && listHolderOf(real) !== real ? listHolderOf(real) : entry;
+}
+
+/** The git folder that has a work tree's own one in its list of work trees, or else that one. */
+function listHolderOf(own: string): string {
+  const list = path.dirname(own);
+  return path.basename(list) === "worktrees" ? path.dirname(list) : own;
+}
+
+/** Links to nothing count: git reads where they lead, and not what lies there. */
+function isEntry(target: string): boolean {
+  try {
+    return lstatSync(target, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    return false;
+  }
 }
 
 interface LinkedWorktree {

@@ -71,7 +71,7 @@ export async function askGit(
 ): Promise<GitAnswer> {
   const { atMost = GIT_MAX_BUFFER, called = gitArguments, encoding = "utf8" } = options;
   const refusal = await whyNotLookedAt(folder);
-  if (refusal !== null) return { ok: false, detail: refusal, message: `${refusal}.`, said: "" };
+  if (refusal !== null) return refusal;
   const result = await startGit(folder, gitArguments, { ...options, atMost });
   return answerOf(result, { folder, command: `git ${called.join(" ")}`, atMost, encoding });
 }

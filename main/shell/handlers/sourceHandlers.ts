@@ -41,7 +41,8 @@ export function sourceHandlers(
     "board:repositoryExists": async (_request, input) => ({
       exists: await repositoryExists(input.path),
     }),
-    "board:knowRepository": (_request, folder) => knowRepository(textOr(folder, "")),
+    "board:knowRepository": (_request, folder, isOwn) =>
+      knowRepository(textOr(folder, ""), isOwn === true),
     "board:makeRepository": (request, input) =>
       makeRepositoryFromApp(shell, input.path, request.window),
 

@@ -1,4 +1,5 @@
 import { memo, useCallback, useLayoutEffect, useRef } from "react";
+import { OthersRepositories } from "../../board/UnknownRepositories.js";
 import { boardClient } from "../../board/useBoard.js";
 import { OthersWords } from "../../dispatch/WhoseWords.js";
 import { askForChanges } from "../../laneControls/acts/askForChanges.js";
@@ -98,6 +99,7 @@ const Messages = memo(function Messages(props: MessagesProps) {
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
     <section ref={list} className="messages" tabIndex={0} aria-label="Messages">
       <ol>
+        <OthersRepositories taskIds={taskIds.split(",")} />
         <OthersWords taskIds={taskIds.split(",")} />
         {chat.map((message) => (
           <ThreadMessage
