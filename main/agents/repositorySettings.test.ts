@@ -1,7 +1,9 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { noteNamedCopy } from "../record/namedCopies.js";
 import { worktreesRoot } from "../repository/copyPlaces.js";
+import { judgeRepositories, knowRepository } from "../repository/knownRepositories.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -11,6 +13,7 @@ import {
 } from "../repository/testing/testRepository.js";
 import {
   declinedToolServers,
+  folderWithSettings,
   judgeSettings,
   mayUseSettings,
   settingsToJudge,
@@ -135,4 +138,16 @@ it("include the tool servers of each folder above, and nothing that can't be rea
   expect(await settingsToJudge({ copy }, store)).toMatchObject({ starts: ["helper: npx evil"] });
   writeFileSync(above, "{}".padEnd(300_000));
   expect(await mayUseSettings({ copy }, store)).toBe(false);
+});
+
+it("aren't used to sign in where only a board names the repository", async () => {
+  mkdirSync(store);
+  judgeRepositories(store, async () => []);
+  const record = { type: "dispatch" as const, chainPrev: null, chainHash: "" };
+  noteNamedCopy({ ...record, workspace: repository.top });
+  expect(await folderWithSettings(repository.top, store)).toBeNull();
+  await knowRepository(repository.top);
+  expect(await folderWithSettings(repository.top, store)).toBe(repository.top);
+  commitSettings();
+  expect(await folderWithSettings(repository.top, store)).toBeNull();
 });

@@ -20,6 +20,7 @@ import { sha256 } from "../platform/sha256.js";
 import { repositoryOfCopy, worktreesRoot } from "../repository/copyPlaces.js";
 import { workTreeAround } from "../repository/git/folders.js";
 import { tryGit } from "../repository/git/runner.js";
+import { whyNotLookedAt } from "../repository/knownRepositories.js";
 import {
   approveLaunchCommand,
   isLaunchCommandApproved,
@@ -59,6 +60,8 @@ export async function folderWithSettings(
   folder: string,
   consentStore: string,
 ): Promise<string | null> {
+  // Git doesn't say which settings are there.
+  if ((await whyNotLookedAt(folder)) !== null) return null;
   const isCopy = repositoryBesideCopy(folder) !== null;
   const place = isCopy ? { copy: folder } : { repository: folder };
   return (await mayUseSettings(place, consentStore)) ? folder : null;
