@@ -3,7 +3,8 @@ import type { ForeignCommits } from "../../common/verify/laneDiff.js";
 import { hasTrackedChanges } from "../copies/copyContent.js";
 import { BYTES, type CommitView, withCommitView } from "../copies/copyView.js";
 import type { CheckoutSettings } from "../copies/dispatchPin.js";
-import { orNull, required } from "../repository/git/answers.js";
+import { pause } from "../platform/heldFiles.js";
+import { type GitAnswer, orNull, required } from "../repository/git/answers.js";
 import { headCommit } from "../repository/git/headCommit.js";
 import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
 import { objectIds } from "../repository/git/objectIds.js";
@@ -117,11 +118,18 @@ interface MergedLane {
   isAsPlanned: boolean;
 }
 
+interface MergeOptions {
+  message: string;
+  variables: Record<string, string>;
+  /** Aborted when nobody waits for the repository's hooks any more. */
+  left: AbortSignal;
+}
+
 /** Null when the branch already contained the lane's commit. */
 export async function mergeLane(
   { repository, into, commit }: LaneMerge,
   plan: MergePlan,
-  { message, variables }: { message: string; variables: Record<string, string> },
+  { message, variables, left }: MergeOptions,
 ): Promise<MergedLane | null> {
   const options: GitOptions = {
     variables,
@@ -141,10 +149,12 @@ export async function mergeLane(
       `Nothing was merged: ${into} has moved in the meantime. Look at what the merge would change now, then merge again.`,
     );
   }
+  left.throwIfAborted();
   const begun = Date.now();
   const whole = ["--strategy=ort", "--no-squash", "--commit", "--no-ff"];
   const call = ["merge", ...whole, "--no-edit", "-m", message, commit];
-  const answer = await askGit(repository, call, options);
+  const git = { call, before, commit, begun, left };
+  const answer = await mergeWithGit(repository, git, options);
   if (!answer.ok) {
     // Hooks run after the commit, so git can report a failure although the merge is done.
     if (!(await isMergeOf(repository, before, commit))) {
@@ -161,6 +171,37 @@ export async function mergeLane(
   const [after, content, planned] = ids;
   if (!after) throw new Error(`there is no commit HEAD in ${repository}`);
   return after === before ? null : { commit: after, isAsPlanned: content === planned };
+}
+
+interface GitMerge {
+  call: readonly string[];
+  before: string;
+  commit: string;
+  begun: number;
+  left: AbortSignal;
+}
+
+const LOOK_EVERY_MS = 100;
+
+/**
+ * Once nobody waits any more, git is stopped in a hook that runs before its commit. One that runs
+ * afterwards goes on by itself.
+ */
+async function mergeWithGit(
+  repository: string,
+  { call, before, commit, begun, left }: GitMerge,
+  options: GitOptions,
+): Promise<GitAnswer> {
+  const stop = new AbortController();
+  const ended = askGit(repository, call, { ...options, signal: stop.signal });
+  for (;;) {
+    const answer = await Promise.race([ended, pause(LOOK_EVERY_MS)]);
+    if (answer) return answer;
+    if (!left.aborted) continue;
+    if (await isMergeOf(repository, before, commit)) return { ok: true, value: "" };
+    // Until then git writes files, which the operator may be changing too.
+    if ((await newestMergedTree(repository, begun)) !== null) stop.abort();
+  }
 }
 
 interface FailedMerge extends Pick<LaneMerge, "commit"> {

@@ -66,11 +66,13 @@ export interface RunOptions extends ProgramOptions {
   /** Written to the program's input, which is then closed. */
   input?: string | Uint8Array | Readable;
   timeLimitMs?: number;
+  /** Stops the program. */
+  signal?: AbortSignal;
   /** Default: up to 8 MiB. */
   stdout?: OutputRule;
   /** Default: up to 8 MiB. */
   stderr?: OutputRule;
-  /** Called when a limit is exceeded. By default only the program itself is stopped. */
+  /** Called to stop the program. By default only the program itself is stopped. */
   stop?: (child: ChildProcess) => Promise<void>;
 }
 
@@ -87,6 +89,8 @@ export type ProgramEnd =
   | { kind: "signal"; signal: NodeJS.Signals }
   | { kind: "time-limit" }
   | { kind: "too-long" };
+
+const STOPPED: ProgramEnd = { kind: "signal", signal: "SIGTERM" };
 
 const DEFAULT_OUTPUT: OutputRule = { atMost: 8 * 1024 * 1024 };
 
@@ -119,7 +123,7 @@ function untilEnd(
   child: StartedProgram,
   stdout: OutputSink,
   stderr: OutputSink,
-  { input, timeLimitMs, stop = stopProcessAlone, stdout: rule }: RunOptions,
+  { input, timeLimitMs, signal, stop = stopProcessAlone, stdout: rule }: RunOptions,
 ): Promise<ProgramEnd> {
   return new Promise((resolve) => {
     let closed = false;
@@ -145,6 +149,8 @@ function untilEnd(
     if (timeLimitMs !== undefined) {
       timer = setTimeout(() => void stopWith({ kind: "time-limit" }), timeLimitMs);
     }
+
+    signal?.addEventListener("abort", () => void stopWith(STOPPED), { once: true });
 
     if (rule && "into" in rule) child.stdout.pipe(rule.into, { end: false });
     else {

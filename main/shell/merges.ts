@@ -3,20 +3,21 @@
  * and one that the process doesn't see to its end is missing on the record.
  */
 export interface Merges {
-  run<Result>(merge: () => Promise<Result>): Promise<Result>;
+  /** The signal tells the merge that nobody waits for it any more. */
+  run<Result>(merge: (left: AbortSignal) => Promise<Result>): Promise<Result>;
   areUnderWay(): boolean;
   whenDone(): Promise<void>;
-  /** From now on none begins. */
+  /** From now on none begins, and those under way end as soon as they can. */
   close(): void;
 }
 
 export function createMerges(): Merges {
   const underWay = new Set<Promise<unknown>>();
-  let isClosed = false;
+  const end = new AbortController();
   return {
     async run(merge) {
-      if (isClosed) throw new Error("Ostrand is closing, so nothing was merged.");
-      const done = merge();
+      end.signal.throwIfAborted();
+      const done = merge(end.signal);
       underWay.add(done);
       try {
         return await done;
@@ -29,7 +30,7 @@ export function createMerges(): Merges {
       while (underWay.size > 0) await Promise.allSettled(underWay);
     },
     close() {
-      isClosed = true;
+      end.abort(new Error("Ostrand is closing, so nothing was merged."));
     },
   };
 }

@@ -10,8 +10,8 @@ import type { Shell } from "./shell.js";
 const FLUSH_WAIT_MS = 5000;
 /** The window has gone by then, and nobody waits for anything but a new start. */
 const RELEASE_WAIT_MS = 30_000;
-/** For all but a merge that the operator didn't want to wait for. */
-const RELEASE_OTHERS_WAIT_MS = 1000;
+/** With a merge that the operator didn't want to wait for, which is stopped and taken back. */
+const RELEASE_LEFT_MERGE_WAIT_MS = 15_000;
 
 /**
  * What must be finished before the process ends. Everything starts at the same time and may delay
@@ -56,7 +56,7 @@ export function watchQuit(shell: Shell, openWindow: () => Promise<void>): void {
  * and a lock that stayed behind would block the board. The process must end right after this.
  */
 export async function releaseRecords({ quitSequence }: Shell): Promise<void> {
-  const waitMs = quitSequence.hasLeftMerge() ? RELEASE_OTHERS_WAIT_MS : RELEASE_WAIT_MS;
+  const waitMs = quitSequence.hasLeftMerge() ? RELEASE_LEFT_MERGE_WAIT_MS : RELEASE_WAIT_MS;
   await bounded(whenRecordsReleased, waitMs);
   releaseIdleLocks();
 }

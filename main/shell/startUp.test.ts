@@ -285,7 +285,10 @@ describe("quitting during a merge", () => {
     await vi.waitFor(() => expect(desktop.quits).toBe(1));
     expect([shell.merges.areUnderWay(), accounted]).toEqual([true, 1]);
     expect(existsSync(lockPathOf(eventPath))).toBe(true);
-    await releaseRecords(shell);
+    vi.useFakeTimers();
+    const released = releaseRecords(shell).finally(() => vi.useRealTimers());
+    await vi.advanceTimersByTimeAsync(15_000);
+    await released;
     expect(existsSync(lockPathOf(eventPath))).toBe(false);
   });
 

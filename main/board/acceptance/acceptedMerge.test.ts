@@ -1,5 +1,5 @@
 import { appendFileSync, chmodSync } from "node:fs";
-import { appendFile, cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { access, appendFile, cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -253,7 +253,7 @@ test("a commit of the operator's that comes between the plan and the merge stops
       shop.commit({ "a.txt": "mine\n" });
   });
   await expect(
-    promoteLaneBranch({ ...request, overrideReason: "A typo." }, effects),
+    promoteLaneBranch({ ...request, overrideReason: "A typo." }, { effects }),
   ).rejects.toThrow("Nothing was merged: main has moved in the meantime.");
   expect(await promoteLaneBranch({ ...request, overrideReason: "A typo." })).toMatchObject({
     merged: true,
@@ -317,6 +317,32 @@ test.each([
   },
 );
 
+test("a merge that nobody waits for any more is taken back, or recorded once it is committed", async () => {
+  const { shop, request, types } = await verifiedWork();
+  shop.commit({ "a.txt": "old\n" });
+  const leaveIn = async (name: string) => {
+    const hook = path.join(shop.top, ".git/hooks", name);
+    const begun = path.join(shop.top, `../${name}`);
+    await writeFile(hook, `#!/bin/sh\ntouch "${begun}"\nsleep 60\n`, { mode: 0o755 });
+    const left = new AbortController();
+    const merge = promoteLaneBranch(request, { left: left.signal });
+    merge.catch(() => {});
+    await vi.waitFor(() => access(begun), { timeout: 20_000 });
+    shop.write({ "a.txt": "mine\n" });
+    left.abort();
+    await merge.finally(() => rm(hook));
+  };
+  for (const name of ["pre-merge-commit", "commit-msg"]) {
+    await expect(leaveIn(name)).rejects.toThrow("was aborted");
+    expect(shop.git("diff", "HEAD", "--name-only")).toBe("a.txt");
+    expect(await types()).not.toContain("promotion");
+    shop.git("checkout", "--quiet", "a.txt");
+  }
+  await leaveIn("post-merge");
+  expect(await types()).toContain("promotion");
+  expect(shop.git("show", "HEAD:done.txt")).toBe("done");
+}, 60_000);
+
 test("a squash that the operator hasn't committed yet is his, and no merge that was stopped", async () => {
   const { shop, copy, target, request } = await verifiedWork();
   copy.commit({ "README.md": "new\n" });
@@ -361,7 +387,7 @@ test("what the operator changes just before the merge prevents it, and stays", a
       shop.write({ [name]: "mine\n" });
       if (name === "old.txt") shop.git("add", name);
     });
-    const merge = promoteLaneBranch({ ...request, overrideReason: "A typo." }, effects);
+    const merge = promoteLaneBranch({ ...request, overrideReason: "A typo." }, { effects });
     await expect(merge).rejects.toThrow("merge failed");
     expect(await readFile(path.join(shop.top, name), "utf8")).toBe("mine\n");
     shop.git("stash", "--quiet", "--include-untracked");
@@ -380,7 +406,7 @@ test("a merge that the operator begins at the same moment goes on", async () => 
     if (name !== "handle.write" || !file.endsWith("events.jsonl")) return;
     shop.git("merge", "--quiet", "--no-ff", "--no-commit", "own");
   });
-  const merge = promoteLaneBranch({ ...request, overrideReason: "A typo." }, effects);
+  const merge = promoteLaneBranch({ ...request, overrideReason: "A typo." }, { effects });
   await expect(merge).rejects.toThrow("merge failed");
   expect(shop.git("rev-parse", "MERGE_HEAD")).toBe(shop.git("rev-parse", "own"));
   expect(shop.git("status", "--porcelain")).toBe("A  b.txt");
@@ -641,7 +667,7 @@ test("a merge that landed is never reported as aborted", async () => {
   const fullDisk = hookedEffects(({ name, file }) => {
     if (name === "handle.write" && file.endsWith("events.jsonl")) throw fileError("ENOSPC");
   });
-  const result = await promoteLaneBranch(request, fullDisk);
+  const result = await promoteLaneBranch(request, { effects: fullDisk });
   expect(result).toMatchObject({ merged: true, chainRecorded: false });
   expect(result.note).toBe(
     `the merge LANDED (${result.mergeCommit?.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ENOSPC: made for a test`,

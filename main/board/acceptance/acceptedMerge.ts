@@ -52,6 +52,13 @@ interface Promotion {
   repoPath: string;
   lease: EventLockLease;
   effects: BoardEffects;
+  left: AbortSignal;
+}
+
+interface PromotionOptions {
+  effects?: BoardEffects;
+  /** Aborted when the operator doesn't wait for the merge any more. */
+  left?: AbortSignal;
 }
 
 /**
@@ -61,7 +68,7 @@ interface Promotion {
  */
 export async function promoteLaneBranch(
   input: unknown,
-  effects: BoardEffects = realEffects,
+  { effects = realEffects, left = new AbortController().signal }: PromotionOptions = {},
 ): Promise<PromotionResult> {
   const request = requestObject(PROMOTE, input);
   const boardFolderPath = requireString(request.boardFolderPath, "boardFolderPath");
@@ -80,7 +87,8 @@ export async function promoteLaneBranch(
       const agent = singleLine(requireString(request.agentId, "agentId"));
       const agentId = await resolveStableAgentId(boardFolderPath, "", agent);
       const eventPath = eventPathOf(boardFolderPath);
-      const promotion = { boardFolderPath, eventPath, taskId, agentId, repoPath, lease, effects };
+      const board = { boardFolderPath, eventPath, lease, effects };
+      const promotion = { ...board, taskId, agentId, repoPath, left };
       return await mergeLocked(promotion, visibleTrim(request.overrideReason));
     },
     { purpose: "promotion", effects },
@@ -144,7 +152,7 @@ async function mergeLocked(promotion: Promotion, overrideReason: string): Promis
   const message = `Merge ${laneBranch} into ${baseBranch}\n\n${MERGE_MARK}${taskId} (${laneBranch} -> ${baseBranch})`;
   const variables = { [EVENT_LOCK_LEASE_ENV]: promotion.lease.token };
   const merged = await withoutWriting(promotion.lease, () =>
-    mergeLane(merge, plan, { message, variables }),
+    mergeLane(merge, plan, { message, variables, left: promotion.left }),
   );
   if (merged === null) return nothingMerged({ ...outcome, overrideRecorded }, gateReason);
   const at = new Date();

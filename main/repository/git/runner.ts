@@ -21,6 +21,8 @@ const GIT_OUTPUT_KEEP_BYTES = 64 * 1024;
 export interface GitOptions {
   /** Default: two minutes, or an hour for a merge or a new work tree. */
   timeLimitMs?: number;
+  /** Stops git and its hooks. */
+  signal?: AbortSignal;
   /**
    * The command fails if either stream gets longer, because an incomplete list must not be used.
    */
@@ -145,6 +147,7 @@ async function startGit(
     const result = await runProgram("git", call, {
       environment: { ...(observes && WITHOUT_LOCK), ...environmentOf(options) },
       timeLimitMs: options.timeLimitMs ?? limitOf(gitArguments),
+      signal: options.signal,
       input: typeof input === "string" ? Buffer.from(input, encoding) : input,
       stdout: stdoutRule(options) ?? (kept ? { keep: "head", ...kept } : { atMost }),
       stderr: kept ? { keep: "tail", ...kept } : { atMost },

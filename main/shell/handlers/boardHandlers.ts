@@ -64,7 +64,8 @@ export function boardHandlers(
     "board:runningCheck": (_request, copy) => runningCheckIn(String(copy ?? "")),
     "board:enforcePolicy": (_request, input) => enforceReturnedPacketPolicy(input),
     "board:laneDiff": (_request, input) => diffReturnedCopy(input),
-    "board:promoteLane": (_request, input) => shell.merges.run(() => promoteLaneBranch(input)),
+    "board:promoteLane": (_request, input) =>
+      shell.merges.run((left) => promoteLaneBranch(input, { left })),
 
     /** The operator asked for this check, so every record is checked again. */
     async "board:verifyEventChain"(_request, board) {
