@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { dashSlug } from "../agents/assignee.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
+import { runRecord } from "../runs/testing/runRecord.js";
 import { fleetRows, fleetSummary } from "./fleet.js";
 
 const verdict = (taskId: string, at: string, contradictionCount: number): AutoRefereeVerdict => ({
@@ -45,6 +47,24 @@ test("says what needs attention, and links to the first task of each kind", () =
     ["1 run reminded of a decision — a return may have gone against it, local check", "TASK-2"],
   ]);
   expect(calm).toBe("0 aligned · 1 unobserved");
+});
+
+test("calls only what contradicts the record out of sync, not a run that brought nothing back", () => {
+  const after = (run: Partial<RunRecord>) => ({
+    truthGap: "drifted" as const,
+    standing: standingAt("ended"),
+    run: runRecord("a", run),
+  });
+  const { sentences } = summaryOf([
+    ledgerRowOf("TASK-1", after({ status: "failed", exitCode: 1 })),
+    ledgerRowOf("TASK-2", after({ status: "exited", exitCode: 0 })),
+    ledgerRowOf("TASK-3", after({ status: "exited", exitCode: 0, returnProblem: "disk full" })),
+    ledgerRowOf("TASK-4", { truthGap: "drifted" }),
+  ]);
+  expect(sentences.map(({ text, tone }) => [text, tone])).toEqual([
+    ["2 runs stopped without a return", "attention"],
+    ["2 tasks out of sync with the record", "attention"],
+  ]);
 });
 
 test("shows one line if nothing needs attention, and none without started tasks", () => {

@@ -2,6 +2,7 @@
 import type { AutoRefereeVerdict, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { isSettledState } from "../../common/board/packet/states.js";
 import { byCollation } from "../../common/lib/signalText.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import type { Tone } from "../components/ui/tone.js";
 import type { LedgerRow, TruthGap } from "../lanes/ledger/ledgerRow.js";
 import { truthGapOrder } from "../lanes/ledger/whoseMove.js";
@@ -11,6 +12,8 @@ interface FleetRow {
   taskId: string;
   agent: string;
   gap: TruthGap;
+  /** Its newest run is over, and the agent hasn't returned. */
+  hasNoReturn: boolean;
   /** How often the agent had to be reminded of a decision. */
   regroundCount: number;
   /** The referee found that the newest work of one of the task's agents contradicts a decision. */
@@ -47,14 +50,22 @@ export function fleetRows(facts: FleetFacts): FleetRow[] {
   );
   return lanes
     .filter(({ state, standing }) => !isSettledState(state) && standing.stage !== "new")
-    .map(({ taskId, owner, truthGap }) => ({
+    .map(({ taskId, owner, truthGap, standing, run }) => ({
       taskId,
       agent: owner,
       gap: truthGap,
+      hasNoReturn:
+        truthGap === "died_silently" ||
+        (truthGap === "drifted" && standing.stage === "ended" && run != null && !hasReturned(run)),
       regroundCount: regrounds.get(laneKey(taskId, owner)) ?? 0,
       isContradicted: contradicted.has(taskId),
     }))
     .sort((a, b) => truthGapOrder[a.gap] - truthGapOrder[b.gap] || byCollation(a.taskId, b.taskId));
+}
+
+/** Its return may not be on the record yet. */
+function hasReturned({ returnLane, returnProblem }: RunRecord): boolean {
+  return Boolean(returnLane || returnProblem);
 }
 
 export interface FleetSentence {
@@ -73,7 +84,9 @@ export interface FleetSummary {
   totalLive: number;
 }
 
-interface Concern extends Pick<FleetSentence, "kind" | "tone"> {
+interface Concern extends Pick<FleetSentence, "kind"> {
+  /** Of a sentence whose most urgent row is this. */
+  tone: (first: FleetRow) => FleetSentence["tone"];
   concerns: (row: FleetRow) => boolean;
   text: (count: number) => string;
 }
@@ -81,27 +94,26 @@ interface Concern extends Pick<FleetSentence, "kind" | "tone"> {
 const CONCERNS: readonly Concern[] = [
   {
     kind: "stopped",
-    tone: "urgent",
-    concerns: ({ gap }) => gap === "died_silently",
+    tone: ({ gap }) => (gap === "died_silently" ? "urgent" : "attention"),
+    concerns: ({ hasNoReturn }) => hasNoReturn,
     text: (count) => `${countNoun(count, "run")} stopped without a return`,
   },
   {
     kind: "drifted",
-    tone: "attention",
-    concerns: ({ gap }) => gap === "drifted",
-    text: (count) =>
-      `${countNoun(count, "run")} out of sync — the record and what's running don't match`,
+    tone: () => "attention",
+    concerns: ({ gap, hasNoReturn }) => gap === "drifted" && !hasNoReturn,
+    text: (count) => `${countNoun(count, "task")} out of sync with the record`,
   },
   {
     kind: "contradiction",
-    tone: "attention",
+    tone: () => "attention",
     concerns: ({ isContradicted }) => isContradicted,
     text: (count) =>
       `${countNoun(count, "return")} ${count === 1 ? "contradicts" : "contradict"} a recorded decision — referee`,
   },
   {
     kind: "reground",
-    tone: "neutral",
+    tone: () => "neutral",
     concerns: ({ regroundCount }) => regroundCount > 0,
     text: (count) =>
       `${countNoun(count, "run")} reminded of a decision — a return may have gone against it, local check`,
@@ -113,7 +125,8 @@ export function fleetSummary(rows: readonly FleetRow[]): FleetSummary {
     const concerned = rows.filter(concerns);
     const first = concerned[0];
     const count = concerned.length;
-    return first ? [{ kind, tone, count, text: text(count), firstTaskId: first.taskId }] : [];
+    if (!first) return [];
+    return { kind, tone: tone(first), count, text: text(count), firstTaskId: first.taskId };
   });
   const alignedCount = rows.filter(({ gap }) => gap === "aligned").length;
   const unobservedCount = rows.filter(({ gap }) => gap === "unobserved").length;
