@@ -27,10 +27,17 @@ const FILE = ".corvane/verify.json";
 export function ChecksSetup({ repo }: { repo: string }) {
   const { state, look, write, lookAgain, close } = useChecksSetup(repo);
   const { value: isOffered, refresh } = useKeyedBridgeRead(repo, runsLackChecks);
-  useWindowFocus(refresh);
+  useWindowFocus(() => {
+    // Later steps look for themselves.
+    if (state.kind === "idle") refresh();
+  });
   if (isWebShell() || (state.kind === "idle" && !isOffered)) return null;
   if (state.kind === "ready" || state.kind === "writing") {
-    return <Proposal repo={repo} state={state} onWrite={write} onLook={look} onClose={close} />;
+    const leave = () => {
+      close();
+      refresh();
+    };
+    return <Proposal repo={repo} state={state} onWrite={write} onLook={look} onClose={leave} />;
   }
   return (
     <Banner title="Checks" data-testid="checks-setup">

@@ -1,0 +1,26 @@
+import { act, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { ChecksSetup } from "./ChecksSetup.js";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test("looks at the repository once when the operator comes back, and offers nothing that he has done", async () => {
+  const checks = [{ name: "test", command: ["npm", "test"] }];
+  const found = { root: "/shop", config: { checks }, existingPresent: false, notes: [] };
+  const generateVerifyConfig = vi.fn(async () => ({ ...found, commit: "not_committed" }));
+  vi.stubGlobal("tavrin", { generateVerifyConfig });
+  render(<ChecksSetup repo="/shop" />);
+  const looksAfter = async (step: () => void) => {
+    generateVerifyConfig.mockClear();
+    await act(async () => step());
+    return generateVerifyConfig.mock.calls.length;
+  };
+  const comeBack = () => void window.dispatchEvent(new Event("focus"));
+  await screen.findByText("Set up checks");
+  expect(await looksAfter(comeBack)).toBe(1);
+  expect(await looksAfter(() => screen.getByText("Set up checks").click())).toBe(1);
+  expect(await looksAfter(comeBack)).toBe(1);
+  generateVerifyConfig.mockResolvedValue({ ...found, commit: "in_last_commit" });
+  await act(async () => screen.getByText("Cancel").click());
+  expect(screen.queryByTestId("checks-setup")).toBeNull();
+});
