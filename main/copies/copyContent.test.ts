@@ -33,7 +33,8 @@ beforeEach(() => {
   folder = makeTestFolder(
     '[user]\nname = Ana\nemail = a@b.c\n[filter "strip"]\nclean = grep -v output\n',
   );
-  shop = makeTestRepository(path.join(folder.path, "shop"), {
+  // In a filter's command, git replaces "%f".
+  shop = makeTestRepository(path.join(folder.path, "100%free shop"), {
     "README.md": "hello\n",
     ".gitignore": "dist/\nold/venv/\n",
     "packages/b/package.json": "{}",

@@ -123,7 +123,7 @@ async function openView(
   const copied = repository === top && !isOperators ? null : repository;
   const settings = await readFileSettings(top, origin?.checkout);
   const operators = outerRepository ?? (isOperators ? null : copied);
-  const checkout = operators === null ? settings : withFiltersIn(operators, settings);
+  const checkout = operators === null ? settings : withFiltersElsewhere(settings);
   await layOutGitFolder(own, commit, checkout, common);
 
   const optionsAt = (place: string): GitOptions => ({
@@ -135,19 +135,24 @@ async function openView(
       GIT_CONFIG_NOSYSTEM: "1",
       // Nobody else uses this index, so git can note which files it has read.
       GIT_OPTIONAL_LOCKS: "1",
+      ...(operators !== null && { [FILTERS_FOLDER]: operators }),
     },
   });
   return { commit, top, repository: copied, own, optionsAt, checkout, origin };
 }
 
+/** The variable in which filters find their folder. In a command, git would replace "%f" in its name. */
+const FILTERS_FOLDER = "CORVANE_FILTERS_FOLDER";
+
 /**
  * Git would start filters in the copy. Their own scripts lie there too, and Python looks there for
  * its modules, so they would be the agent's.
  */
-function withFiltersIn(folder: string, settings: FileSettings): FileSettings {
-  const place = folder.replaceAll("\\", "/").replaceAll("'", "'\\''");
+function withFiltersElsewhere(settings: FileSettings): FileSettings {
   const there = ([name, value]: [string, string]) =>
-    name === "required" || value === "" ? [name, value] : [name, `cd '${place}' || exit; ${value}`];
+    name === "required" || value === ""
+      ? [name, value]
+      : [name, `cd "$${FILTERS_FOLDER}" || exit; ${value}`];
   const filters = Object.entries(settings.filters).map(([name, filter]) => [
     name,
     Object.fromEntries(Object.entries(filter).map(there)),
