@@ -161,7 +161,7 @@ test.each([
   "an accept of an earlier version, which names no commit, of %s is %s",
   async (_, standing, files) => {
     const work = await returnedWork();
-    const { copy, request } = work;
+    const { copy, shop, request } = work;
     copy.git("reset", "--quiet", "--hard", "main");
     copy.write(files);
     await appendBoardEventLine(request.boardFolderPath, {
@@ -169,6 +169,10 @@ test.each([
       ...{ reason: "It is fine.", gateReason: "not checked", at: new Date().toISOString() },
     });
     await expectStanding(work, standing);
+    // The copy began at this commit.
+    shop.git("commit", "--quiet", "--amend", "-m", "In other words");
+    await expectStanding(work, standing);
+    expect([await standingOf(work), await standingOf(work)]).toEqual([standing, standing]);
   },
 );
 

@@ -14,7 +14,7 @@ import { pathPresent } from "../../platform/wholeFiles.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { type FoundCommit, mergedCommits } from "../../repository/git/mergedCommits.js";
 import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
-import { isContainedWork } from "./containedWork.js";
+import { answeredSoon, isContainedWork } from "./containedWork.js";
 import { laneOriginIn } from "./pinnedDispatch.js";
 
 type OpenLanes = Pick<OpenLaneFacts, "openLaneDispatches" | "openLaneVerifies">;
@@ -137,8 +137,9 @@ async function isChanged(
   origin: CopyAtCommit["origin"],
 ): Promise<boolean> {
   if (!(await pathPresent(copy))) return false;
-  const ask = async (work: CopyAtCommit) => (await readContentBeyond(work)).length > 0;
-  return await isContainedWork({ folder: copy, commit, origin, onto: commit }, ask);
+  const work = { folder: copy, commit, origin };
+  const ask = async () => (await readContentBeyond(work)).length > 0;
+  return await answeredSoon(`changed ${copy}`, commit, ask);
 }
 
 async function isSquashed(

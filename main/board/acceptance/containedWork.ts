@@ -8,59 +8,71 @@ interface AcceptedWork extends CopyAtCommit {
 }
 
 interface Answer {
-  onto: string;
-  isContained: Promise<boolean>;
-  /** Counts until `isContained` is known. */
+  /** What the answer depends on. */
+  basis: string;
+  isSo: Promise<boolean>;
+  /** Counts until `isSo` is known. */
   last: boolean;
 }
 
-/** By folder and accepted commit. An answer stays valid until the operator's branch has moved. */
+/** By question. An answer stays valid until its basis has changed. */
 const answers = new Map<string, Answer>();
 let newest: Promise<unknown> = Promise.resolve();
 
-/** Without an earlier answer, work that he has squashed would seem to wait for its merge. */
+/** Without an earlier answer, work that the operator has squashed would seem to wait for its merge. */
 const FIRST_PATIENCE_MS = 1000;
 /** After each commit of the operator's, all accepted work is compared anew. */
 const PATIENCE_MS = 100;
 
 /**
  * Whether the operator's branch has all of this work, although git doesn't count its commit as
- * merged, as after a squash. One question is asked after the other, because each takes git several
- * steps. Until the answer is there, the last one counts, and a later look at the board gets the new
- * one.
+ * merged, as after a squash.
  */
-export function isContainedWork(work: AcceptedWork, ask = isNothingToMerge): Promise<boolean> {
-  const place = `${work.folder} ${work.commit}`;
-  const known = answers.get(place);
+export function isContainedWork(work: AcceptedWork): Promise<boolean> {
+  const question = `contained ${work.folder} ${work.commit}`;
+  return answeredSoon(question, work.onto, () => isNothingToMerge(work));
+}
+
+/**
+ * Answers a question about accepted work that takes git several steps, so one is asked after the
+ * other. Until the answer is there, the last one counts, or no, and a later look at the board gets
+ * the new one.
+ */
+export function answeredSoon(
+  question: string,
+  basis: string,
+  ask: () => Promise<boolean>,
+): Promise<boolean> {
+  const known = answers.get(question);
   const answer =
-    known?.onto === work.onto ? known : newAnswer(place, work, known?.last ?? false, ask);
+    known?.basis === basis ? known : newAnswer(question, basis, known?.last ?? false, ask);
   const deadline = performance.now() + (known ? PATIENCE_MS : FIRST_PATIENCE_MS);
   return byDeadline(
-    () => answer.isContained,
+    () => answer.isSo,
     deadline,
     () => answer.last,
   );
 }
 
 function newAnswer(
-  place: string,
-  work: AcceptedWork,
+  question: string,
+  basis: string,
   last: boolean,
-  ask: typeof isNothingToMerge,
+  ask: () => Promise<boolean>,
 ): Answer {
-  const isContained = newest
+  const isSo = newest
     // If the operator has committed again meanwhile, only the newer question matters.
-    .then(() => (answers.get(place) === answer ? ask(work) : answer.last))
+    .then(() => (answers.get(question) === answer ? ask() : answer.last))
     .then((found) => {
       answer.last = found;
       return found;
     })
     .catch(() => {
-      answers.delete(place);
+      answers.delete(question);
       return false;
     });
-  const answer: Answer = { onto: work.onto, isContained, last };
-  newest = isContained;
-  answers.set(place, answer);
+  const answer: Answer = { basis, isSo, last };
+  newest = isSo;
+  answers.set(question, answer);
   return answer;
 }
