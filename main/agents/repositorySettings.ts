@@ -34,12 +34,14 @@ import { claudeStateFile } from "./settingsFolders.js";
  * trusted. Run without a window, it uses them at once, so Ostrand asks in its place.
  */
 
-const SETTINGS = [".claude/settings.json", ".claude/settings.local.json"];
+/** In a copy, Claude Code also uses the one that lies in the repository's own folder. */
+const LOCAL_SETTINGS = ".claude/settings.local.json";
+const SETTINGS = [".claude/settings.json", LOCAL_SETTINGS];
 /** Claude Code also starts the tool servers that this file names in any folder above. */
 const TOOL_SERVERS = ".mcp.json";
 const MAX_BYTES = 256 * 1024;
 
-/** The texts by their place: relative to the repository, or the whole path for a folder above. */
+/** The texts by their place: relative to the copy, or the whole path if they lie elsewhere. */
 type SettingsFiles = ReadonlyMap<string, string>;
 
 /** Whether Claude Code may use the settings there. Without any, nothing speaks against it. */
@@ -107,10 +109,11 @@ async function settingsAt({ copy, repository }: SettingsPlace): Promise<FoundSet
   const isThere = copy !== undefined && existsSync(copy);
   const place = isThere ? copy : repository && (workTreeAround(repository) ?? repository);
   if (!place) return null;
-  const files = isThere ? await filesIn(place) : await filesToCopy(place);
+  const own = await repositoryOfCopy(place);
+  const files = isThere ? await filesIn(place, own) : await filesToCopy(place, own);
   if (files.size === 0) return null;
   const fingerprint = sha256(JSON.stringify([...files]));
-  return { repository: await repositoryOfCopy(place), files, fingerprint };
+  return { repository: own, files, fingerprint };
 }
 
 type Answer = "trusted" | "declined";
@@ -145,25 +148,27 @@ async function isTrustedByHand({ repository }: FoundSettings): Promise<boolean> 
 export async function declinedToolServers(folder: string): Promise<string[]> {
   const repository = await repositoryOfCopy(folder);
   if (repository === folder) return [];
-  const own = await textAt(path.join(repository, ".claude/settings.local.json")).catch(() => null);
+  const own = await textAt(path.join(repository, LOCAL_SETTINGS)).catch(() => null);
   return textsIn(membersOf(parseJson(own ?? "")).disabledMcpjsonServers);
 }
 
-function filesIn(folder: string): Promise<SettingsFiles> {
-  return collect(folder, (name) => textAt(path.join(folder, name)));
+function filesIn(copy: string, repository: string): Promise<SettingsFiles> {
+  return collect(copy, repository, (name) => textAt(path.join(copy, name)));
 }
 
-/** Those that a new copy of the repository will have. */
-function filesToCopy(repository: string): Promise<SettingsFiles> {
-  const copy = path.join(worktreesRoot(repository), "copy");
-  return collect(copy, (name) => tryGit(repository, ["cat-file", "blob", `HEAD:${name}`]));
+/** Those that a new copy of a work tree will have. */
+function filesToCopy(top: string, repository: string): Promise<SettingsFiles> {
+  const copy = path.join(worktreesRoot(top), "copy");
+  const read = (name: string) => tryGit(top, ["cat-file", "blob", `HEAD:${name}`]);
+  return collect(copy, repository, read);
 }
 
 async function collect(
-  folder: string,
+  copy: string,
+  repository: string,
   read: (name: string) => Promise<string | null>,
 ): Promise<SettingsFiles> {
-  const above = foldersAbove(folder).map((each) => path.join(each, TOOL_SERVERS));
+  const above = foldersAbove(copy).map((each) => path.join(each, TOOL_SERVERS));
   const files = new Map<string, string>();
   const add = async (name: string, reading: Promise<string | null>) => {
     // Git may write other line ends into a copy.
@@ -172,6 +177,9 @@ async function collect(
   };
   for (const name of [...SETTINGS, TOOL_SERVERS]) await add(name, read(name));
   for (const file of above) await add(file, textAt(file));
+  const local = path.join(repository, LOCAL_SETTINGS);
+  await add(local, textAt(local));
+  if (files.get(local) === files.get(LOCAL_SETTINGS)) files.delete(local);
   return files;
 }
 
