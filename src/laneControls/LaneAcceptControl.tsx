@@ -5,6 +5,7 @@ import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { LEFT_REPORT } from "../lanes/leftReport.js";
+import { shownCommitOf } from "../lanes/useLaneDiff.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
 import { dropSentDraft, readDraft, writeDraft } from "../lib/drafts.js";
@@ -20,8 +21,6 @@ interface Props {
   target: LaneTarget;
   /** The agent's isolated copy. */
   workspacePath: string | null;
-  /** The commit whose changes the operator sees, if git has found them. */
-  shownCommit: string | undefined;
   /** This is the next step for the work. */
   isNext: boolean;
   /** It has to pass an adversarial review first. */
@@ -40,7 +39,6 @@ interface Props {
  */
 export function LaneAcceptControl(props: Props) {
   const { verifyState, boardFolderPath, target, workspacePath, disabled, onAccepted } = props;
-  const { shownCommit } = props;
   const { taskId, agentId, laneId, packetPath } = target;
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
   const [phase, act] = useLaneAct("accept", place);
@@ -81,6 +79,7 @@ export function LaneAcceptControl(props: Props) {
   const hasDispatch = verifyState.kind !== "no_target" || verifyState.reason !== "no_dispatch";
   const accept = async (overrideReason?: string) => {
     if (!boardFolderPath) return false;
+    const shownCommit = shownCommitOf(workspacePath);
     const request = {
       boardFolderPath,
       filePath: packetPath,

@@ -1,13 +1,22 @@
 import { existsSync } from "node:fs";
 import { appendFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import {
+  cleanup,
+  fireEvent,
+  render,
+  renderHook,
+  screen,
+  waitFor,
+  within,
+} from "@testing-library/react";
 import { type ComponentProps, useCallback, useEffect, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../common/board/packet/states.js";
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
+import { diffReturnedCopy } from "../../main/board/acceptance/copyReview.js";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
@@ -18,6 +27,7 @@ import { runningCheckIn } from "../../main/verify/verifyWorkspace.js";
 import { boardClient } from "../board/useBoard.js";
 import { startBridge } from "../dispatch/testing/startBridge.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
+import { shownCommitOf, useLaneDiff } from "../lanes/useLaneDiff.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 
@@ -157,6 +167,28 @@ test("work that failed its checks is accepted only with a reason, and the receip
   expect(await work.packet()).toContain("\nState: AUDITED\n");
   const records = await work.records();
   expect(records.find(({ type }) => type === "accept_override")).toMatchObject({ reason });
+});
+
+test("an accept covers the commit that any part of the page has shown last", async () => {
+  vi.stubGlobal("tavrin", { ...bridge, laneDiff: diffReturnedCopy });
+  const work = await returnedTask();
+  const { boardFolderPath, workspacePath } = work.request;
+  render(<Panel work={work} />);
+  await waitFor(() => expect(shownCommitOf(workspacePath)).toBeDefined());
+  work.copy.commit({ "more.txt": "more\n" });
+  const seen = await work.copy.head();
+  const ops = await readOpsSnapshot(boardFolderPath);
+  const lane = { ops, boardFolderPath, taskId: TASK, agentId: "claude" };
+  const code = renderHook(() => useLaneDiff(lane));
+  await waitFor(() => expect(code.result.current.value?.commit).toBe(seen));
+  work.copy.commit({ "unseen.txt": "more\n" });
+
+  await press("Accept");
+  await press("Accept anyway…");
+  type("Why is this acceptable without verified checks?", "I have read it.");
+  await press("Accept with recorded override");
+  await screen.findByText(/^Accepted with a recorded override/);
+  expect((await work.records()).at(-1)).toMatchObject({ workspaceHead: seen });
 });
 
 test("accepted work is checked again before anything else once its agent has worked on it", async () => {

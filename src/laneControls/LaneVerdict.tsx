@@ -66,7 +66,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
     if (changes.phase()?.kind === "sent") changes.set(undefined);
   });
   const canJudge = own !== undefined && isJudgeable(own);
-  const { next, isForAgent, shownCommit, acceptReason } = useNextStep({
+  const { next, isForAgent, acceptReason } = useNextStep({
     ops,
     boardFolderPath,
     taskId,
@@ -89,7 +89,6 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
         <LaneAcceptControl
           {...lane}
           verifyState={state}
-          shownCommit={shownCommit}
           isNext={next === "accept" && !isUnderReview}
           isUnderReview={isUnderReview}
           reason={acceptReason}

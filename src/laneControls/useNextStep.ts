@@ -21,27 +21,23 @@ export function useNextStep({ lane, ...place }: Question): {
   isForAgent: boolean;
   /** Why returned work can be accepted as it is, in the operator's words. */
   acceptReason?: string;
-  /** The commit of returned work that the page shows. */
-  shownCommit: string | undefined;
 } {
   const isReturned = lane?.stage === "returned" && lane.acts.includes("accept");
   const diff = useLaneDiff({ ...place, agentId: isReturned ? lane.agent : null });
-  const shownCommit = diff.value?.commit;
   const isLeft = (judge: typeof leavesReport) =>
     isReturned && judge(place.ops, place.taskId, lane.agent, diff.value);
   if (isLeft(leavesOnlyReport)) {
-    return { next: "accept", isForAgent: false, acceptReason: LEFT_REPORT, shownCommit };
+    return { next: "accept", isForAgent: false, acceptReason: LEFT_REPORT };
   }
   if (isReturned && diff.value?.uncommitted === true && !isLeft(leavesReport)) {
     const isForOperator = lane.isCommitRefused || diff.value.unpushed.length > 0;
-    return { next: uncommittedStep(isForOperator), isForAgent: !isForOperator, shownCommit };
+    return { next: uncommittedStep(isForOperator), isForAgent: !isForOperator };
   }
   const isForAgent = lane !== undefined && lacksCommit(lane) && !lane.isCommitRefused;
   const changesNothing = isReturned && diff.value?.files.length === 0;
   return {
     next: lane?.acts[0],
     isForAgent,
-    shownCommit,
     ...(changesNothing && { acceptReason: "It changes no files." }),
   };
 }
