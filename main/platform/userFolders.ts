@@ -6,7 +6,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
-  rmdirSync,
+  type Stats,
   statSync,
 } from "node:fs";
 import { rm } from "node:fs/promises";
@@ -58,34 +58,18 @@ export function makeDataFolder(dataFolder: string, name: string): string {
 }
 
 /**
- * The same, for files that no other account may change. An empty folder that was open to others is
- * made anew, since nobody has put anything there.
- */
-export function makeOwnFolder(dataFolder: string, name: string): string {
-  if (!isOwnFolder(path.join(dataFolder, name))) removeEmptyFolder(path.join(dataFolder, name));
-  const folder = makeDataFolder(dataFolder, name);
-  if (!isOwnFolder(folder)) {
-    throw new Error(`Another account can write to ${folder}. Delete it when no agent is running.`);
-  }
-  return folder;
-}
-
-function removeEmptyFolder(folder: string): void {
-  try {
-    rmdirSync(folder);
-  } catch {
-    // It isn't there, or holds something.
-  }
-}
-
-/**
- * The same, where nothing is read that lay there before. So it is enough to close the folder, for
- * example after the user has opened all of his files to a group.
+ * The same, for files that no other account may change. The user may have opened all of his files to
+ * a group, so the folder is closed again. Don't trust what already lies there.
  */
 export function makeClosedFolder(dataFolder: string, name: string): string {
   const folder = makeDataFolder(dataFolder, name);
-  if (!isOwnFolder(folder) && lstatSync(folder).isDirectory()) chmodSync(folder, 0o700);
-  return makeOwnFolder(dataFolder, name);
+  if (!isOwnFolder(folder) && isOwnedFolder(lstatSync(folder))) chmodSync(folder, 0o700);
+  if (!isOwnFolder(folder)) {
+    throw new Error(
+      `Another account can write to ${folder}. Delete it, and Ostrand makes a new one.`,
+    );
+  }
+  return folder;
 }
 
 /**
@@ -94,9 +78,13 @@ export function makeClosedFolder(dataFolder: string, name: string): string {
  */
 export function isOwnFolder(folder: string): boolean {
   const entry = lstatSync(folder, { throwIfNoEntry: false });
-  if (!entry?.isDirectory()) return false;
+  if (!entry || !isOwnedFolder(entry)) return false;
+  return process.getuid === undefined || (entry.mode & 0o022) === 0;
+}
+
+function isOwnedFolder(entry: Stats): boolean {
   const account = process.getuid?.();
-  return account === undefined || (entry.uid === account && (entry.mode & 0o022) === 0);
+  return entry.isDirectory() && (account === undefined || entry.uid === account);
 }
 
 /** The folder in which programs keep their settings. */

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
-import { appendFile, chmod, mkdir, rm, symlink, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import type { RunEventPayload } from "../../common/runs/runs.js";
@@ -87,10 +87,10 @@ test("an agent that may edit works on copies, and its return there counts", asyn
 test("an agent that gets no copies is run, and its log says why it can't edit", async () => {
   const { agent, dispatch } = await makeRunBoard();
   await agent("claude", "echo done");
-  await mkdir(path.join(tempRoot(), "left-over"), { recursive: true });
-  await chmod(tempRoot(), 0o775);
+  await mkdir(path.dirname(tempRoot()), { recursive: true });
+  await symlink(path.dirname(tempRoot()), tempRoot());
   const run = await ended(await startRun(await dispatch("claude")));
-  const reason = `Another account can write to ${tempRoot()}. Delete it when no agent is running.`;
+  const reason = `Another account can write to ${tempRoot()}. Delete it, and Ostrand makes a new one.`;
   expect(run).toMatchObject({ status: "exited", tail: expect.stringContaining(reason) });
 });
 

@@ -64,17 +64,15 @@ test("the marker names the owner first and the process with its launch later", a
 });
 
 test("a folder that another account could have filled is neither read nor used", async () => {
-  await createRunTempDir(startedRun("run-1", 4711), base);
+  const opened = await createRunTempDir(startedRun("run-1", 4711), base);
+  // As `chmod -R g+w` does it.
+  for (const folder of [tempRoot(base), opened]) chmodSync(folder, 0o770);
+  const isRead = () => registerRunChild(startedRun("run-1", 4711), null, base);
+  expect([await isRead(), await runTempDirs(base)]).toEqual([false, []]);
+  const next = await createRunTempDir(startedRun("run-2", 4711), base);
   expect(statSync(tempRoot(base)).mode & 0o777).toBe(0o700);
-  chmodSync(tempRoot(base), 0o777);
-  await expect(createRunTempDir(startedRun("run-2", 4711), base)).rejects.toThrow(
-    "Another account can write to",
-  );
-  expect(await registerRunChild(startedRun("run-1", 4711), null, base)).toBe(false);
-  expect(await runTempDirs(base)).toEqual([]);
-  await removeRunTempDir("run-1", base);
-  await createRunTempDir(startedRun("run-2", 4711), base);
-  expect(statSync(tempRoot(base)).mode & 0o777).toBe(0o700);
+  expect([await isRead(), await runTempDirs(base)]).toEqual([false, [next]]);
+  await expect(createRunTempDir(startedRun("run-1", 4711), base)).rejects.toThrow("EEXIST");
 });
 
 test("a run id can't lead out of the folder", async () => {

@@ -8,7 +8,7 @@ import type { RunRecord } from "../../common/runs/runs.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
 import { processStartMark, readProcessTable, type TableEntry } from "../platform/processTable.js";
 import { readRegularFile } from "../platform/regularFiles.js";
-import { isOwnFolder, makeOwnFolder, userFolder } from "../platform/userFolders.js";
+import { isOwnFolder, makeClosedFolder, userFolder } from "../platform/userFolders.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { parseStoredRun } from "./runHistory.js";
 import { findRecordedRun } from "./runProcesses.js";
@@ -80,15 +80,15 @@ function dataFolder(): string {
 export async function runTempDirs(base?: string): Promise<string[]> {
   const root = tempRoot(base);
   if (!isOwnFolder(root)) return [];
-  const folders = (await readFolder(root)).filter((entry) => entry.isDirectory());
-  return folders.map(({ name }) => path.join(root, name));
+  const names = (await readFolder(root)).map(({ name }) => path.join(root, name));
+  return names.filter(isOwnFolder);
 }
 
 /** Records the run before its process exists, so that a crash right after the start can't hide it. */
 export async function createRunTempDir(run: RunRecord, base = dataFolder()): Promise<string> {
   const segment = safeSegment(run.runId);
-  const folder = path.join(makeOwnFolder(base, ROOT_NAME), segment);
-  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const folder = path.join(makeClosedFolder(base, ROOT_NAME), segment);
+  await mkdir(folder, { mode: 0o700 });
   await writeMarker(folder, {
     v: 1,
     runId: segment,
@@ -134,7 +134,7 @@ async function changeMarker(
   try {
     const root = tempRoot(base);
     const folder = path.join(root, safeSegment(runId));
-    const marker = isOwnFolder(root) && (await readMarker(folder));
+    const marker = isOwnFolder(root) && isOwnFolder(folder) && (await readMarker(folder));
     if (!marker) return false;
     await writeMarker(folder, { ...marker, ...changes });
     return true;
