@@ -4,6 +4,7 @@ import {
   type LaneStanding,
   lacksCommit,
   laneOf,
+  type Stage,
   type TaskStanding,
 } from "../../common/board/standing.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
@@ -86,6 +87,8 @@ function LostWork({ ops, taskId, agentId }: Omit<LaneProps, "standing">) {
   );
 }
 
+const NOTHING_YET: ReadonlySet<Stage> = new Set<Stage>(["new", "given", "working", "ended"]);
+
 interface MergeProps extends Omit<LaneProps, "standing"> {
   own: LaneStanding | undefined;
 }
@@ -111,6 +114,8 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   // Only the packet, which any agent can write, or a missing branch may say that it is merged.
   if (own?.stage === "merged" && !phase && !diff) return null;
   if (isAllMerged) {
+    // Its agent hasn't returned any work.
+    if (own && NOTHING_YET.has(own.stage)) return null;
     return (
       <p className="muted">
         {isReportLeft

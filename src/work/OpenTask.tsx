@@ -108,21 +108,24 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const unpushed = (isUncommitted && diff.value?.unpushed) || [];
 
   const guidance = whereItStands(
-    standingFactsOf(onScreen && stage !== "working" ? rowOfLane(row, onScreen, ops) : row, {
-      verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
-      isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
-      isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
-      isUncommitted: isUncommitted && !isReportLeft,
-      leavesReport: isReportLeft && leavesOnlyReport(ops, taskId, onScreen.agent, diff.value),
-      isUnpushed: unpushed.length > 0,
-      isCommitRefused,
-      isOffBranch: onScreen && latestVerifyOnPin(ops, taskId, onScreen.agent)?.isOffBranch,
-      isAcceptOutdated: onScreen?.isAcceptOutdated,
-      heldBecause: row.lane.held
-        ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
-        : undefined,
-      hasConflict: acts.some((act) => act.name === "merge" && isMergeConflict(act.phase)),
-    }),
+    standingFactsOf(
+      onScreen && onScreen.stage !== "working" ? rowOfLane(row, onScreen, ops) : row,
+      {
+        verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
+        isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
+        isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
+        isUncommitted: isUncommitted && !isReportLeft,
+        leavesReport: isReportLeft && leavesOnlyReport(ops, taskId, onScreen.agent, diff.value),
+        isUnpushed: unpushed.length > 0,
+        isCommitRefused,
+        isOffBranch: onScreen && latestVerifyOnPin(ops, taskId, onScreen.agent)?.isOffBranch,
+        isAcceptOutdated: onScreen?.isAcceptOutdated,
+        heldBecause: row.lane.held
+          ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
+          : undefined,
+        hasConflict: acts.some((act) => act.name === "merge" && isMergeConflict(act.phase)),
+      },
+    ),
   );
   const agents = ops?.agents ?? [];
   return (

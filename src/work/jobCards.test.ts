@@ -18,6 +18,11 @@ const at = (stage: Stage, changes: Partial<LedgerRow> = {}): Partial<LedgerRow> 
 });
 const working = at("working", { whoseMove: "model", run: running });
 const reported = at("working", { whoseMove: "model", run: null });
+const lane = (stage: Stage, act?: StandingAct, changes: Partial<LaneStanding> = {}) => ({
+  ...{ agent: "codex", laneId: "", stage, state: "IN_PROGRESS" as const, acts: act ? [act] : [] },
+  ...{ returned: undefined, isSentBack: false, isCommitRefused: false, isAcceptOutdated: false },
+  ...changes,
+});
 const merged = at("merged", { whoseMove: "parked" });
 const parked = at("returned", { standing: standingAt("returned", { state: "DEFERRED" }) });
 
@@ -43,11 +48,6 @@ test("says what each agent waits for, and marks what only an agent says", () => 
     cardOf({ whoseMove: "your", standing: standingAt("accepted", { acts }) }).waits;
   expect(waits("merge", "requestChanges")).toBe("to merge");
   expect(waits("checks", "merge")).toBe("to check again");
-  const lane = (stage: Stage, act: StandingAct, changes: Partial<LaneStanding> = {}) => ({
-    ...{ agent: "codex", laneId: "", stage, state: "IN_PROGRESS" as const, acts: [act] },
-    ...{ returned: undefined, isSentBack: false, isCommitRefused: false, isAcceptOutdated: false },
-    ...changes,
-  });
   const waitsOf = (...lanes: LaneStanding[]) =>
     cardOf({ whoseMove: "your", standing: standingAt("ended", { lanes }) }).waits;
   expect([
@@ -110,4 +110,11 @@ test("summarizes the work when nothing waits for the operator", () => {
   );
   expect(summaryOf(ledgerRowOf("TASK-1", parked))).toBe("Nothing needs you.");
   expect([summaryOf(), summaryOf(ledgerRowOf("TASK-1"))]).toEqual([null, null]);
+  const besides = (...others: LaneStanding[]) =>
+    ledgerRowOf("TASK-1", {
+      ...working,
+      standing: standingAt("working", { lanes: [lane("working"), ...others] }),
+    });
+  expect(summaryOf(besides())).toBe("Nothing needs you. 1 running.");
+  expect(summaryOf(besides(lane("returned", "checks")))).toBeNull();
 });

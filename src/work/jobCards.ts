@@ -140,7 +140,8 @@ export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
     taskId,
     packetPath: row.packetPath,
     ...(state === "working" && row.run === null && { agentReportsWorking: true }),
-    ...(state === "needs-you" && waits && { waits }),
+    // While one agent works, another one may wait for the operator.
+    ...((state === "needs-you" || state === "working") && waits && { waits }),
     ...(state === "needs-you" &&
       row.lostReturns.length > 0 && {
         lostReturns: row.lostReturns.map(({ label }) => label).join(", "),
@@ -232,6 +233,7 @@ export function nothingNeedsYouSummary(groups: readonly JobCardGroup[]): string 
   const cardsIn = (wanted: JobCardState) =>
     groups.find(({ state }) => state === wanted)?.cards ?? [];
   const working = cardsIn("working");
+  if (working.some(({ waits }) => waits)) return null;
   const reported = working.filter((card) => card.agentReportsWorking).length;
   const parts: [count: number, words: string][] = [
     [working.length - reported, "running"],
