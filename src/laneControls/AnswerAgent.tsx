@@ -20,9 +20,14 @@ interface Props {
   agent: string;
   /** The task that its return has blocked. The answer clears that. */
   blocked?: SetAsideTask | undefined;
-  /** The buttons that go on without an answer. */
-  children: ReactNode;
+  /**
+   * The buttons that go on without an answer. One that runs the agent calls `sendWritten` first, so
+   * that what already stands in the field isn't left out. It returns false if that couldn't be sent.
+   */
+  children: (sendWritten: () => Promise<boolean>) => ReactNode;
 }
+
+const nothingWritten = async () => true;
 
 /**
  * Lets the operator answer what an agent asked before it stopped. The answer stands in its next
@@ -39,7 +44,7 @@ export function AnswerAgent({ boardFolderPath, target, agent, blocked, children 
   /** The same for a second try, so that each answer is recorded once. */
   const sent = useRef({ text: "", requestId: "" });
   const lane = resolveLaneCommandTarget({ ops, ...target });
-  if (lane.kind !== "resolved") return children;
+  if (lane.kind !== "resolved") return children(nothingWritten);
 
   const send = async () => {
     if (sent.current.text !== text) sent.current = { text, requestId: crypto.randomUUID() };
@@ -58,7 +63,9 @@ export function AnswerAgent({ boardFolderPath, target, agent, blocked, children 
     setIsSending(false);
     if (outcome.kind === "done") dropSentDraft(laneDrafts.answer, written, text);
     else setProblem(outcome.message);
+    return outcome.kind === "done";
   };
+  const isEmpty = text.trim() === "";
   const answers = blocked ? [] : pendingSteeringForLane(ops, lane.assignment);
   if (answers.length > 0) {
     return (
@@ -67,7 +74,7 @@ export function AnswerAgent({ boardFolderPath, target, agent, blocked, children 
         {answers.map(({ id, note }) => (
           <Quote key={id}>“{note}”</Quote>
         ))}
-        {children}
+        {children(nothingWritten)}
       </>
     );
   }
@@ -88,12 +95,12 @@ export function AnswerAgent({ boardFolderPath, target, agent, blocked, children 
         <Button
           kind={blocked ? "primary" : "plain"}
           busy={isSending}
-          disabled={text.trim() === ""}
+          disabled={isEmpty}
           onClick={() => void send()}
         >
           {isSending ? "Recording…" : "Answer"}
         </Button>
-        {children}
+        {children(async () => isEmpty || (!isSending && (await send())))}
       </div>
     </div>
   );

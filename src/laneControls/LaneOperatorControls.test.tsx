@@ -16,6 +16,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../common/board/packet/states.js";
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { diffReturnedCopy } from "../../main/board/acceptance/copyReview.js";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
@@ -60,8 +61,9 @@ function Panel({
   work,
   state = "REVIEW_READY",
   changes = 0,
+  runs = [],
   ...rest
-}: { work: Work; state?: StateRead; changes?: number } & Partial<
+}: { work: Work; state?: StateRead; changes?: number; runs?: readonly RunRecord[] } & Partial<
   ComponentProps<typeof LaneOperatorControls>
 >) {
   const { boardFolderPath, filePath } = work.request;
@@ -84,7 +86,7 @@ function Panel({
       boardFolderPath={boardFolderPath}
       taskId={TASK}
       packetPath={filePath}
-      standing={standingOnBoard({ ops, taskId: TASK, state, runs: [] })}
+      standing={standingOnBoard({ ops, taskId: TASK, state, runs })}
       onRefresh={refresh}
       {...rest}
     />
@@ -351,6 +353,16 @@ test("where several returned, checks and verdict are those of the return that is
     .map((place) => place.textContent);
   const [codex, claude] = [`run · Codex::${TASK}`, `run · Claude Code::${TASK}`];
   expect(places).toEqual([codex, codex, claude]);
+});
+
+test("returned work can be checked while another agent is running", async () => {
+  const work = await returnedTask();
+  await work.dispatch({ agent: "Codex", agentId: "codex" });
+  const startedAt = new Date().toISOString();
+  const run = runRecord("r-1", { taskId: TASK, agent: "codex", status: "running", startedAt });
+  render(<Panel work={work} layout="review" reviewedAgent="claude" runs={[run]} verifyDisabled />);
+  const checks = await screen.findAllByRole("button", { name: "Run checks" });
+  expect(checks.map((each) => each.ariaDisabled)).toEqual([null, "true"]);
 });
 
 test("a note whose answer was lost is found on the record and never sent twice", async () => {

@@ -100,7 +100,7 @@ export function LaneOperatorControls(props: Props) {
           agent={nameOnBoard(agent, ops.agents)}
           blocked={task}
         >
-          {index === 0 && <ResumeTask {...task} isSecond />}
+          {() => index === 0 && <ResumeTask {...task} isSecond />}
         </AnswerAgent>
       ))}
       {asking.length === 0 && <ResumeTask {...task} />}
@@ -217,7 +217,7 @@ interface Start {
  * the board already offers the next step.
  */
 function startsOf(
-  { ops, taskId, startAgents = [], resumeRuns = [] }: TaskProps,
+  { ops, taskId, standing, startAgents = [], resumeRuns = [] }: TaskProps,
   acts: readonly BegunAct[],
 ): Start[] {
   const offered: Start[] = [
@@ -237,6 +237,8 @@ function startsOf(
         (isUnderWay(phase) || (!start.resume && phase.kind !== "sent")),
     );
   const known = new Set(offered.map(laneIdOf));
+  // Its question says more than that its run has ended.
+  for (const { laneId, asksOperator } of standing.lanes) if (asksOperator) known.add(laneId);
   const begun = acts.flatMap((act) =>
     act.name === "start" && !known.has(act.place.lane) ? { agent: act.phase.agent } : [],
   );
@@ -279,7 +281,9 @@ function ReviewLayout(props: LayoutProps) {
   const reviewedFirst = reviewed ? [reviewed, ...others] : others;
   const isTold = ({ laneId }: LaneTarget) =>
     acts.some(({ name, place }) => place.lane === laneId && isVerdict(name));
-  const isReturned = standing.lanes.some(({ stage }) => stage === "returned");
+  const isReturned = standing.lanes.some(
+    ({ stage, asksOperator }) => stage === "returned" || asksOperator,
+  );
   const standingOf = ({ agentId }: LaneTarget) => laneOf(standing, agentId);
   // Also accepted work can need new checks.
   const needsChecks = (target: LaneTarget) => standingOf(target)?.acts[0] === "checks";
@@ -375,7 +379,8 @@ function Commands({ ops, target, boardFolderPath, onRefresh }: LaneProps) {
 
 function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: LaneProps) {
   const { state, pin } = laneVerifyRecord(ops, target.taskId, target.agentId);
-  const next = laneOf(props.standing, target.agentId)?.acts[0];
+  const own = laneOf(props.standing, target.agentId);
+  const isAtWork = own === undefined || own.stage === "working";
   return (
     pin && (
       <WorkspaceVerifyStrip
@@ -384,8 +389,9 @@ function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: Lane
         packetPath={pin.packetPath || target.packetPath}
         taskId={target.taskId}
         workspacePath={pin.workspacePath}
-        isNext={props.areInReview && next === "checks" && !props.isUncommitted}
-        disabled={verifyDisabled}
+        isNext={props.areInReview && own?.acts[0] === "checks" && !props.isUncommitted}
+        // Another agent works in a copy of its own.
+        disabled={verifyDisabled && isAtWork}
         onVerified={props.onRefresh}
       />
     )

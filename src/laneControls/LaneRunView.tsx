@@ -41,14 +41,16 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
       </>
     );
   }
-  const runButton = (isAgain: boolean) => (
+  const runButton = (isAgain: boolean, sendWritten?: () => Promise<boolean>) => (
     <Button
       kind={isSecond ? "plain" : "primary"}
       busy={phase.kind === "launching"}
       single
       disabled={!onRun}
       title={isAgain ? runAgainTitle(agent.label, getsNewWords) : firstRunTitle(agent.label)}
-      onClick={() => onRun?.(run)}
+      onClick={async () => {
+        if (!sendWritten || (await sendWritten())) onRun?.(run);
+      }}
     >
       {phase.kind === "launching"
         ? "Launching…"
@@ -68,7 +70,7 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
         }}
         agent={agent.label}
       >
-        {runButton(true)}
+        {(sendWritten) => runButton(true, sendWritten)}
       </AnswerAgent>
     ) : (
       runButton(true)

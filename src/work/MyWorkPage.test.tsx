@@ -7,10 +7,13 @@ import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
 import { signalBlock } from "../../common/board/packet/signalBlock.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
+import { pinOf } from "../../main/board/lanes/testing/chain.js";
 import { scanQueueFolder } from "../../main/board/queueScan.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
 import { boardClient } from "../board/useBoard.js";
+import { runRecord } from "../runs/testing/runRecord.js";
+import { runStore } from "../runs/useRuns.js";
 import { MyWorkPage } from "./MyWorkPage.js";
 
 let board: string;
@@ -175,5 +178,26 @@ test("shows the return of an agent that asks something before that of another on
   await openPage([], TASK);
   await screen.findByText("“Which way?”");
   await screen.findByLabelText(/^Your answer to Claude/);
-  screen.getByText(/^Claude( Code)? returned this unfinished/);
+  const stands = () => screen.getByText(/^Claude( Code)? returned this unfinished/);
+  stands();
+  const run = runRecord("r-1", { taskId: TASK, agent: "codex", status: "running" });
+  act(() => runStore.setState({ observed: true, boardRuns: [run] }));
+  await waitFor(() => expect(group("Working").textContent).toContain("asks you"));
+  stands();
+});
+
+test("sends what was written to an agent before it runs again, also without a press on Answer", async () => {
+  const { boardFolderPath, dispatch, records } = await makeActBoard("IN_PROGRESS");
+  await dispatch("claude", { id: "d-1", pin: pinOf("/work/claude-copy") });
+  board = boardFolderPath;
+  await openPage([], TASK);
+  const run = runRecord("r-1", { agent: "claude", dispatchId: "d-1" });
+  act(() => runStore.setState({ observed: true, boardRuns: [run] }));
+  const answer = { target: { value: "Upwards." } };
+  fireEvent.change(await screen.findByLabelText(/^Your answer to Claude/), answer);
+  press("Run again");
+  await screen.findByText("“Upwards.”");
+  expect(await records()).toMatchObject([{ id: "d-1" }, { note: "Upwards." }]);
+  // The run is tried too, and here nobody answers its first question.
+  await screen.findByText("checkAgentRun.");
 });

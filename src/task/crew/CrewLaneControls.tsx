@@ -87,7 +87,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       agent={nameOnBoard(agentId, ops.agents)}
       blocked={{ taskId, packetPath, ...standing }}
     >
-      {null}
+      {() => null}
     </AnswerAgent>
   );
   if (!isReturned) {
