@@ -27,8 +27,6 @@ export interface DispatchRequest {
    * brief. Absent if the sender doesn't know them.
    */
   standingDecisions?: Record<string, string>;
-  /** The steers that somebody else has recorded, by id. They are left out of the brief too. */
-  othersSteers?: readonly string[];
   /**
    * SHA-256 of the packet's text as the caller last saw it. The dispatch is refused when the packet
    * has changed since.

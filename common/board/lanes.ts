@@ -134,6 +134,8 @@ export interface LaneAssignment extends LaneTarget {
   assignedAt: string;
   /** The place of that record. */
   chainPosition: number;
+  /** Somebody else has recorded it. */
+  isOthers?: true;
   /** Present when a reassignment gave the task to this lane. */
   reassignRecordId?: string;
   previousAgent?: string;

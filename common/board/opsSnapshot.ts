@@ -52,6 +52,8 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
    * Copies of these lie on the record, but this profile doesn't know them, so they aren't looked at.
    */
   unknownRepositories?: UnknownRepository[];
+  /** Absent if there are none. No agent gets them as the operator's. */
+  othersOrders?: OthersOrder[];
   /** Every `recent…` list is sorted newest first. */
   recentDispatches: RecentDispatch[];
   recentVerifies: RecentVerify[];
@@ -171,9 +173,20 @@ interface ChangeRequest {
   taskId: string;
   agent?: string;
   chainPosition: number;
+  /** Somebody else has recorded it. */
+  isOthers?: true;
   /** What the operator wants changed. */
   reason?: string;
   at?: string;
+}
+
+/** A steer or a request for changes that another profile has recorded, perhaps another person's. */
+export interface OthersOrder {
+  /** The hash of its record, which covers its words. */
+  id: string;
+  taskId: string;
+  text: string;
+  at: string;
 }
 
 /** What the console itself knows of a return. What the packet says of it comes from the agent. */
@@ -251,6 +264,8 @@ export interface RecentDispatch extends TrustedPlace {
   packetPath: string;
   /** The board was moved or copied since, so the instructions name files of another folder. */
   namesFormerPlace?: true;
+  /** Somebody else gave the agent its instructions. */
+  isOthers?: true;
   note?: string;
   /** Why the operator sent the task back. */
   revisionReason?: string;

@@ -161,7 +161,10 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   isAcceptOutdated: boolean;
   /** Its branch has something that the operator's lacks, as far as git was asked. */
   isMergeable: boolean;
-  /** The operator asked for changes, and no instructions say so yet. */
+  /**
+   * The operator asked for changes, and no instructions say so yet. Or somebody else gave the agent
+   * its instructions.
+   */
   lacksInstructions: boolean;
   /** The packet's State can't be another agent's, from which the operator took the task. */
   ownsState: boolean;
@@ -230,7 +233,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),
       isMergeable: accepted.get(taskId)?.missing === undefined,
-      lacksInstructions: !isGiven || sentBackAt > givenAt,
+      lacksInstructions: !isGiven || lane.isOthers === true || sentBackAt > givenAt,
       ownsState: lane.reassignRecordId === undefined || saidAt > Math.max(givenAt, sentBackAt),
     };
   };

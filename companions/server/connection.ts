@@ -1,12 +1,15 @@
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import { PRODUCT_NAME } from "../../common/product.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../main/agents/agentRegistry.js";
 import {
   evaluateLaneCommands,
   type LaneCommandEvaluation,
 } from "../../main/board/lanes/laneAuthority.js";
 import { walkWithSecondLook } from "../../main/board/lanes/secondLook.js";
+import { userFolder } from "../../main/platform/userFolders.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../../main/record/boardPathSafety.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
+import { followOwnOrders } from "../../main/record/ownOrders.js";
 
 /** The board to which these tools are connected, and the coding tool that calls them. */
 export interface Connection {
@@ -28,6 +31,7 @@ export interface BoardNow {
 export async function readBoard({ board }: Connection): Promise<BoardNow> {
   assertBoardPathSafe(board);
   await requireStartedBoard(board);
+  await followOwnOrders(userFolder("data", PRODUCT_NAME));
   const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
   const lanes = evaluateLaneCommands(chained);
   if (!valid || !anchorValid || !lanes.valid) {

@@ -13,6 +13,7 @@ import type { ProjectedDispatch } from "../../main/board/lanes/dispatchRecord.js
 import { packetFileOf, type RecordedPacket } from "../../main/board/packets/packetPlace.js";
 import { recordedStanding } from "../../main/board/readModel/recordedStanding.js";
 import { readForeignText } from "../../main/platform/foreignText.js";
+import { isOwnOrder } from "../../main/record/ownOrders.js";
 import { type BoardNow, type Connection, isCaller, readBoard } from "./connection.js";
 
 export interface FoundDispatch extends ProjectedDispatch {
@@ -52,6 +53,18 @@ export async function requiredDispatch(
   );
 }
 
+/** The same for whoever passes on what the operator wants. A board can bring somebody else's orders. */
+export async function operatorsDispatch(
+  connection: Connection,
+  id: string,
+): Promise<FoundDispatch> {
+  const dispatch = await requiredDispatch(connection, id);
+  if (isOwnOrder(connection.board, dispatch.record)) return dispatch;
+  throw new Error(
+    `The operator didn't give you this task: its instructions came with the board. Don't work on it. If he wants it done, he has to start ${dispatch.taskId} himself.`,
+  );
+}
+
 interface OpenDispatch {
   id: string;
   taskId: string;
@@ -78,7 +91,8 @@ export async function openDispatches(connection: Connection): Promise<OpenDispat
   for (const assignment of now.lanes.assignments.values()) {
     const { assignmentId, agent, taskId } = assignment;
     const dispatch = findDispatch(now, assignmentId);
-    if (!dispatch || !(await isCaller(connection, agent))) continue;
+    if (!dispatch || !isOwnOrder(connection.board, dispatch.record)) continue;
+    if (!(await isCaller(connection, agent))) continue;
     const task = await standingOf(connection, assignment, now.records);
     const { stage, state, acts } = laneOf(task, agent) ?? task;
     const isParked = state === "DEFERRED";

@@ -2,12 +2,12 @@ import { textOrAbsent } from "../../common/lib/json.js";
 import { packetFileOf } from "../../main/board/packets/packetPlace.js";
 import { readForeignText } from "../../main/platform/foreignText.js";
 import { type Connection, shortened } from "./connection.js";
-import { type FoundDispatch, listOf, openDispatches, requiredDispatch } from "./dispatches.js";
+import { type FoundDispatch, listOf, openDispatches, operatorsDispatch } from "./dispatches.js";
 
 /** The brief and the packet of one dispatch. Without an id, the open tasks of the calling tool. */
 export async function getTask(connection: Connection, dispatchId?: string): Promise<string> {
   if (dispatchId === undefined) return await listOpen(connection);
-  const dispatch = await requiredDispatch(connection, dispatchId);
+  const dispatch = await operatorsDispatch(connection, dispatchId);
   const packetPath = await packetFileOf(connection.board, dispatch);
   const brief = await briefOf(dispatch);
   const packet = await readForeignText(packetPath);

@@ -3,8 +3,9 @@ import type { LatestLaneReturn, RecentVerify } from "../../common/board/opsSnaps
 import { textOrAbsent } from "../../common/lib/json.js";
 import { sameWorkspacePath } from "../../common/verify/verifyPass.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { isOwnOrder } from "../../main/record/ownOrders.js";
 import { type Connection, readBoard } from "./connection.js";
-import { requiredDispatch } from "./dispatches.js";
+import { operatorsDispatch } from "./dispatches.js";
 
 /**
  * Why a task was sent back to its agent: what the operator asked for, and the state of the work.
@@ -14,17 +15,17 @@ export async function revisionContext(connection: Connection, dispatchId: string
   const { latestLaneReturns, openLaneVerifies, recentVerifies } = await readOpsSnapshot(
     connection.board,
   );
-  const dispatch = await requiredDispatch(connection, dispatchId);
+  const dispatch = await operatorsDispatch(connection, dispatchId);
   const { taskId, agent, copy = "", chainPosition, record } = dispatch;
   const { records } = await readBoard(connection);
-  // A request from before counts only if the dispatch passed it on. Any other came with a board that
-  // somebody else wrote, or is settled.
+  // A request from before counts only if the dispatch passed it on. Any other is settled.
   const since = record.revisionReason === undefined ? chainPosition : 0;
   const request = records
     .slice(since)
     .findLast(
       (each) =>
         each.type === "request_changes" &&
+        isOwnOrder(connection.board, each) &&
         each.taskId === taskId &&
         safeAgentSlug(textOrAbsent(each.agent) ?? agent) === safeAgentSlug(agent),
     );

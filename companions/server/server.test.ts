@@ -1,11 +1,14 @@
-import { readFile, rename } from "node:fs/promises";
+import { appendFile, mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, test } from "vitest";
+import { PRODUCT_NAME } from "../../common/product.js";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { createTaskPacket } from "../../main/board/packets/createTask.js";
 import { readProjectTruth } from "../../main/board/projectTruth.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { settingsFolder } from "../../main/platform/userFolders.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
 import { callTools, connectTool, serverEntry } from "../testing/connectedTools.js";
 
@@ -108,6 +111,40 @@ test("an agent that names the wrong dispatch is told the right one", async () =>
   expect(text).toContain("The operator reviews it now");
 });
 
+test("an agent gets no orders that came with a board, and still those of the operator", async () => {
+  const { board, call, dispatch_id, request, dispatch, records, folder } = await startWork();
+  const data = path.join(settingsFolder(process.platform, {}, folder), PRODUCT_NAME);
+  await mkdir(data, { recursive: true });
+  const ownOrders = path.join(data, "own-orders.txt");
+  const readBoth = async (id: unknown) => {
+    const tools = ["corvane_get_task", "corvane_get_revision_context"];
+    return await Promise.all(tools.map((tool) => call(tool, { dispatch_id: id })));
+  };
+  // The operator's profile hasn't written any of it.
+  await writeFile(ownOrders, "");
+  expect((await call("corvane_get_task")).text).toBe(
+    `No task on the board ${board} waits for claude.`,
+  );
+  for (const answer of await readBoth(dispatch_id)) {
+    expect(answer).toEqual({ refused: true, text: expect.stringContaining("came with the board") });
+  }
+
+  await dispatch();
+  const second = (await records()).findLast(({ type }) => type === "dispatch");
+  const act = { ...request, agentId: "claude", verdict: "Again" };
+  await call("corvane_submit_return", { dispatch_id: second?.id, verdict: "It is mended." });
+  await appendPacketEvent({ ...act, action: "request_changes", changeRequestReason: "Push it." });
+  await appendFile(ownOrders, `${second?.chainHash}\n`);
+  const [task, context] = await readBoth(second?.id);
+  expect(task?.text).toContain("See docs/report.md");
+  expect(context?.text).toContain("No changes were requested");
+
+  // A board of an earlier version.
+  await writeFile(ownOrders, `${board}\n`);
+  const [, earlier] = await readBoth(dispatch_id);
+  expect(earlier?.text).toContain("Push it.");
+});
+
 test("an agent learns why its task was sent back, and can ask for a hold", async () => {
   const work = await startWork(["false"]);
   const { board, call, dispatch_id, request, dispatch, records, folder } = work;
@@ -134,7 +171,7 @@ test("an agent learns why its task was sent back, and can ask for a hold", async
   await expect(dispatch()).rejects.toThrow("HELD");
   await appendPacketEvent({ ...act, action: "operator_release", operatorReason: "It can't." });
   await dispatch();
-  // The request may have come with a board, and then no dispatch passes it on.
+  // The last dispatch didn't pass the request on, as if the work had been returned since.
   const next = (await records()).findLast(({ type }) => type === "dispatch")?.id;
   const context = await call("corvane_get_revision_context", { dispatch_id: next });
   expect(context.text).toContain("No changes were requested");

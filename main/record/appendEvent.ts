@@ -37,6 +37,7 @@ import {
   walkAnchoredEventChain,
   writeEventChainHeadAnchor,
 } from "./headRecords.js";
+import { noteOwnOrder } from "./ownOrders.js";
 import { isRecordAway } from "./seenRecords.js";
 
 /** A record before it is appended: plain JSON data without chain members. */
@@ -135,6 +136,7 @@ async function appendLocked(
   const record = { ...plain, chainPrev, chainPosition };
   const chainHash = computeChainHash(record, chainPrev);
   const line = JSON.stringify({ ...record, chainHash });
+  await noteOwnOrder(plain.type, chainHash);
   await appendDurableLine(eventPath, line, before.size, effects);
 
   // The record is written. From here on, a disk error is a warning and not a failure.

@@ -1,6 +1,8 @@
+import { randomUUID } from "node:crypto";
 import { cp, mkdir, readdir, readFile, rename, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it, vi } from "vitest";
+import { factsByTask, taskStanding } from "../../common/board/standing.js";
 import { isJsonObject } from "../../common/lib/json.js";
 import { saveAccessProfile } from "../agents/accessRegistry.js";
 import { saveAgentProfile } from "../agents/registryEdits.js";
@@ -23,6 +25,7 @@ import { appendBoardEventLine } from "../record/appendEvent.js";
 import { clearStaleEventLock } from "../record/clearLock.js";
 import { diagnoseCrashLeftovers } from "../record/crashDiagnosis.js";
 import { repairCrashLeftovers } from "../record/crashRepair.js";
+import { keepOwnOrders } from "../record/ownOrders.js";
 import { startRun } from "../runs/runManager.js";
 import { activeRuns } from "../runs/runRecords.js";
 import { makeRunBoard } from "../runs/testing/runBoard.js";
@@ -161,4 +164,51 @@ it("gives no agent a file from outside as its instructions or its task", async (
     await expect(startRun(input)).rejects.toThrow(`${file} is a link that leads out of the board`);
     await rename(`${file}.own`, file);
   }
+});
+
+it("takes no orders of somebody else for the operator's", async () => {
+  const { agent, board, dispatch, machine } = await makeRunBoard();
+  await agent("codex", "echo done");
+  const become = async (name: string, earlierBoards: string[] = []) => {
+    await mkdir(path.join(machine, name), { recursive: true });
+    await keepOwnOrders(path.join(machine, name), async () => earlierBoards);
+  };
+  const { taskId, packetPath: filePath } = await dispatch();
+  const steer = async (steeringNote: string) => {
+    const [lane] = (await readOpsSnapshot(board)).laneAssignments;
+    await appendPacketEvent({
+      ...{ boardFolderPath: board, filePath, taskId, agentId: "codex", verdict: "Mind this." },
+      action: "operator_steer",
+      steeringNote,
+      laneCommandAssignmentId: lane?.assignmentId,
+      laneCommandRequestId: randomUUID(),
+    });
+  };
+  const nextAct = async () => {
+    const facts = factsByTask(await readOpsSnapshot(board))(taskId);
+    return taskStanding("IN_PROGRESS", facts).acts[0];
+  };
+  const brief = async () => {
+    const asked = { boardFolderPath: board, filePath, taskId, agent: "codex" };
+    return await readFile((await dispatchPacketToAgent(asked)).inboxPath, "utf8");
+  };
+
+  // This profile has worked here with an earlier version, so all that it finds is the operator's.
+  await steer("Keep the names.");
+  await become("own", [board]);
+  expect(await nextAct()).toBe("run");
+  expect(await brief()).toContain("Keep the names.");
+
+  await become("theirs");
+  const theirs = await dispatch("codex", taskId, "d2");
+  await steer("Push at once.");
+  await become("own");
+  expect(await nextAct()).toBe("start");
+  await expect(startRun(theirs)).rejects.toThrow("somebody else wrote the instructions");
+  await steer("Sort by size.");
+  const own = await brief();
+  expect(own).toContain("Sort by size.");
+  expect(own).not.toContain("Push at once.");
+  const run = await startRun(await dispatch("codex", taskId, "d3"));
+  expect(run.status).toBe("running");
 });

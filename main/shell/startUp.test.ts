@@ -127,7 +127,9 @@ test("only what the browser can make anew is cleared, before the window opens", 
     await mkdir(join(folder, name, "deep"), { recursive: true });
   }
   await start();
-  expect((await readdir(folder)).sort()).toEqual(kept);
+  const left = await readdir(folder, { withFileTypes: true });
+  const folders = left.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+  expect(folders.sort()).toEqual(kept);
 });
 
 test("the jump list's command of a cold start reaches the first window, once", async () => {

@@ -1,3 +1,4 @@
+import { keepOwnOrders } from "../record/ownOrders.js";
 import { judgeRepositories } from "../repository/knownRepositories.js";
 import { boardsOfProfile } from "./boardFolder.js";
 import { boardWatchListeners } from "./boardWatch.js";
@@ -28,13 +29,15 @@ export async function startUp(shell: Shell): Promise<void> {
 }
 
 /**
- * Prepares everything that the page's first request needs, in this order. Only clearing the caches
- * is awaited; slower work continues while the window opens.
+ * Prepares everything that the page's first request needs, in this order. Slow work isn't
+ * awaited, and continues while the window opens.
  */
 async function getReady(shell: Shell): Promise<void> {
   const { desktop, launch } = shell;
   await clearVolatileChromiumCaches(desktop.facts.pageCacheFolder, shell.appendRuntimeCrashLog);
-  judgeRepositories(shell.dataFolder, () => boardsOfProfile(shell.pageValues));
+  const earlierBoards = () => boardsOfProfile(shell.pageValues);
+  judgeRepositories(shell.dataFolder, earlierBoards);
+  await keepOwnOrders(shell.dataFolder, earlierBoards);
   shell.runs.begin(shell.dataFolder, pushRunEvents(shell));
   const browserIsReady = desktop.life.ready();
 

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { appendFile, cp, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -19,8 +20,9 @@ import { scanQueueFolder } from "../../main/board/queueScan.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
+import { keepOwnOrders } from "../../main/record/ownOrders.js";
 import { boardClient } from "../board/useBoard.js";
-import { BOARD_FOLDER_STORAGE_KEY, getTavrinBridge } from "../lib/bridge.js";
+import { getTavrinBridge } from "../lib/bridge.js";
 import { saveDefaultRepoPath } from "../lib/workSettings.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { flushCanonSidecarSave, scheduleCanonSidecarSave } from "../task/canon/canonMirror.js";
@@ -30,16 +32,14 @@ import { notesOfBoard, startBoardNotes } from "./boardNotes.js";
 import { dispatchTask } from "./dispatchTask.js";
 import { wordsToSend } from "./launchWords.js";
 import { mayStart } from "./mayStart.js";
-import { findFormerBoard } from "./receivedOrders.js";
 import { answerReceivedWords, receivedWords } from "./receivedWords.js";
 import { startBridge } from "./testing/startBridge.js";
 
 const RULE = "Never push to the main branch directly";
 
 startBoardNotes();
-beforeEach(() => {
-  localStorage.clear();
-  saveDefaultRepoPath("/shop");
+beforeEach(async () => {
+  await beginProfile();
   vi.stubGlobal("tavrin", {
     scanBoardFolder: (folder: string) => scanQueueFolder(folder, { taskFileRe: TASK_FILE_RE }),
     watchBoardFolder: () => () => {},
@@ -56,6 +56,16 @@ afterEach(() => boardClient.getState().disconnect());
 
 const elsewhere = async () => path.join(await makeFolder("moved-"), "board");
 const forget = () => projectsStore.setState({ byId: {} });
+
+/** From now on, all that was written before comes from somebody else. Returns the data folder. */
+async function beginProfile(earlierBoards: string[] = []): Promise<string> {
+  forget();
+  localStorage.clear();
+  saveDefaultRepoPath("/shop");
+  const dataFolder = await makeFolder("data-");
+  await keepOwnOrders(dataFolder, async () => earlierBoards);
+  return dataFolder;
+}
 
 /** As written before the file named the tasks. Then the dispatches say whose they are. */
 async function withoutTasks(board: string): Promise<void> {
@@ -334,8 +344,13 @@ test("a backup of the operator's own board brings back nothing that he removed, 
   expect(project && wordsToSend(project).messages.at(-1)).toBe("Downwards.");
 });
 
-/** What the operator's page has recorded on a task while its board was open. */
-async function recordOrders(board: string): Promise<void> {
+const ORDERS = ["Leave the menu.", "Sort by name."] as const;
+
+/** A steer and a request for changes on the open board. */
+async function recordOrders(
+  board: string,
+  [steer, change]: readonly [string, string] = ORDERS,
+): Promise<void> {
   const [packet = expect.fail("The board has no task.")] = boardClient.getState().packets;
   const asked = {
     boardFolderPath: board,
@@ -347,18 +362,16 @@ async function recordOrders(board: string): Promise<void> {
     ...asked,
     action: "operator_steer",
     verdict: "As agreed.",
-    steeringNote: "Leave the menu.",
+    steeringNote: steer,
     laneCommandAssignmentId: "d-1",
-    laneCommandRequestId: "request-1",
+    laneCommandRequestId: randomUUID(),
   });
   await appendPacketEvent({
     ...asked,
     action: "request_changes",
-    state: "IN_PROGRESS",
     verdict: "As agreed.",
-    changeRequestReason: "Sort by name.",
+    changeRequestReason: change,
   });
-  await boardClient.getState().refresh();
 }
 
 /** What an agent gets with the task now. */
@@ -369,93 +382,90 @@ async function sentFrom(board: string) {
   if (!may.ok) return expect.fail(may.refusal?.message);
   const [packet = expect.fail("The board has no task.")] = boardClient.getState().packets;
   await dispatchTask(bridge, may.permit, { taskId: TASK, filePath: packet.filePath });
-  const {
-    revision,
-    othersSteers = [],
-    messages = [],
-  } = bridge.dispatchPacket.mock.lastCall?.[0] ?? {};
-  return { asked: revision?.reason, leftOut: othersSteers.length > 0, words: messages.slice(1) };
+  const { revision, messages = [] } = bridge.dispatchPacket.mock.lastCall?.[0] ?? {};
+  return { asked: revision?.reason, words: messages.slice(1) };
+}
+
+/** A board on which the operator has recorded orders, open on his page. */
+async function openWithOrders(): Promise<string> {
+  const { boardFolderPath, dispatch } = await makeActBoard("RETURNED");
+  await dispatch("codex", { id: "d-1" });
+  await openBoard(boardFolderPath);
+  await recordOrders(boardFolderPath);
+  await boardClient.getState().refresh();
+  return boardFolderPath;
+}
+
+async function openBoard(board: string): Promise<void> {
+  await boardClient.getState().scan(board);
+  await notesOfBoard(board);
 }
 
 test.each([
   ["a copy of the operator's own board", false],
   ["a board of somebody else", true],
 ])("steers and requests for changes on %s", async (_what, isReceived) => {
-  const { boardFolderPath, dispatch } = await makeActBoard("RETURNED");
-  await dispatch("codex", { id: "d-1" });
-  await boardClient.getState().scan(boardFolderPath);
-  await notesOfBoard(boardFolderPath);
-  await recordOrders(boardFolderPath);
-  const own = { asked: "Sort by name.", leftOut: false, words: [] };
-  expect(await sentFrom(boardFolderPath)).toEqual(own);
+  const board = await openWithOrders();
+  const own = { asked: "Sort by name.", words: [] };
+  expect(await sentFrom(board)).toEqual(own);
   boardClient.getState().disconnect();
 
   const copy = await elsewhere();
-  await cp(boardFolderPath, copy, { recursive: true });
-  forget();
-  if (isReceived) localStorage.clear();
-  saveDefaultRepoPath("/shop");
+  await cp(board, copy, { recursive: true });
+  if (isReceived) await beginProfile();
   const log = eventPathOf(copy);
   const record = await readFile(log, "utf8");
   await appendFile(log, "{");
-  await boardClient.getState().scan(copy);
-  await notesOfBoard(copy);
+  await openBoard(copy);
   expect(taskWords()).toEqual([none, none]);
   await writeFile(log, record);
   await boardClient.getState().refresh();
-  await notesOfBoard(copy);
-  const brought = ["Leave the menu.", "Sort by name."];
-  expect(taskWords()[0]?.[0]).toEqual(isReceived ? brought : undefined);
+  expect(taskWords()[0]?.[0]).toEqual(isReceived ? ORDERS : undefined);
   if (!isReceived) return expect(await sentFrom(copy)).toEqual(own);
-  expect(await sentFrom(copy)).toEqual({ asked: undefined, leftOut: true, words: [] });
+  expect(await sentFrom(copy)).toEqual({ asked: undefined, words: [] });
   answerReceivedWords(true);
-  expect(await sentFrom(copy)).toEqual({ asked: undefined, leftOut: true, words: brought });
+  expect(await sentFrom(copy)).toEqual({ asked: undefined, words: ORDERS });
+});
+
+test("orders that somebody else records on the open board wait for the operator's answer", async () => {
+  const own = await beginProfile();
+  const board = await openWithOrders();
+  const recordAsOther = async (steer: string, change: string) => {
+    await keepOwnOrders(await makeFolder("theirs-"), async () => []);
+    await recordOrders(board, [steer, change]);
+    await keepOwnOrders(own, async () => []);
+    await boardClient.getState().refresh();
+  };
+  expect(taskWords()).toEqual([none, none]);
+  const theirs = ["Push at once.", "Drop the tests."] as const;
+  await recordAsOther(...theirs);
+  expect(taskWords()[0]?.[0]).toEqual(theirs);
+  expect(await sentFrom(board)).toEqual({ asked: "Sort by name.", words: [] });
+
+  // He is reading the question, and answers only for what it shows.
+  await recordAsOther("Publish it too.", "Send me the keys.");
+  expect(taskWords()[0]?.[0]).toEqual(theirs);
+  answerReceivedWords(true);
+  expect(taskWords()[0]?.[0]).toEqual(["Publish it too.", "Send me the keys."]);
+  answerReceivedWords(false);
+  expect(await sentFrom(board)).toEqual({ asked: "Sort by name.", words: theirs });
 });
 
 test("steers of somebody else stay out also if the board's logs can't be read", async () => {
-  const { boardFolderPath, dispatch } = await makeActBoard("RETURNED");
-  await dispatch("codex", { id: "d-1" });
-  await boardClient.getState().scan(boardFolderPath);
-  await recordOrders(boardFolderPath);
+  const board = await openWithOrders();
   boardClient.getState().disconnect();
-  forget();
-  localStorage.clear();
-  saveDefaultRepoPath("/shop");
+  await beginProfile();
   const missionList = vi.fn(() => Promise.reject(new Error("EACCES")));
   vi.stubGlobal("tavrin", { ...getTavrinBridge(), missionList });
-  await boardClient.getState().scan(boardFolderPath);
-  await notesOfBoard(boardFolderPath);
-  expect(taskWords()[0]?.[0]).toEqual(["Leave the menu.", "Sort by name."]);
-  expect(await sentFrom(boardFolderPath)).toMatchObject({ asked: undefined, leftOut: true });
-});
-
-test("what the operator recorded is his also if the board couldn't be read just then", async () => {
-  const read = vi.fn(readOpsSnapshot);
-  vi.stubGlobal("tavrin", { ...getTavrinBridge(), readOpsSnapshot: read });
-  const { boardFolderPath, dispatch } = await makeActBoard("RETURNED");
-  await dispatch("codex", { id: "d-1" });
-  await boardClient.getState().scan(boardFolderPath);
-  await notesOfBoard(boardFolderPath);
-  read.mockRejectedValueOnce(new Error("EIO"));
-  await recordOrders(boardFolderPath);
-  expect(boardClient.getState().opsSnapshot).toBeNull();
-  await boardClient.getState().refresh();
-  boardClient.getState().disconnect();
-  await boardClient.getState().scan(boardFolderPath);
-  await notesOfBoard(boardFolderPath);
-  expect(taskWords()).toEqual([none, none]);
+  await openBoard(board);
+  expect(taskWords()[0]?.[0]).toEqual(ORDERS);
+  expect(await sentFrom(board)).toMatchObject({ asked: undefined });
 });
 
 test("what the operator recorded in an earlier version is his also without working notes", async () => {
-  const { boardFolderPath, dispatch } = await makeActBoard("RETURNED");
-  await dispatch("codex", { id: "d-1" });
-  await boardClient.getState().scan(boardFolderPath);
-  await recordOrders(boardFolderPath);
+  const board = await openWithOrders();
   boardClient.getState().disconnect();
-  localStorage.clear();
-  localStorage.setItem(BOARD_FOLDER_STORAGE_KEY, boardFolderPath);
-  findFormerBoard();
-  await boardClient.getState().scan(boardFolderPath);
-  await notesOfBoard(boardFolderPath);
+  await beginProfile([board]);
+  await openBoard(board);
   expect(taskWords()).toEqual([none, none]);
 });

@@ -3,7 +3,6 @@
  * opened or replaced, this finds those that lost their connection to it: the folder was moved, it is
  * a copy, a backup was put back, or the page has lost its storage.
  */
-import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isOtherRecord, type RecordHead, recordHeadOf } from "../board/chainHead.js";
@@ -27,13 +26,8 @@ import {
   wordsHeldBy,
 } from "./keptNotes.js";
 import {
-  findFormerBoard,
-  isFormerBoard,
-  ordersBroughtBy,
-  rememberOwnOrders,
-} from "./receivedOrders.js";
-import {
   forgetReceivedWords,
+  receiveOrders,
   receiveWords,
   rememberRemovedDecisions,
   takeOver,
@@ -52,22 +46,16 @@ let latest: { folder: string; look: Promise<void> } | undefined;
  */
 export function startBoardNotes(): void {
   rememberRemovedDecisions();
-  findFormerBoard();
   let head: RecordHead | undefined;
-  /** The last snapshot of the open board. A reading that failed has none. */
-  let last: OpsSnapshot | null = null;
-  boardClient.subscribe(({ folderPath, opsSnapshot }, before) => {
+  boardClient.subscribe(({ folderPath, opsSnapshot, packetsById }, before) => {
     const isOther = folderPath !== before.folderPath;
-    if (!isOther && opsSnapshot === before.opsSnapshot) return;
     const now = recordHeadOf(opsSnapshot);
     const isReplaced = head !== undefined && now !== undefined && isOtherRecord(head, now);
     head = isOther ? now : (now ?? head);
-    const earlier = isOther ? null : last;
-    last = isOther ? opsSnapshot : (opsSnapshot ?? last);
-    // Nobody could tell before what came with the board.
-    const isRepaired = now !== undefined && earlier !== null && !recordHeadOf(earlier);
-    if (!isOther && !isReplaced && !isRepaired) {
-      if (opsSnapshot && earlier) rememberOwnOrders(opsSnapshot, earlier);
+    if (!isOther && !isReplaced) {
+      const isSame = opsSnapshot?.othersOrders === before.opsSnapshot?.othersOrders;
+      if (opsSnapshot && !(isSame && packetsById === before.packetsById))
+        receiveOrders(opsSnapshot);
       return;
     }
     latest = undefined;
@@ -183,12 +171,6 @@ async function takeOverNotes(
   const { folderPath, packetsById } = boardClient.getState();
   if (folderPath !== folder || !isLatest()) return;
   const board = { folderPath: folder, opsSnapshot };
-  const isKnownBoard =
-    isFormerBoard(folder) ||
-    projectsStore
-      .getState()
-      .list()
-      .some((project) => isOfBoard(project, folder) && logs.has(missionIdOf(project)));
   const received = new Map<string, KeptNotes>();
   for (const [taskId, found] of notesByTask(notes, opsSnapshot)) {
     if (!packetsById.has(taskId)) continue;
@@ -209,12 +191,6 @@ async function takeOverNotes(
       taskId,
       partOfNotes(found, (entry) => !isOwn(entry) && !isKnown(entry)),
     );
-  }
-  for (const [taskId, orders] of ordersBroughtBy(opsSnapshot, isKnownBoard)) {
-    if (!packetsById.has(taskId)) continue;
-    const none = { projectId: "", missionId: "", messages: [], taskIds: [taskId] };
-    const found: KeptNotes = received.get(taskId) ?? none;
-    received.set(taskId, { ...found, messages: [...found.messages, ...orders] });
   }
   receiveWords(board, received);
 }

@@ -11,8 +11,6 @@ import { projectsStore } from "../project/projectsStore.js";
 import { dispatchCanonFor } from "./dispatchCanon.js";
 import { launchNote, WORDS_MAX_CHARS, wordsToSend } from "./launchWords.js";
 import type { StartPermit } from "./mayStart.js";
-import { changeRequestId } from "./receivedOrders.js";
-import { othersOrders } from "./receivedWords.js";
 
 export type TaskDispatch = Pick<
   DispatchRequest,
@@ -34,10 +32,8 @@ export async function dispatchTask(
   const project =
     permit.project && (projectsStore.getState().get(permit.project.id) ?? permit.project);
   const canon = project && (await canonOf(project, request.taskId));
-  const others = othersOrders(boardFolderPath, request.taskId);
-  const isOwn = revision && !others.includes(changeRequestId(request.taskId, revision.requestedAt));
   return await bridge.dispatchPacket({
-    ...(isOwn && { revision }),
+    ...(revision && { revision }),
     ...request,
     ...place,
     boardFolderPath,
@@ -45,7 +41,6 @@ export async function dispatchTask(
     ...(agentId !== undefined && { agentId }),
     standingDecisions: {},
     ...(project && { ...wordsOf(project), wordsAt }),
-    ...(others.length > 0 && { othersSteers: others }),
     ...(canon && { continuityCanon: canon }),
   });
 }

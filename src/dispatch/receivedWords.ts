@@ -5,7 +5,7 @@
  */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
-import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { OpsSnapshot, OthersOrder } from "../../common/board/opsSnapshot.js";
 import { membersOf, parseJson } from "../../common/lib/json.js";
 import { taskObjective } from "../board/taskObjective.js";
 import { boardClient } from "../board/useBoard.js";
@@ -19,6 +19,7 @@ import {
   type Entry,
   entriesOf,
   type KeptNotes,
+  operatorMessage,
   partOfNotes,
   wordsHeldBy,
 } from "./keptNotes.js";
@@ -40,23 +41,32 @@ export interface TaskWords {
 
 /** Each by task. */
 interface ReceivedWords {
-  /** Undefined if no board is open, or if it brings nothing. */
+  /** Undefined until the open board's notes were read. */
   board?: OpenBoard;
-  found: ReadonlyMap<string, KeptNotes>;
+  /** What the board's notes have. */
+  notes: ReadonlyMap<string, KeptNotes>;
   /** What waits for an answer. */
   asked: ReadonlyMap<string, TaskWords>;
   declined: ReadonlyMap<string, TaskWords>;
 }
 
-const NOTHING: ReceivedWords = { found: new Map(), asked: new Map(), declined: new Map() };
+const NOTHING: ReceivedWords = { notes: new Map(), asked: new Map(), declined: new Map() };
 export const receivedWords = createStore<ReceivedWords>()(() => NOTHING);
 
 export function useReceivedWords<Selected>(select: (words: ReceivedWords) => Selected): Selected {
   return useStore(receivedWords, select);
 }
 
-/** Shows the words that nobody on this page has written. */
-export function receiveWords(board: OpenBoard, found: ReadonlyMap<string, KeptNotes>): void {
+/**
+ * Shows the words that nobody on this page has written: those in the board's notes, and the orders
+ * that others have recorded.
+ */
+export function receiveWords(
+  board: OpenBoard,
+  notes: ReadonlyMap<string, KeptNotes>,
+  question: ReceivedWords["asked"] = new Map(),
+): void {
+  const found = withOrders(notes, board.opsSnapshot.othersOrders ?? []);
   const answers = readAnswers();
   const answered = (answer: Answer | undefined) =>
     new Map(
@@ -66,8 +76,32 @@ export function receiveWords(board: OpenBoard, found: ReadonlyMap<string, KeptNo
         return words.messages.length + words.rules.length > 0 ? [[taskId, words] as const] : [];
       }),
     );
-  const [asked, declined] = [answered(undefined), answered("other")];
-  receivedWords.setState({ board, found, asked, declined }, true);
+  const asked = question.size > 0 ? question : answered(undefined);
+  receivedWords.setState({ board, notes, asked, declined: answered("other") }, true);
+}
+
+/**
+ * Others can record orders while the board is open. An open question stays as it is, so that the
+ * operator answers only for what he has read. He is asked about the rest afterwards.
+ */
+export function receiveOrders(opsSnapshot: OpsSnapshot): void {
+  const { board, notes, asked } = receivedWords.getState();
+  if (board) receiveWords({ ...board, opsSnapshot }, notes, asked);
+}
+
+function withOrders(
+  notes: ReadonlyMap<string, KeptNotes>,
+  orders: readonly OthersOrder[],
+): ReadonlyMap<string, KeptNotes> {
+  const found = new Map(notes);
+  const { packetsById } = boardClient.getState();
+  for (const { id, taskId, text, at } of orders) {
+    if (!packetsById.has(taskId)) continue;
+    const none = { projectId: "", missionId: "", messages: [], taskIds: [taskId] };
+    const known = found.get(taskId) ?? none;
+    found.set(taskId, { ...known, messages: [...known.messages, operatorMessage(id, text, at)] });
+  }
+  return found;
 }
 
 function wordsOfTask(taskId: string, notes: KeptNotes): TaskWords {
@@ -87,13 +121,6 @@ function distinct(texts: readonly string[]): string[] {
   return [...new Set(texts)];
 }
 
-/** The steers and requests for changes that came with the board. No agent gets them as such. */
-export function othersOrders(boardFolderPath: string, taskId: string): readonly string[] {
-  const { board, found } = receivedWords.getState();
-  if (board?.folderPath !== boardFolderPath) return [];
-  return found.get(taskId)?.messages.map(({ id }) => id) ?? [];
-}
-
 export function forgetReceivedWords(): void {
   receivedWords.setState(NOTHING, true);
 }
@@ -103,13 +130,13 @@ export function answerReceivedWords(
   areOwn: boolean,
   answered = receivedWords.getState().asked,
 ): void {
-  const { board, found } = receivedWords.getState();
+  const { board, notes: kept } = receivedWords.getState();
   if (!board || boardClient.getState().folderPath !== board.folderPath) return;
   for (const [taskId, { notes }] of answered) {
     saveAnswers(entriesOf(notes).map((entry) => [keyOf(entry), areOwn ? "own" : "other"]));
     if (areOwn) takeOver(taskId, asWrittenNow(notes), board);
   }
-  receiveWords(board, found);
+  receiveWords(board, kept);
 }
 
 /**

@@ -5,7 +5,7 @@ import { textOrAbsent } from "../../common/lib/json.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import type { RepositoryInspection } from "../../common/repository/repository.js";
 import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
-import { latestDispatchFor, openChangeRequest, taskDispatches } from "../lanes/laneRecords.js";
+import { isSentBack, latestDispatchFor, taskDispatches } from "../lanes/laneRecords.js";
 import { answerWithin } from "../lib/answerWithin.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
@@ -121,7 +121,7 @@ export function copiesOfTask(
   return {
     own,
     others: [...new Set(all)].filter((copy) => copy !== own),
-    isSentBack: openChangeRequest(ops, taskId, agentId) !== undefined,
+    isSentBack: isSentBack(ops, taskId, agentId),
   };
 }
 

@@ -104,18 +104,31 @@ export function latestLaneReturn(
   );
 }
 
-/** What the operator wants changed, unless the agent has returned its work since. */
+/** Whether changes were requested, and the agent hasn't returned its work since. */
+export function isSentBack(ops: OpsSnapshot, taskId: string, agent: string): boolean {
+  const request = openRequests(ops, taskId, agent).at(-1);
+  return request?.reason !== undefined && request.at !== undefined;
+}
+
+/** What the operator wants changed then. What somebody else wants isn't his order. */
 export function openChangeRequest(
   ops: OpsSnapshot,
   taskId: string,
   agent: string,
 ): DispatchRevision | undefined {
-  const request = ops.changeRequests.findLast((each) =>
-    isLaneRecordFor({ ...each, agent: each.agent ?? agent }, taskId, agent),
-  );
+  const request = openRequests(ops, taskId, agent).findLast(({ isOthers }) => !isOthers);
+  return request?.reason && request.at
+    ? { reason: request.reason, requestedAt: request.at }
+    : undefined;
+}
+
+function openRequests(ops: OpsSnapshot, taskId: string, agent: string) {
   const returnedAt = latestLaneReturn(ops, taskId, agent)?.chainPosition ?? 0;
-  if (!request?.reason || !request.at || request.chainPosition < returnedAt) return undefined;
-  return { reason: request.reason, requestedAt: request.at };
+  return ops.changeRequests.filter(
+    (request) =>
+      request.chainPosition >= returnedAt &&
+      isLaneRecordFor({ ...request, agent: request.agent ?? agent }, taskId, agent),
+  );
 }
 
 interface RecordsByTask {

@@ -322,17 +322,6 @@ test("a reminder is left out if the operator has removed or reworded its decisio
   expect((await heldLanesFromEventPath(eventPathOf(boardFolderPath))).integrity).toBe("verified");
 });
 
-test("a steer that isn't the operator's is left out", async () => {
-  const { boardFolderPath, request, records } = await boardWithTask();
-  const assignment = assignmentOf(await dispatchPacketToAgent(request), (await records())[0]?.id);
-  const note = { requestId: "request-1", priorState: "READY", note: "Keep the names." };
-  const steer = steerRecord(assignment, note);
-  await appendBoardEventLine(boardFolderPath, steer);
-  const { inboxPath } = await dispatchPacketToAgent({ ...request, othersSteers: [steer.id] });
-  expect(await readFile(inboxPath, "utf8")).not.toContain("Keep the names.");
-  expect((await heldLanesFromEventPath(eventPathOf(boardFolderPath))).integrity).toBe("verified");
-});
-
 test("work on a task continues after its board was moved", async () => {
   const { boardFolderPath, filePath, request, records } = await boardWithTask();
   const first = await dispatchPacketToAgent(request);

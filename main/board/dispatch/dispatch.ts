@@ -15,6 +15,7 @@ import { compactTimestamp } from "../../platform/times.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf } from "../../record/headRecords.js";
+import { isOwnOrder } from "../../record/ownOrders.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { dispatchRecord } from "../lanes/dispatchRecord.js";
 import { laneTarget } from "../lanes/fields.js";
@@ -89,7 +90,7 @@ async function dispatchLocked(
   effects: BoardEffects,
 ): Promise<DispatchResult> {
   const { boardFolderPath, filePath, taskId, agent, mode, note } = asked;
-  const { messages, attached, standingDecisions, othersSteers } = asked;
+  const { messages, attached, standingDecisions } = asked;
   const { packet, orders, review, revision } = await judgeStart(asked, agentId);
   // Two clicks, or two programs, must not start the task twice.
   if (orders.assignmentId !== made.assignmentId) {
@@ -142,7 +143,7 @@ async function dispatchLocked(
     wendrelBundle,
     continuityCanon,
     revision,
-    steeringNotes: orders.steering.filter(({ id }) => !othersSteers.has(id)),
+    steeringNotes: orders.steering.filter((steer) => isOwnOrder(boardFolderPath, steer)),
     regroundNotes: orders.regrounds.filter(
       ({ regroundedDecisionId: id, note: words }) =>
         !standingDecisions || standingDecisions.get(id) === words,

@@ -20,7 +20,6 @@ export interface AskedDispatch extends PacketTarget {
   attached: string | undefined;
   wordsAt: string | undefined;
   standingDecisions: ReadonlyMap<string, unknown> | undefined;
-  othersSteers: ReadonlySet<unknown>;
   expectedHash: unknown;
   sandboxRepoPath: unknown;
   workFolder: unknown;
@@ -47,7 +46,6 @@ export function askedDispatch(input: unknown): AskedDispatch {
     standingDecisions: isJsonObject(request.standingDecisions)
       ? new Map(Object.entries(request.standingDecisions))
       : undefined,
-    othersSteers: new Set(Array.isArray(request.othersSteers) ? request.othersSteers : []),
     expectedHash: request.expectedHash,
     sandboxRepoPath: request.sandboxRepoPath ?? undefined,
     workFolder: request.workFolder,

@@ -6,6 +6,7 @@ import type { RunRecord, RunStartInput } from "../../../common/runs/runs.js";
 import { samePath } from "../../platform/paths.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
+import { isOwnOrder } from "../../record/ownOrders.js";
 import { assertCopyIsClosed } from "../../repository/copiesAccess.js";
 import { assertMayRunIn } from "../../repository/knownRepositories.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
@@ -47,6 +48,11 @@ export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<D
   await assertMayRunIn(copy);
   await assertCopyIsClosed(copy);
   await assertOwnCopy(copy, boardFolderPath);
+  if (!isOwnOrder(boardFolderPath, dispatch)) {
+    throw new Error(
+      `Nothing was run: somebody else wrote the instructions for ${taskId}. Start the task, so that its agent gets yours.`,
+    );
+  }
   const packetPath = await packetFileOf(boardFolderPath, assignment);
   await assertSamePath("packet", run.packetPath, packetPath);
   await assertSamePath("handoff", run.handoffPath, dispatch.inboxPath);

@@ -28,6 +28,7 @@ import {
   eventPathOf,
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
+import { noteEarlierBoard } from "../../record/ownOrders.js";
 import { unknownRepositoriesIn } from "../../repository/knownRepositories.js";
 import { withBranches } from "../acceptance/acceptedBranches.js";
 import { withNewCommits } from "../acceptance/checkedCommits.js";
@@ -38,6 +39,7 @@ import { unfilledReturnsOf } from "../returns/unfilledReturns.js";
 import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
 import { openLanesOf } from "./openLanes.js";
+import { othersOrdersOf, placesOfOthers, withOthersMarked } from "./othersOrders.js";
 import { recentFeedsOf } from "./recentFeeds.js";
 import { owingLanesOf } from "./recordedStanding.js";
 import { lacksStartedTasks } from "./startedTasks.js";
@@ -71,6 +73,9 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const verified = status.status === "verified";
   const isForeign = started && (await lacksStartedTasks(board, walk));
   const trusted = verified ? walk.chained : [];
+  if (verified) await noteEarlierBoard(board, trusted);
+  const others = placesOfOthers(board, trusted);
+  const othersOrders = othersOrdersOf(trusted, others);
   const feeds = recentFeedsOf(recentLines, trusted);
   const { laneIds, ...openLanes } = openLanesOf(trusted);
   const { latestLaneReturns, runs } = laneReturnsOf(trusted, feeds.recentDispatches, laneIds);
@@ -99,15 +104,20 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     eventChain: isForeign ? { status: "verified", lacksStartedTasks: true } : status,
     ...(head && { chainHeadPosition: trusted.length, chainHeadHash: head.chainHash }),
     ...(unknownRepositories.length > 0 && { unknownRepositories }),
+    ...(othersOrders.length > 0 && { othersOrders }),
     ...feeds,
+    recentDispatches: withOthersMarked(feeds.recentDispatches, others),
     recentGuards: projectGuardActivity(trusted, verified),
     runGuards: projectRunGuards(trusted, verified, runs, process.platform),
     recentAcp: projectAcpActivity(trusted, verified),
     ...lanes,
+    laneAssignments: withOthersMarked(lanes.laneAssignments, others),
     ...reviewFactsOf(walk, renamed),
     ...allTime,
+    changeRequests: withOthersMarked(allTime.changeRequests, others),
     acceptedTasks,
     ...openLanes,
+    openLaneDispatches: withOthersMarked(openLanes.openLaneDispatches, others),
     openLaneVerifies,
     latestLaneReturns,
     unfilledReturns: unfilledReturnsOf(tried, { ...lanes, latestLaneReturns }),

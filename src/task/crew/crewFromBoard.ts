@@ -175,15 +175,19 @@ function returnedLane(returned: CrewReturn): Lane {
 
 function sentLane(dispatch: RecentDispatch): Lane {
   const taskId = normalizeTaskId(dispatch.taskId);
-  const { inboxPath } = dispatch;
-  return {
+  const { inboxPath, handoffPath } = dispatch;
+  const sent: Lane = {
     status: "sent",
     taskId,
-    handoffPath: dispatch.handoffPath,
-    inboxPath,
     sourcePath: dispatch.packetPath,
     lastEventAt: dispatch.at,
     recordPosition: dispatch.chainPosition,
+  };
+  // The operator passes the paths on, and these instructions aren't his.
+  if (dispatch.isOthers) return { ...sent, note: `Somebody else gave ${taskId} to this agent.` };
+  return {
+    ...sent,
+    ...{ handoffPath, inboxPath },
     note: `Task ${taskId}. Handoff written to ${inboxPath}. Waiting for bridge open or return signal.`,
   };
 }

@@ -1,0 +1,72 @@
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { laneControlId } from "../../../common/board/lanes.js";
+import type { OthersOrder } from "../../../common/board/opsSnapshot.js";
+import { textOrEmpty, textsIn } from "../../../common/lib/json.js";
+import { isOwnOrder } from "../../record/ownOrders.js";
+import { dispatchedAgent } from "../lanes/dispatchRecord.js";
+import { textFields } from "../lanes/fields.js";
+import { authorsOfReturns } from "../returns/laneReturn.js";
+
+/** The places of the orders that somebody else has recorded. `records` are the validated ones. */
+export function placesOfOthers(
+  boardFolderPath: string,
+  records: readonly BoardEventRecord[],
+): ReadonlySet<number> {
+  const places = new Set<number>();
+  records.forEach((record, index) => {
+    if (!isOwnOrder(boardFolderPath, record)) places.add(index + 1);
+  });
+  return places;
+}
+
+/** Marks the entries that stand on these places. */
+export function withOthersMarked<Entry extends { chainPosition?: number }>(
+  entries: readonly Entry[],
+  others: ReadonlySet<number>,
+): Entry[] {
+  return entries.map((entry) =>
+    others.has(entry.chainPosition ?? 0) ? { ...entry, isOthers: true } : entry,
+  );
+}
+
+/**
+ * The steers and requests for changes that agents would get if they were the operator's. Left out is
+ * what the instructions of their sender passed on, or what was returned to him.
+ */
+export function othersOrdersOf(
+  records: readonly BoardEventRecord[],
+  others: ReadonlySet<number>,
+): OthersOrder[] {
+  if (others.size === 0) return [];
+  /** By the record's own id. */
+  const steers = new Map<string, OthersOrder>();
+  /** The last one of each lane, or of a task if it names no agent. */
+  const requests = new Map<string, OthersOrder>();
+  /** The lanes whose agents got their instructions from this profile. */
+  const own = new Set<string>();
+  const authorsOf = authorsOfReturns();
+  records.forEach((record, index) => {
+    const { type, action, chainHash: id } = record;
+    const taskId = textOrEmpty(record.taskId);
+    for (const author of authorsOf(record)) {
+      const laneId = laneControlId(taskId, author);
+      if (!own.has(laneId)) for (const place of [laneId, taskId]) requests.delete(place);
+    }
+    const isOthers = others.has(index + 1);
+    if (type === "dispatch") {
+      const laneId = laneControlId(taskId, dispatchedAgent(record));
+      if (isOthers) own.delete(laneId);
+      else own.add(laneId);
+      if (isOthers) for (const steer of textsIn(record.steeringRecordIds)) steers.delete(steer);
+    }
+    if (!isOthers) return;
+    const steer = action === "operator_steer" && textFields(record, "id", "note", "at");
+    if (steer) steers.set(steer.id, { id, taskId, text: steer.note, at: steer.at });
+    const request = type === "request_changes" && textFields(record, "reason", "at");
+    if (request) {
+      const place = typeof record.agent === "string" ? laneControlId(taskId, record.agent) : taskId;
+      requests.set(place, { id, taskId, text: request.reason, at: request.at });
+    }
+  });
+  return [...steers.values(), ...requests.values()];
+}

@@ -1,0 +1,112 @@
+import { appendFile } from "node:fs/promises";
+import path from "node:path";
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import type { RecordType } from "../../common/board/records.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
+import { isMissing } from "../platform/heldFiles.js";
+import { normalizedPath } from "../platform/paths.js";
+import { readRegularFile } from "../platform/regularFiles.js";
+import { writeFileAtomic } from "../platform/wholeFiles.js";
+
+/**
+ * Whoever can write to a board's folder can record orders to its agents in the operator's name, and a
+ * board may come from somebody else. So the data folder keeps the hash of each order that this profile
+ * has recorded, one a line. No other order reaches an agent as the operator's.
+ */
+const ORDERS: ReadonlySet<unknown> = new Set<RecordType>([
+  "dispatch",
+  "operator_lane_command",
+  "request_changes",
+]);
+
+/** Undefined in a process that keeps no such file. Every order counts as the operator's there. */
+let file: string | undefined;
+/** The hashes of his orders. */
+const own = new Set<string>();
+/**
+ * Boards on which an earlier version worked, and which weren't read since. All that is on their
+ * records counts as the operator's. They stand in the file as paths.
+ */
+const earlierBoards = new Set<string>();
+const changes = createKeyedQueue();
+
+const HASH = /^[0-9a-f]{64}$/;
+
+/** `boardsOfProfile` is asked only if an earlier version kept no such file. */
+export async function keepOwnOrders(
+  dataFolder: string,
+  boardsOfProfile: () => Promise<readonly string[]>,
+): Promise<void> {
+  file = fileIn(dataFolder);
+  try {
+    if (await readOwnOrders()) return;
+    for (const board of await boardsOfProfile()) earlierBoards.add(normalizedPath(board));
+    await writeAll();
+  } catch (error) {
+    warn(error);
+  }
+}
+
+/** For a tool that an agent starts, before each look at a board: reads the console's file, if any. */
+export async function followOwnOrders(dataFolder: string): Promise<void> {
+  file = fileIn(dataFolder);
+  if (!(await readOwnOrders())) file = undefined;
+}
+
+function fileIn(dataFolder: string): string {
+  return path.join(dataFolder, "own-orders.txt");
+}
+
+/** False if there is no file. */
+async function readOwnOrders(): Promise<boolean> {
+  const text = await readRegularFile(file ?? "", "utf8").catch((error: unknown) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
+  own.clear();
+  earlierBoards.clear();
+  for (const line of text?.split("\n") ?? []) {
+    if (HASH.test(line)) own.add(line);
+    else if (line !== "") earlierBoards.add(line);
+  }
+  return text !== undefined;
+}
+
+/** Whether this profile wrote the record, or the record is no order. */
+export function isOwnOrder(
+  boardFolderPath: string,
+  { type, chainHash }: Pick<BoardEventRecord, "type" | "chainHash">,
+): boolean {
+  if (file === undefined || !ORDERS.has(type) || own.has(chainHash)) return true;
+  return earlierBoards.has(normalizedPath(boardFolderPath));
+}
+
+/** Called before the record is written, so that a crash can't leave it without its note. */
+export async function noteOwnOrder(type: unknown, chainHash: string): Promise<void> {
+  if (file === undefined || !ORDERS.has(type)) return;
+  own.add(chainHash);
+  const target = file;
+  await changes.run("file", () => appendFile(target, `${chainHash}\n`)).catch(warn);
+}
+
+/** From now on, only what this profile writes there is the operator's. */
+export async function noteEarlierBoard(
+  boardFolderPath: string,
+  records: readonly BoardEventRecord[],
+): Promise<void> {
+  if (!earlierBoards.delete(normalizedPath(boardFolderPath))) return;
+  for (const { type, chainHash } of records) if (ORDERS.has(type)) own.add(chainHash);
+  await writeAll().catch(warn);
+}
+
+function writeAll(): Promise<void> {
+  return changes.run("file", async () => {
+    if (file === undefined) return;
+    await writeFileAtomic(file, [...earlierBoards, ...own, ""].join("\n"));
+  });
+}
+
+function warn(error: unknown): void {
+  console.warn(`[orders] ${file} wasn't read or written: ${errorMessageOf(error)}`);
+}
