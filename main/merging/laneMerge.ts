@@ -182,10 +182,12 @@ interface GitMerge {
 }
 
 const LOOK_EVERY_MS = 100;
+/** How long git may go on writing files when nobody waits any more. A filter can download them. */
+const WRITING_MS = 3000;
 
 /**
- * Once nobody waits any more, git is stopped in a hook that runs before its commit. One that runs
- * afterwards goes on by itself.
+ * Once nobody waits any more, git is stopped in a hook that runs before its commit, or in a slow
+ * filter. A hook that runs afterwards goes on by itself.
  */
 async function mergeWithGit(
   repository: string,
@@ -194,13 +196,16 @@ async function mergeWithGit(
 ): Promise<GitAnswer> {
   const stop = new AbortController();
   const ended = askGit(repository, call, { ...options, signal: stop.signal });
+  let leftAt: number | undefined;
   for (;;) {
     const answer = await Promise.race([ended, pause(LOOK_EVERY_MS)]);
     if (answer) return answer;
     if (!left.aborted) continue;
+    leftAt ??= performance.now();
     if (await isMergeOf(repository, before, commit)) return { ok: true, value: "" };
     // Until then git writes files, which the operator may be changing too.
-    if ((await newestMergedTree(repository, begun)) !== null) stop.abort();
+    const isWritten = (await newestMergedTree(repository, begun)) !== null;
+    if (isWritten || performance.now() - leftAt > WRITING_MS) stop.abort();
   }
 }
 

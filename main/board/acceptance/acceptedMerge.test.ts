@@ -324,6 +324,7 @@ test("a merge that nobody waits for any more is taken back, or recorded once it 
     const hook = path.join(shop.top, ".git/hooks", name);
     const begun = path.join(shop.top, `../${name}`);
     await writeFile(hook, `#!/bin/sh\ntouch "${begun}"\nsleep 60\n`, { mode: 0o755 });
+    if (name === "filter") shop.git("config", "filter.slow.smudge", `"${hook}"`);
     const left = new AbortController();
     const merge = promoteLaneBranch(request, { left: left.signal });
     merge.catch(() => {});
@@ -332,11 +333,13 @@ test("a merge that nobody waits for any more is taken back, or recorded once it 
     left.abort();
     await merge.finally(() => rm(hook));
   };
-  for (const name of ["pre-merge-commit", "commit-msg"]) {
+  await writeFile(path.join(shop.top, ".git/info/attributes"), "done.txt filter=slow\n");
+  for (const name of ["filter", "pre-merge-commit", "commit-msg"]) {
     await expect(leaveIn(name)).rejects.toThrow("was aborted");
-    expect(shop.git("diff", "HEAD", "--name-only")).toBe("a.txt");
+    expect(shop.git("status", "--porcelain")).toBe("M a.txt");
     expect(await types()).not.toContain("promotion");
     shop.git("checkout", "--quiet", "a.txt");
+    shop.git("config", "filter.slow.smudge", "cat");
   }
   await leaveIn("post-merge");
   expect(await types()).toContain("promotion");
