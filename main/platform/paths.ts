@@ -112,6 +112,16 @@ export function isPathInside(
 }
 
 /**
+ * The computer on the network that a Windows path names, in lower case. Undefined for a path on a drive.
+ * All forms count in which Windows reads one: `\\\\nas\\code`, `//nas/code`, `\\\\?\\UNC\\nas\\code`.
+ */
+export function computerInPath(target: string): string | undefined {
+  const [, name] =
+    /^\s*(?:[\\/]{2}(?:[?.][\\/]+)?|[\\/]\?\?[\\/]+)(?:UNC[\\/]+)?([^\\/]+)/i.exec(target) ?? [];
+  return name === undefined || /^[a-z]:$/i.test(name) ? undefined : name.toLowerCase();
+}
+
+/**
  * Resolves the links in the part of a path that exists, and appends the rest as written. Letter
  * case is kept, because even on Windows a folder may distinguish it.
  */

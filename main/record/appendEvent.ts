@@ -25,6 +25,7 @@ import {
 import {
   computeChainHash,
   type EventChainWalk,
+  forgetWalks,
   type WalkOptions,
   walkEventChain,
 } from "./eventChain.js";
@@ -136,7 +137,8 @@ async function appendLocked(
   const record = { ...plain, chainPrev, chainPosition };
   const chainHash = computeChainHash(record, chainPrev);
   const line = JSON.stringify({ ...record, chainHash });
-  await noteOwnOrder(plain.type, chainHash);
+  // Paths on this computer could not be read before.
+  if (await noteOwnOrder(record, chainHash)) forgetWalks();
   await appendDurableLine(eventPath, line, before.size, effects);
 
   // The record is written. From here on, a disk error is a warning and not a failure.

@@ -1,5 +1,6 @@
 import path from "node:path";
-import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, membersOf } from "../../common/lib/json.js";
+import { isOnOwnComputer } from "./ownOrders.js";
 
 /** The board's folder, which is the parent of the record folder. */
 export function eventChainBoardRoot(eventPath: string): string {
@@ -23,7 +24,11 @@ const BOARD_FILES: Record<string, { folder: string; depth: number }> = {
  * copied. The log itself never changes. `sourcePath` isn't updated, because the ids of earlier
  * returns depend on it.
  */
-export function withPresentPlaces<Line extends JsonObject>(record: Line, board: string): Line {
+export function withPresentPlaces<Line extends JsonObject>(
+  record: Line,
+  board: string,
+  platform: NodeJS.Platform = process.platform,
+): Line {
   const changes: JsonObject = {};
   for (const [member, place] of Object.entries(BOARD_FILES)) {
     const file = record[member];
@@ -35,10 +40,40 @@ export function withPresentPlaces<Line extends JsonObject>(record: Line, board: 
   // A repair contains the lanes that it holds.
   if (Array.isArray(record.recoveredHolds)) {
     changes.recoveredHolds = record.recoveredHolds.map((hold) =>
-      isJsonObject(hold) ? withPresentPlaces(hold, board) : hold,
+      isJsonObject(hold) ? withPresentPlaces(hold, board, platform) : hold,
     );
   }
+  const present = Object.keys(changes).length === 0 ? record : { ...record, ...changes };
+  return platform === "win32" ? withoutOthersComputers(present, board) : present;
+}
+
+/** Members of a record that can name a place anywhere. */
+const ANY_PLACES = [...Object.keys(BOARD_FILES), "workspace", "cwd"];
+
+/**
+ * Windows signs the operator in on every computer that a path names, as soon as somebody looks there.
+ * Whoever wrote the record chose its paths. So one on a computer that he hasn't named himself is read
+ * as a path that no disk can have.
+ */
+function withoutOthersComputers<Line extends JsonObject>(record: Line, board: string): Line {
+  const changes: JsonObject = {};
+  for (const member of ANY_PLACES) {
+    const named = record[member];
+    if (typeof named === "string" && !isOnOwnComputer(board, named)) {
+      changes[member] = nowhere(named, board);
+    }
+  }
+  const { pin } = record;
+  const copy = membersOf(pin).sandboxWorkspace;
+  if (isJsonObject(pin) && typeof copy === "string" && !isOnOwnComputer(board, copy)) {
+    changes.pin = { ...pin, sandboxWorkspace: nowhere(copy, board) };
+  }
   return Object.keys(changes).length === 0 ? record : { ...record, ...changes };
+}
+
+/** Windows allows no question mark in names. */
+function nowhere(place: string, board: string): string {
+  return path.win32.join(path.win32.parse(board).root, "?network", place);
 }
 
 function presentPlace(

@@ -3,9 +3,10 @@ import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import type { RecordType } from "../../common/board/records.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { type JsonObject, membersOf, textOrEmpty } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
-import { normalizedPath } from "../platform/paths.js";
+import { computerInPath, normalizedPath } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 
@@ -29,9 +30,15 @@ const own = new Set<string>();
  * records counts as the operator's. They stand in the file as paths.
  */
 const earlierBoards = new Set<string>();
+/**
+ * The computers on the network where his agents have copies. In the file they stand as `\\\\nas`, which
+ * can't be a board.
+ */
+const ownComputers = new Set<string>();
 const changes = createKeyedQueue();
 
 const HASH = /^[0-9a-f]{64}$/;
+const COMPUTER = /^\\\\([^\\]+)$/;
 
 /** `boardsOfProfile` is asked only if an earlier version kept no such file. */
 export async function keepOwnOrders(
@@ -66,8 +73,11 @@ async function readOwnOrders(): Promise<boolean> {
   });
   own.clear();
   earlierBoards.clear();
+  ownComputers.clear();
   for (const line of text?.split("\n") ?? []) {
+    const [, computer] = COMPUTER.exec(line) ?? [];
     if (HASH.test(line)) own.add(line);
+    else if (computer !== undefined) ownComputers.add(computer);
     else if (line !== "") earlierBoards.add(line);
   }
   return text !== undefined;
@@ -82,12 +92,37 @@ export function isOwnOrder(
   return earlierBoards.has(normalizedPath(boardFolderPath));
 }
 
-/** Called before the record is written, so that a crash can't leave it without its note. */
-export async function noteOwnOrder(type: unknown, chainHash: string): Promise<void> {
-  if (file === undefined || !ORDERS.has(type)) return;
-  own.add(chainHash);
+/**
+ * Whether the operator has named the computer himself on which this path lies, if it is another one.
+ * On Windows, looking at the path would sign him in there.
+ */
+export function isOnOwnComputer(boardFolderPath: string, target: string): boolean {
+  const computer = computerInPath(target);
+  if (file === undefined || computer === undefined || ownComputers.has(computer)) return true;
+  return (
+    computer === computerInPath(boardFolderPath) ||
+    earlierBoards.has(normalizedPath(boardFolderPath))
+  );
+}
+
+/**
+ * Called before the record is written, so that a crash can't leave it without its note. True if it
+ * names a computer for the first time.
+ */
+export async function noteOwnOrder(record: JsonObject, chainHash: string): Promise<boolean> {
+  if (file === undefined || !ORDERS.has(record.type)) return false;
   const target = file;
-  await changes.run("file", () => appendFile(target, `${chainHash}\n`)).catch(warn);
+  own.add(chainHash);
+  const computer = computerOfCopy(record);
+  const isNew = computer !== undefined && !ownComputers.has(computer);
+  if (isNew) ownComputers.add(computer);
+  const lines = [chainHash, ...(isNew ? [`\\\\${computer}`] : []), ""].join("\n");
+  await changes.run("file", () => appendFile(target, lines)).catch(warn);
+  return isNew;
+}
+
+function computerOfCopy({ pin }: JsonObject): string | undefined {
+  return computerInPath(textOrEmpty(membersOf(pin).sandboxWorkspace));
 }
 
 /** From now on, only what this profile writes there is the operator's. */
@@ -96,14 +131,20 @@ export async function noteEarlierBoard(
   records: readonly BoardEventRecord[],
 ): Promise<void> {
   if (!earlierBoards.delete(normalizedPath(boardFolderPath))) return;
-  for (const { type, chainHash } of records) if (ORDERS.has(type)) own.add(chainHash);
+  for (const record of records) {
+    if (!ORDERS.has(record.type)) continue;
+    own.add(record.chainHash);
+    const computer = computerOfCopy(record);
+    if (computer !== undefined) ownComputers.add(computer);
+  }
   await writeAll().catch(warn);
 }
 
 function writeAll(): Promise<void> {
   return changes.run("file", async () => {
     if (file === undefined) return;
-    await writeFileAtomic(file, [...earlierBoards, ...own, ""].join("\n"));
+    const computers = Array.from(ownComputers, (name) => `\\\\${name}`);
+    await writeFileAtomic(file, [...earlierBoards, ...computers, ...own, ""].join("\n"));
   });
 }
 

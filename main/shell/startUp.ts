@@ -36,8 +36,9 @@ async function getReady(shell: Shell): Promise<void> {
   const { desktop, launch } = shell;
   await clearVolatileChromiumCaches(desktop.facts.pageCacheFolder, shell.appendRuntimeCrashLog);
   const earlierBoards = () => boardsOfProfile(shell.pageValues);
-  judgeRepositories(shell.dataFolder, earlierBoards);
+  // Needed by all that reads the record of a board.
   await keepOwnOrders(shell.dataFolder, earlierBoards);
+  judgeRepositories(shell.dataFolder, earlierBoards);
   shell.runs.begin(shell.dataFolder, pushRunEvents(shell));
   const browserIsReady = desktop.life.ready();
 

@@ -1,0 +1,51 @@
+import { expect, it } from "vitest";
+import { membersOf } from "../../common/lib/json.js";
+import { chainOf, dispatchOf, pinOf } from "../board/lanes/testing/chain.js";
+import { makeFolder } from "../platform/testing/folders.js";
+import { appendBoardEventLine } from "./appendEvent.js";
+import { withPresentPlaces } from "./boardPlaces.js";
+import { keepOwnOrders } from "./ownOrders.js";
+import { makeBoard } from "./testing/boards.js";
+
+/** What Windows would be asked to look at for a copy that a record of this board names. */
+function lookedAt(copy: string, board = "C:\\board"): unknown[] {
+  const dispatch = dispatchOf("TASK-0007", "codex", { pin: pinOf(copy) });
+  return chainOf({ ...dispatch, workspace: copy }).flatMap((record) => {
+    const { pin, workspace } = withPresentPlaces(record, board, "win32");
+    return [membersOf(pin).sandboxWorkspace, workspace];
+  });
+}
+
+const nowhere = (place: string) => [`C:\\?network\\${place}`, `C:\\?network\\${place}`];
+
+it("on Windows, looks at no other computer that only a board's record names", async () => {
+  const dataFolder = await makeFolder("data-");
+  await keepOwnOrders(dataFolder, async () => []);
+  for (const [copy, place] of [
+    ["\\\\evil\\share\\copy", "evil\\share\\copy"],
+    ["//evil/share/copy", "evil\\share\\copy"],
+    ["\\/evil\\share", "evil\\share"],
+    ["\\\\?\\UNC\\evil\\share", "?\\UNC\\evil\\share"],
+    ["\\\\.\\unc\\evil\\share", "unc\\evil\\share"],
+    ["\\??\\UNC\\evil\\share", "??\\UNC\\evil\\share"],
+    ["\\\\?\\GLOBALROOT\\Device\\Mup\\evil", "?\\GLOBALROOT\\Device\\Mup\\evil"],
+  ] as const) {
+    expect(lookedAt(copy), copy).toEqual(nowhere(place));
+  }
+  const copy = "\\\\NAS\\code\\shop-worktrees\\codex-TASK-0007";
+  const kept = [copy, copy];
+  expect(lookedAt(copy)).toEqual(nowhere(copy.slice(2)));
+  expect(lookedAt(copy, "\\\\nas\\boards\\one")).toEqual(kept);
+  for (const local of ["C:\\shop", "\\\\?\\C:\\shop", "shop"]) {
+    expect(lookedAt(local)).toEqual([local, local]);
+  }
+
+  // The operator starts a task there, and quits.
+  await appendBoardEventLine(
+    await makeBoard(),
+    dispatchOf("TASK-0007", "codex", { pin: pinOf(copy) }),
+  );
+  await keepOwnOrders(dataFolder, async () => []);
+  expect(lookedAt(copy)).toEqual(kept);
+  expect(lookedAt("\\\\evil\\share")).toEqual(nowhere("evil\\share"));
+});
