@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
@@ -28,4 +28,7 @@ it("can be checked as its page says, without this program", async () => {
   await writeFile(eventPathOf(board), log);
   await writeFile(eventChainHeadGuardPath(eventPathOf(board)), "{}");
   expect(await check()).toContain(".corvane-events.head.json");
+  // Boards of the first versions have no head records.
+  await rm(eventChainHeadGuardPath(eventPathOf(board)));
+  expect(await check()).toMatch(/^\.corvane-events\.head\.json is missing/);
 });
