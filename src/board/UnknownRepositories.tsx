@@ -10,30 +10,44 @@ import { boardClient, useBoard } from "./useBoard.js";
 export function UnknownRepositories() {
   const repositories = useBoard((board) => board.opsSnapshot?.unknownRepositories);
   const { answer, problem } = useAnswer();
-  return repositories?.map(({ folder, isDeclined }) => {
-    if (isDeclined) return null;
-    return (
-      <Banner
-        key={folder}
-        tone="pending"
-        role="status"
-        title={`This board names work in ${withHiddenAsCodes(folder)}. Is this repository yours?`}
-      >
+  const folders = (repositories ?? []).flatMap(({ folder, isDeclined }) =>
+    isDeclined ? [] : folder,
+  );
+  if (folders.length === 0) return null;
+  const [only = ""] = folders;
+  const isOne = folders.length === 1;
+  const title = isOne
+    ? `This board names work in ${withHiddenAsCodes(only)}. Is this repository yours?`
+    : `This board names work in ${folders.length} repositories. Which ones are yours?`;
+  return (
+    <Banner tone="pending" role="status" title={title}>
+      <div className="stack">
         <p>
-          Its settings can start programs, so Ostrand doesn’t look at this work until you say yes.
+          {isOne ? "Its" : "Their"} settings can start programs, so Ostrand doesn’t look at this
+          work until you say yes.
         </p>
         {problem}
-        <p className="line">
-          <Button small onClick={() => void answer(folder, false)}>
-            No
-          </Button>
-          <Button small onClick={() => void answer(folder, true)}>
-            Yes, it is mine
-          </Button>
-        </p>
-      </Banner>
-    );
-  });
+        {folders.map((folder) => (
+          <p key={folder} className="line">
+            <Button small onClick={() => void answer([folder], false)}>
+              No
+            </Button>
+            <Button small onClick={() => void answer([folder], true)}>
+              Yes, it is mine
+            </Button>
+            {!isOne && withHiddenAsCodes(folder)}
+          </p>
+        ))}
+        {!isOne && (
+          <p className="line">
+            <Button small onClick={() => void answer(folders, true)}>
+              All are mine
+            </Button>
+          </p>
+        )}
+      </div>
+    </Banner>
+  );
 }
 
 /** The repositories of these tasks that the operator said aren't his. */
@@ -49,7 +63,7 @@ export function OthersRepositories({ taskIds }: { taskIds: readonly string[] }) 
           <span className="hint">
             Ostrand doesn’t look at the work in {withHiddenAsCodes(folder)}, which isn’t yours.
           </span>
-          <Button small onClick={() => void answer(folder, true)}>
+          <Button small onClick={() => void answer([folder], true)}>
             It is mine
           </Button>
         </p>
@@ -60,9 +74,9 @@ export function OthersRepositories({ taskIds }: { taskIds: readonly string[] }) 
 
 function useAnswer() {
   const [problem, setProblem] = useState("");
-  const answer = async (repository: string, isOwn: boolean) => {
+  const answer = async (folders: readonly string[], areOwn: boolean) => {
     try {
-      await getTavrinBridge()?.knowRepository(repository, isOwn);
+      for (const folder of folders) await getTavrinBridge()?.knowRepository(folder, areOwn);
       setProblem("");
       await boardClient.getState().refresh();
     } catch (error) {

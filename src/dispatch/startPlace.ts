@@ -221,14 +221,20 @@ export async function problemOfCopy(
       remedies: [{ kind: "startAgain" }],
     };
   }
+  if (inspection?.state === "declined") {
+    return {
+      message: `${endSentence(inspection.detail ?? "")} To work in a repository of your own, start the task again.`,
+      remedies: [{ kind: "startAgain" }],
+    };
+  }
   if (inspection?.state === "git-error") {
     return {
       message: `Git can’t read the isolated copy in which ${agent} worked, ${copy}: ${endSentence(inspection.detail ?? "no reason given")} Mend that, or start the task again.`,
       remedies: [{ kind: "startAgain" }],
     };
   }
-  const isAsked = ["git-outdated", "unknown", "declined"].includes(inspection?.state ?? "");
-  const problem = isAsked && inspection && repositoryProblem(inspection);
+  const isRefused = inspection?.state === "git-outdated" || inspection?.state === "unknown";
+  const problem = isRefused && repositoryProblem(inspection);
   return problem ? { message: problem.summary, remedies: [] } : null;
 }
 
