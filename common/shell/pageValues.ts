@@ -12,6 +12,8 @@ import { isJsonObject, isText, type JsonObject, type JsonValue } from "../lib/js
 export const PROJECTS_KEY = "corvane.projects.v1";
 /** The folder of the open board. */
 export const BOARD_FOLDER_STORAGE_KEY = "tavrin-desktop.boardFolderPath";
+/** The repository that agents get a copy of, unless a dispatch names another. */
+export const DEFAULT_REPO_KEY = "corvane.sandboxRepoPath";
 
 /** Other properties aren't checked here. The page repairs them when it reads the project. */
 export type StoredProject = JsonObject & { id: string; title: string; chat: JsonValue[] };

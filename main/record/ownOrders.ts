@@ -6,7 +6,7 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { type JsonObject, membersOf, textOrEmpty } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
-import { computerInPath, normalizedPath } from "../platform/paths.js";
+import { computerInPath, normalizedPath, realOrResolved } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 
@@ -130,7 +130,11 @@ export async function noteEarlierBoard(
   boardFolderPath: string,
   records: readonly BoardEventRecord[],
 ): Promise<void> {
-  if (!earlierBoards.delete(normalizedPath(boardFolderPath))) return;
+  // It may have been opened through a link.
+  const names = [boardFolderPath, realOrResolved(boardFolderPath)].map((name) =>
+    normalizedPath(name),
+  );
+  if (names.filter((name) => earlierBoards.delete(name)).length === 0) return;
   for (const record of records) {
     if (!ORDERS.has(record.type)) continue;
     own.add(record.chainHash);

@@ -3,14 +3,12 @@ import path from "node:path";
 import type { DefaultBoardAnswer } from "../../common/board/boardRecord.js";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
 import type { QueueScanResult } from "../../common/board/packet/queueScan.js";
-import { isJsonObject, membersOf, parseJson, textOrAbsent } from "../../common/lib/json.js";
-import { BOARD_FOLDER_STORAGE_KEY } from "../../common/shell/pageValues.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { scanQueueFolder } from "../board/queueScan.js";
 import type { AppWindow } from "../platform/desktop.js";
 import { whyNotWritten } from "../platform/heldFiles.js";
 import { assertBoardPathSafe, isStartedBoard, openBoardFolder } from "../record/boardPathSafety.js";
 import { repositoryOfFolder } from "../repository/repositoryOfFolder.js";
-import type { PageValues } from "./pageValues.js";
 import type { Shell } from "./shell.js";
 
 /**
@@ -106,13 +104,4 @@ async function defaultBoardFolder({
     // The board goes to the data folder.
   }
   return path.join(dataFolder, "board");
-}
-
-/** The boards on which the operator has worked with this profile. */
-export async function boardsOfProfile(pageValues: PageValues): Promise<string[]> {
-  const { values } = await pageValues.load();
-  return values.flatMap(([key, text]) => {
-    if (key === BOARD_FOLDER_STORAGE_KEY) return [text];
-    return textOrAbsent(membersOf(parseJson(text)).boardFolderPath) ?? [];
-  });
 }

@@ -1,6 +1,6 @@
 import { keepOwnOrders } from "../record/ownOrders.js";
 import { judgeRepositories } from "../repository/knownRepositories.js";
-import { boardsOfProfile } from "./boardFolder.js";
+import { boardsOfProfile } from "./boardsOfProfile.js";
 import { boardWatchListeners } from "./boardWatch.js";
 import { allHandlers } from "./handlers/allHandlers.js";
 import { registerMessageChannels, registerRequestChannels } from "./handlers/requestHandlers.js";

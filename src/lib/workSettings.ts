@@ -1,11 +1,11 @@
 import { useSyncExternalStore } from "react";
+import { DEFAULT_REPO_KEY } from "../../common/shell/pageValues.js";
 import { getTavrinBridge } from "./bridge.js";
 import { pathName } from "./pathName.js";
 import { readStored, writeStored } from "./storedValues.js";
 
 /** Settings about the operator's work that the page stores. */
 
-const DEFAULT_REPO_KEY = "corvane.sandboxRepoPath";
 const API_MODE_KEY = "corvane.apiMode";
 
 /** The repository that agents get a copy of, unless a dispatch names another. */
