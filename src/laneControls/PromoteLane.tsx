@@ -2,8 +2,9 @@ import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/board/lanes.js"
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
-import { useLaneAct } from "./acts/laneActs.js";
-import { laneDrafts } from "./acts/laneDrafts.js";
+import { dropSentDraft, readDraft, writeDraft } from "../lib/drafts.js";
+import { type LanePlace, laneAct, useLaneAct } from "./acts/laneActs.js";
+import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
 import { mergeCommand, mergedText, promoteLane } from "./acts/mergeLane.js";
 import { CopyLink } from "./GitCommands.js";
 import { ReasonForm } from "./ReasonForm.js";
@@ -73,8 +74,18 @@ function Promotion({
   }
   const isMerging = phase.kind === "submitting";
   const problem = phase.kind === "draft" ? phase.problem : undefined;
-  const merge = (overrideReason?: string) =>
-    promoteLane(act, { ...lane, ...(overrideReason && { overrideReason }) }, onPromoted);
+  const { mergeOverride: form } = laneDrafts;
+  const written = draftPlace(place);
+  const merge = async (overrideReason?: string) => {
+    const request = { ...lane, ...(overrideReason && { overrideReason }) };
+    const isMerged = await promoteLane(act, request, onPromoted);
+    const answered = act.phase();
+    const isReasonAsked = answered?.kind === "draft" && answered.canOverride;
+    if (isReasonAsked && readDraft(form, written) === "") {
+      writeDraft(form, written, reasonOfAccept(place));
+    }
+    return isMerged;
+  };
   return (
     <div className="stack">
       <p>
@@ -104,16 +115,25 @@ function Promotion({
         <ReasonForm
           tone="pending"
           question="Override reason — recorded on the event chain before the merge."
-          form={laneDrafts.mergeOverride}
+          form={form}
           place={place}
           maxLength={OVERRIDE_REASON_MAX}
           submit="Merge with recorded override"
           onSubmit={merge}
-          onCancel={() => act.set(undefined)}
+          onCancel={() => {
+            dropSentDraft(form, written, reasonOfAccept(place));
+            act.set(undefined);
+          }}
         />
       )}
     </div>
   );
+}
+
+/** With the reason for which the operator has just accepted the work, he can merge it too. */
+function reasonOfAccept(place: LanePlace): string {
+  const accept = laneAct("accept", place).phase();
+  return (accept?.kind === "accepted" && accept.reason) || "";
 }
 
 /** For operators who merge by hand. Such a merge isn't recorded. */

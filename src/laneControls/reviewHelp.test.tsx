@@ -1,8 +1,10 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { laneControlId } from "../../common/board/lanes.js";
 import type { PromotionResult } from "../../common/board/promotion.js";
 import type { ReconcileAnswer } from "../../common/hosted/reconcile.js";
 import { RefusalError } from "../../common/lib/refusals.js";
+import { laneAct } from "./acts/laneActs.js";
 import { mergeCommand } from "./acts/mergeLane.js";
 import { PromoteLane } from "./PromoteLane.js";
 import { ReconcilePanel } from "./ReconcilePanel.js";
@@ -37,9 +39,15 @@ test("merges refused work if a reason is given, and shows what was recorded", as
   vi.stubGlobal("tavrin", { promoteLane });
   const place = { repoPath: "/shop", branch: "cv/claude/TASK-0042" };
   render(<PromoteLane {...lane} {...place} isNext onPromoted={() => {}} />);
+  // The operator has just accepted it with a reason, so that he needn't type it again.
+  const { boardFolderPath, taskId } = lane;
+  laneAct("accept", { boardFolderPath, taskId, lane: laneControlId(taskId, "claude") }).set({
+    ...{ kind: "accepted", withOverride: true, verifyKind: "no_exam", reason: "Read it." },
+  });
   press("Land this lane…");
   press("Merge now");
   await screen.findByText("promotion requires verified work: no checks ran.");
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Read it.");
   fireEvent.change(screen.getByRole("textbox"), { target: { value: " Tried by hand. " } });
   press("Merge with recorded override");
   await screen.findByText(

@@ -138,6 +138,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "unblock",
   ],
   [
+    "a return from a repository without checks",
+    told("returned", { acts: ["accept"] }, { verify: { kind: "no_exam", details: [] } }),
+    "An agent says this is done — but no checks ran.",
+    "Accept it with your reason on the record, or request changes",
+    "accept",
+  ],
+  [
     "a return of which only the report isn't committed",
     told("returned", { acts: ["requestChanges", "accept"] }, { leavesReport: true }),
     "An agent says this is done — only its report isn’t committed.",

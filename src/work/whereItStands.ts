@@ -392,6 +392,8 @@ function whatChecksSay(verify: VerifyState = { kind: "never_run" }): string {
       return " — but it changed files outside its scope";
     case "passed":
       return ", and its checks passed";
+    case "no_exam":
+      return " — but no checks ran";
     case "no_target":
       return " — but no copy of its work is known in which checks could run";
     default:

@@ -16,6 +16,8 @@ export type AcceptPhase =
   | {
       kind: "accepted";
       withOverride: boolean;
+      /** Why the operator accepted it without passed checks. */
+      reason?: string | undefined;
       /** The result of the lane's checks when the work was accepted. */
       verifyKind: VerifyState["kind"];
       warning?: string | undefined;
@@ -50,7 +52,11 @@ export async function acceptLane(
       act.finish({ kind: "error", text: warning }, warning);
       return false;
     }
-    act.finish({ kind: "accepted", withOverride, verifyKind, warning }, acceptedText(withOverride));
+    const reason = request.overrideReason;
+    act.finish(
+      { kind: "accepted", withOverride, reason, verifyKind, warning },
+      acceptedText(withOverride),
+    );
     onAccepted(withOverride);
     return true;
   }
