@@ -67,6 +67,11 @@ export function LaneOperatorControls(props: Props) {
   useEffectOnTurn(isReturned, () => dropFinishedActs(board, taskId));
   // The run on screen is over: its return was judged, or the task can be started again.
   useEffectOnTurn(!isReturned, dropStart);
+  // An agent that couldn't go on has returned, so that it was started before.
+  useEffectOnTurn(
+    standing.lanes.some(({ returned }) => returned !== undefined),
+    dropStart,
+  );
   // A task that was set aside goes on, and its last run says nothing about the next.
   useEffectOnTurn(standing.state !== "BLOCKED" && standing.state !== "DEFERRED", dropStart);
   const { startAgents = [] } = props;
@@ -245,7 +250,12 @@ function startsOf(
   return [...offered.filter((start) => !isBeingWritten(start)), ...begun];
 }
 
-const STARTS: ReadonlySet<StandingAct> = new Set<StandingAct>(["start", "run", "runAgain"]);
+const STARTS: ReadonlySet<StandingAct> = new Set<StandingAct>([
+  "start",
+  "run",
+  "runAgain",
+  "handOver",
+]);
 
 function Starts({ acts, ...props }: TaskProps & { acts: readonly BegunAct[] }) {
   const [next] = props.standing.acts;

@@ -1,3 +1,4 @@
+import type { ComponentProps } from "react";
 import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import { Log } from "../components/ui/Log.js";
@@ -61,17 +62,9 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
   );
   const runAgain = (mayHaveAsked: boolean) =>
     mayHaveAsked && request ? (
-      <AnswerAgent
-        boardFolderPath={request.boardFolderPath}
-        target={{
-          ...{ taskId: request.taskId, packetPath: request.packetPath },
-          agentId: safeAgentSlug(agent.agentId),
-          laneId: laneControlId(request.taskId, agent.agentId),
-        }}
-        agent={agent.label}
-      >
+      <Answer agent={agent} request={request}>
         {(sendWritten) => runButton(true, sendWritten)}
-      </AnswerAgent>
+      </Answer>
     ) : (
       runButton(true)
     );
@@ -84,12 +77,42 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
       </>
     );
   }
+  const refusal = phase.kind === "launch-error" && (
+    <StartRefusalNote
+      refusal={phase.refusal}
+      boardFolderPath={boardFolderPath ?? ""}
+      agentId={agent.agentId}
+      onChange={(changed) => onRefusal(run, changed)}
+      onRetry={onRun && (() => onRun(run))}
+    />
+  );
   if (!run.canRun) {
     return (
       <>
         {!run.resumed && <p role="status">{receiptText(run, agent)}</p>}
         {run.warning && <p className="pending">{run.warning}</p>}
-        <HandoffInstructions {...run.handoff} />
+        {run.resumed?.isUnfinished && request && (
+          <Answer agent={agent} request={request}>
+            {() => null}
+          </Answer>
+        )}
+        {getsNewWords ? (
+          <>
+            <p>Its instructions lack what you said or changed since they were written.</p>
+            <Button
+              kind={isSecond ? "plain" : "primary"}
+              busy={phase.kind === "launching"}
+              single
+              disabled={!onRun}
+              onClick={() => onRun?.(run)}
+            >
+              {phase.kind === "launching" ? "Writing…" : "Write new instructions"}
+            </Button>
+          </>
+        ) : (
+          <HandoffInstructions {...run.handoff} />
+        )}
+        {refusal}
       </>
     );
   }
@@ -106,16 +129,28 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
         ? runAgain(lastOutcome?.kind === "no-return" || run.resumed.isUnfinished)
         : runButton(false)}
       {phase.kind === "launching" && phase.waits && <p className="muted">{phase.waits}</p>}
-      {phase.kind === "launch-error" && (
-        <StartRefusalNote
-          refusal={phase.refusal}
-          boardFolderPath={boardFolderPath ?? ""}
-          agentId={agent.agentId}
-          onChange={(refusal) => onRefusal(run, refusal)}
-          onRetry={onRun && (() => onRun(run))}
-        />
-      )}
+      {refusal}
     </>
+  );
+}
+
+interface AnswerProps extends Pick<ComponentProps<typeof AnswerAgent>, "children"> {
+  agent: StartAgent;
+  request: StartRequest;
+}
+
+function Answer({ agent, request, children }: AnswerProps) {
+  const { boardFolderPath, taskId, packetPath } = request;
+  const agentId = safeAgentSlug(agent.agentId);
+  const laneId = laneControlId(taskId, agent.agentId);
+  return (
+    <AnswerAgent
+      boardFolderPath={boardFolderPath}
+      target={{ taskId, packetPath, agentId, laneId }}
+      agent={agent.label}
+    >
+      {children}
+    </AnswerAgent>
   );
 }
 

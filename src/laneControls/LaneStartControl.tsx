@@ -8,12 +8,13 @@ import { useDefaultRepoPath } from "../lib/workSettings.js";
 import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { type ResumableRun, resumedContext } from "./acts/resumeRun.js";
-import { runLane } from "./acts/runLane.js";
+import { renewHandoff, runLane } from "./acts/runLane.js";
 import {
   isStartBusy,
   type RunContext,
   type StartAgent,
   type StartPhase,
+  type StartRequest,
   startErrorText,
   startTask,
 } from "./acts/startLane.js";
@@ -54,6 +55,11 @@ export function LaneStartControl(props: Props) {
   const phase = begun ?? resumed;
   const request =
     boardFolderPath && packetPath ? { boardFolderPath, packetPath, taskId, agent } : null;
+  const proceed = async (task: StartRequest, run: RunContext) => {
+    if (run.canRun) return await runLane(act, task, run);
+    await renewHandoff(act, task, run);
+    onDispatched();
+  };
   return (
     <div className="stack" data-testid="lane-start" data-phase={phase?.kind ?? "idle"}>
       {phase && "run" in phase ? (
@@ -62,7 +68,7 @@ export function LaneStartControl(props: Props) {
           boardFolderPath={boardFolderPath}
           request={request}
           isSecond={props.isSecond}
-          onRun={request ? (run) => void runLane(act, request, run) : undefined}
+          onRun={request ? (run) => void proceed(request, run) : undefined}
           onRefusal={(run, refusal) =>
             act.set(
               refusal

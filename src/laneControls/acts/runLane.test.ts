@@ -10,7 +10,7 @@ import { deleteCanonDecision } from "../../project/canonChanges.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { submitThreadMessage } from "../../task/thread/threadInput.js";
 import { laneAct } from "./laneActs.js";
-import { runLane } from "./runLane.js";
+import { renewHandoff, runLane } from "./runLane.js";
 
 afterEach(() => {
   boardClient.getState().disconnect();
@@ -22,7 +22,7 @@ const agent = { agentId: "codex", label: "Codex" };
 const copy = "/shop-worktrees/codex-task";
 
 /** Runs the agent again after `change`, which can return where the task's file lies now. */
-async function runAfter(change: (board: ActBoard, projectId: string) => unknown) {
+async function runAfter(change: (board: ActBoard, projectId: string) => unknown, canRun = true) {
   const board = await makeActBoard("IN_PROGRESS");
   const { create } = projectsStore.getState();
   const { id } = create({
@@ -68,8 +68,9 @@ async function runAfter(change: (board: ActBoard, projectId: string) => unknown)
     workspace: copy,
   };
   const request = { boardFolderPath, taskId: TASK, agent, packetPath };
-  await runLane(act, request, { handoff, canRun: true, repo: null });
-  expect(act.phase()?.kind).toBe("running");
+  const proceed = canRun ? runLane : renewHandoff;
+  await proceed(act, request, { handoff, canRun, repo: null });
+  expect(act.phase()?.kind).toBe(canRun ? "running" : "sent");
   const sent = bridge.dispatchPacket.mock.calls.map(([dispatch]) => dispatch);
   return { sent, run: bridge.startAgentRun.mock.calls[0]?.[0] };
 }
@@ -92,6 +93,12 @@ const steer = {
   laneCommandAssignmentId: "d-1",
   laneCommandRequestId: "request-1",
 };
+
+test("an agent that gets its instructions from the operator gets new ones, and isn't run", async () => {
+  const { sent, run } = await runAfter(({ act }) => act("operator_steer", steer), false);
+  expect([sent, run]).toMatchObject([[{ taskId: TASK, mode: "continue" }], undefined]);
+});
+
 const said = { id: "m-2", role: "operator", label: "You", body: "Downwards." } as const;
 test.each<[what: string, change: Parameters<typeof runAfter>[0], words: object]>([
   ["a steer", ({ act }) => act("operator_steer", steer), {}],

@@ -3,6 +3,7 @@ import { attemptStart, type StartFailure } from "../../dispatch/attemptStart.js"
 import { dispatchTask } from "../../dispatch/dispatchTask.js";
 import { lacksNewerWords } from "../../dispatch/newerWords.js";
 import { handoffOf, runAgent } from "../../dispatch/runAgent.js";
+import { folderOf } from "../../dispatch/startPlace.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { queuedRunWait } from "../../runs/queuedRun.js";
 import { lastRunText, runOutcome } from "../../runs/runOutcome.js";
@@ -45,11 +46,7 @@ export async function runLane(
   const question = { ...lane, copy: run.handoff.workspace };
   const outcome = (await lacksNewerWords(bridge, request))
     ? await attemptStart(bridge, { ...question, steps: ["handOver", "run"] }, async (permit) => {
-        const dispatch = await dispatchTask(bridge, permit, {
-          taskId,
-          filePath: request.packetPath,
-          mode: run.handoff.mode === "review" ? "review" : "continue",
-        });
+        const dispatch = await dispatchTask(bridge, permit, newInstructions(request, run));
         const handoff = handoffOf(taskId, dispatch);
         const started = await runAgent(bridge, permit, handoff);
         return { started, handoff, warning: dispatch.warning };
@@ -73,6 +70,34 @@ export async function runLane(
   // A short run may have ended before the call that started it returns.
   look();
 }
+
+/** Writes the instructions again, for an agent that gets them from the operator. */
+export async function renewHandoff(
+  act: StartAct,
+  request: StartRequest,
+  run: RunContext,
+): Promise<void> {
+  const { boardFolderPath, taskId, agent } = request;
+  const bridge = getTavrinBridge();
+  if (!bridge || act.phase()?.kind === "launching") return;
+  act.set({ agent, kind: "launching", run, waits: null });
+  const lane = { boardFolderPath, taskId, agent: agent.agentId, copy: run.handoff.workspace };
+  const outcome = await attemptStart(bridge, { ...lane, steps: ["handOver"] }, (permit) =>
+    dispatchTask(bridge, permit, newInstructions(request, run)),
+  );
+  if (outcome.kind !== "done") return tellFailure(act, agent, run, outcome);
+  const { answer, warning, permit } = outcome;
+  const repo = folderOf(permit.place) ?? null;
+  const renewed = { handoff: handoffOf(taskId, answer), canRun: false, repo, warning };
+  const text = `has new instructions for ${agent.label}. Give them to it.`;
+  act.finish({ agent, kind: "sent", run: renewed }, text);
+}
+
+const newInstructions = ({ taskId, packetPath }: StartRequest, { handoff }: RunContext) => ({
+  taskId,
+  filePath: packetPath,
+  mode: handoff.mode === "review" ? ("review" as const) : ("continue" as const),
+});
 
 function tellFailure(
   act: StartAct,
