@@ -1,9 +1,10 @@
-import type { ReactNode } from "react";
 import { withHiddenAsCodes } from "../../common/lib/displayText.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
 import { LongText } from "../components/ui/LongText.js";
-import { countNoun } from "../lib/shortTexts.js";
+import { PartOfList } from "../components/ui/PartOfList.js";
+import { groupedCountNoun, truncateWithEllipsis } from "../lib/shortTexts.js";
 import { answerReceivedWords, type TaskWords, useReceivedWords } from "./receivedWords.js";
 import "./whoseWords.css";
 
@@ -15,8 +16,8 @@ export function ReceivedWordsQuestion() {
   const messages = all.flatMap((words) => words.messages).length;
   const rules = all.flatMap((words) => words.rules).length;
   const counts = [
-    ...(messages > 0 ? [countNoun(messages, "message")] : []),
-    ...(rules > 0 ? [countNoun(rules, "rule")] : []),
+    ...(messages > 0 ? [groupedCountNoun(messages, "message")] : []),
+    ...(rules > 0 ? [groupedCountNoun(rules, "rule")] : []),
   ];
   const question = messages + rules === 1 ? "Is it yours?" : "Are they yours?";
   return (
@@ -26,11 +27,12 @@ export function ReceivedWordsQuestion() {
       title={`This board brings ${counts.join(" and ")}. ${question}`}
     >
       <p>Only if you say yes, your agents get these words as yours.</p>
-      <Scrolling>
-        {[...asked].map(([taskId, words]) => (
-          <Words key={taskId} heading={`${taskId} · ${words.title}`} words={words} />
-        ))}
-      </Scrolling>
+      <Words
+        tasks={Array.from(asked, ([taskId, words]) => ({
+          heading: `${taskId} · ${words.title}`,
+          words,
+        }))}
+      />
       <p className="line">
         <Button small onClick={() => answerReceivedWords(false)}>
           No
@@ -51,9 +53,7 @@ export function OthersWords({ taskIds }: { taskIds: readonly string[] }) {
     if (!words) return [];
     return (
       <li key={taskId}>
-        <Scrolling>
-          <Words heading="From this board, not from you" words={words} />
-        </Scrolling>
+        <Words tasks={[{ heading: "From this board, not from you", words }]} />
         <p className="line">
           <span className="hint">Your agents don’t get these words.</span>
           <Button small onClick={() => answerReceivedWords(true, new Map([[taskId, words]]))}>
@@ -65,31 +65,50 @@ export function OthersWords({ taskIds }: { taskIds: readonly string[] }) {
   });
 }
 
-function Scrolling({ children }: { children: ReactNode }) {
+interface Saying {
+  heading: string;
+  text: string;
+  isRule: boolean;
+}
+
+/** How many messages and rules are shown at first, and how much of a long one. */
+const SHOWN_SAYINGS = 50;
+const SHOWN_LENGTH = 600;
+
+/** Whoever made the board chose how much this is. The operator can read all of it. */
+function Words({ tasks }: { tasks: readonly { heading: string; words: TaskWords }[] }) {
+  const sayings = tasks.flatMap(({ heading, words: { messages, rules } }): Saying[] => [
+    ...messages.map((text) => ({ heading, text, isRule: false })),
+    ...rules.map((text) => ({ heading, text, isRule: true })),
+  ]);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
     <div className="received-words" tabIndex={0}>
-      {children}
+      <PartOfList items={sayings} step={SHOWN_SAYINGS}>
+        {(shown) => (
+          <ul>
+            {shown.map(({ heading, text, isRule }, index) => (
+              <li key={`${heading} ${isRule} ${text}`}>
+                {heading !== shown[index - 1]?.heading && <h3>{heading}</h3>}
+                {isRule && "Rule: "}
+                <SayingText text={withHiddenAsCodes(text)} />
+              </li>
+            ))}
+          </ul>
+        )}
+      </PartOfList>
     </div>
   );
 }
 
-function Words({ heading, words }: { heading: string; words: TaskWords }) {
+function SayingText({ text }: { text: string }) {
+  if (text.length <= SHOWN_LENGTH) return <LongText text={text} />;
   return (
-    <section>
-      <h3>{heading}</h3>
-      <ul>
-        {words.messages.map((text) => (
-          <li key={`message ${text}`}>
-            <LongText text={withHiddenAsCodes(text)} />
-          </li>
-        ))}
-        {words.rules.map((text) => (
-          <li key={`rule ${text}`}>
-            Rule: <LongText text={withHiddenAsCodes(text)} />
-          </li>
-        ))}
-      </ul>
-    </section>
+    <>
+      <LongText text={truncateWithEllipsis(text, SHOWN_LENGTH)} />
+      <Disclosure summary={`All ${text.length.toLocaleString()} characters`}>
+        <LongText text={text} />
+      </Disclosure>
+    </>
   );
 }

@@ -13,7 +13,7 @@ import { ChangedFiles } from "../components/ui/ChangedFiles.js";
 import { Chip } from "../components/ui/Chip.js";
 import { Diff } from "../components/ui/Diff.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
-import { LinkButton } from "../components/ui/LinkButton.js";
+import { PartOfList } from "../components/ui/PartOfList.js";
 import { escapedName } from "../lib/fileNames.js";
 import { groupedCountNoun } from "../lib/shortTexts.js";
 
@@ -146,21 +146,11 @@ function NewFiles({ folder, files }: Pick<LaneDiff, "files"> & { folder: string 
   );
 }
 
-/** A part of a long list at a time, because each name takes a moment to draw. */
 function Files({ files }: Pick<LaneDiff, "files">) {
-  const [shown, setShown] = useState(SHOWN_FILES);
-  const more = files.length - shown;
   return (
-    <>
-      <ChangedFiles files={files.slice(0, shown).map(readableFile)} />
-      {more > 0 && (
-        <p>
-          <LinkButton onClick={() => setShown(shown + SHOWN_FILES)}>
-            Show {Math.min(more, SHOWN_FILES)} more of {more.toLocaleString()}
-          </LinkButton>
-        </p>
-      )}
-    </>
+    <PartOfList items={files} step={SHOWN_FILES}>
+      {(shown) => <ChangedFiles files={shown.map(readableFile)} />}
+    </PartOfList>
   );
 }
 
