@@ -13,7 +13,12 @@ import {
   unknownRepositoriesIn,
   whyNotLookedAt,
 } from "./knownRepositories.js";
-import { makeTestFolder, makeTestRepository, type TestFolder } from "./testing/testRepository.js";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+  type TestFolder,
+} from "./testing/testRepository.js";
 
 let folder: TestFolder;
 const at = (...names: string[]) => path.join(folder.path, ...names);
@@ -33,7 +38,7 @@ beforeEach(async () => {
 });
 
 /** A repository with a copy that the board's record names. */
-async function nameCopy(name: string): Promise<{ top: string; copy: string }> {
+async function nameCopy(name: string) {
   const { top, git } = makeTestRepository(at(name), { "list.txt": "unsorted\n" });
   const copy = at(`${name}-worktrees`, "codex-TASK-0007");
   git("worktree", "add", "--quiet", copy);
@@ -134,6 +139,24 @@ it("asks again when another repository has taken the place of a known copy", asy
   await writeFile(path.join(copy, ".git"), `gitdir: ${path.join(other.top, ".git")}\n`);
   expect(await mayLookAt(copy)).toBe(false);
   expect(await unknownRepositoriesIn(chained)).toMatchObject([{ folder: copy }]);
+});
+
+it("knows a repository again that was renamed or cloned anew, and no other in its place", async () => {
+  const { top, copy } = await nameCopy("named");
+  await knowRepository(top);
+  judgeRepositories(at("data"), async () => []);
+  await rename(top, at("renamed"));
+  repositoryAt(at("renamed")).git("worktree", "repair", copy);
+  expect(await mayLookAt(copy)).toBe(true);
+
+  const { git } = repositoryAt(folder.path);
+  git("clone", "--quiet", at("renamed"), top);
+  expect(await mayLookAt(top)).toBe(true);
+  await rm(top, { recursive: true });
+  git("clone", "--quiet", "--config", "core.fsmonitor=./theirs", at("renamed"), top);
+  expect(await mayLookAt(top)).toBe(false);
+  await knowRepository(top);
+  expect(await mayLookAt(top)).toBe(true);
 });
 
 it("knows what the boards of an earlier version name, and asks about later ones", async () => {

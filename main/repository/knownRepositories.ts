@@ -16,6 +16,7 @@ import { copiesNamedBy, copiesNamedSoFar } from "../record/namedCopies.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
 import type { GitFailure } from "./git/answers.js";
 import { repositoryFrom } from "./git/folders.js";
+import { mayStartPrograms } from "./git/ownPrograms.js";
 
 /**
  * Git runs programs that a repository's settings name, and a board from somebody else can name
@@ -26,9 +27,11 @@ import { repositoryFrom } from "./git/folders.js";
 
 /** Undefined in a process that keeps no such file. Every repository counts as known there. */
 let file: string | undefined;
+/** Only the console writes it. */
+let isKeeper = true;
 let begun: Promise<void> = Promise.resolve();
-/** Git's folders of the known repositories. */
-const known = new Set<string>();
+/** Git's folders of the known repositories, with the time at which each was made. */
+const known = new Map<string, string>();
 let declined: ReadonlySet<string> = new Set();
 /** Tells whether the file has changed since it was read. */
 let readAs: string | undefined;
@@ -75,13 +78,16 @@ export function followJudgedRepositories(dataFolder: string): void {
   const kept = path.join(dataFolder, "known-repositories.json");
   if (!existsSync(kept)) return;
   file = kept;
-  begun = storageOf(process.cwd()).then((storage) => void (storage && known.add(storage)));
+  isKeeper = false;
+  begun = storageOf(process.cwd()).then((storage) => {
+    if (storage !== null) known.set(storage, madeAt(storage));
+  });
 }
 
 /** The operator starts a task there, or says whether it is his. */
 export async function knowRepository(folder: string, isOwn = true): Promise<void> {
   const storage = file === undefined ? null : await storageOf(folder);
-  if (storage !== null && !known.has(storage)) await save([storage], isOwn);
+  if (storage !== null && known.get(storage) !== madeAt(storage)) await save([storage], isOwn);
 }
 
 /** Why git must not run in a folder. Null if it may. */
@@ -90,9 +96,9 @@ export async function whyNotLookedAt(folder: string): Promise<GitFailure | null>
   await begun;
   const real = realOrResolved(folder);
   const found = await repositoryFrom(real);
-  if (found === null || known.has(found.storage)) return null;
+  if (found === null || (await isKnown(found.storage))) return null;
   await readAnswers();
-  if (known.has(found.storage)) return null;
+  if (await isKnown(found.storage)) return null;
   for (const [place, top] of passed) {
     // Another repository has taken its place.
     if (top === found.top) passed.delete(place);
@@ -170,9 +176,30 @@ function placesOf(copies: Iterable<string>): Set<string> {
 async function unknownStorageOf(place: string): Promise<string | null> {
   if (passed.has(place) || !path.isAbsolute(place) || !existsSync(place)) return null;
   const storage = await storageOf(place);
-  if (storage === null || !known.has(storage)) return storage;
+  if (storage === null || !(await isKnown(storage))) return storage;
   passed.set(place, realOrResolved(place));
   return null;
+}
+
+/**
+ * A repository that was renamed is still known. One that has taken the place of a known one isn't,
+ * unless it is as plain as after `git clone`.
+ */
+async function isKnown(storage: string): Promise<boolean> {
+  const made = madeAt(storage);
+  const before = known.get(storage);
+  if (before === made || before === "") return true;
+  const isSame =
+    before === undefined
+      ? made !== "" && [...known].some(([place, at]) => at === made && !existsSync(place))
+      : !(await mayStartPrograms(storage));
+  if (isSame) await save([storage], true);
+  return isSame;
+}
+
+/** No archive and no copy can set this time. Empty where the file system doesn't keep it. */
+function madeAt(storage: string): string {
+  return String(lookAt(storage)?.birthtimeNs || "");
 }
 
 async function storageOf(folder: string): Promise<string | null> {
@@ -190,7 +217,9 @@ async function readAnswers(): Promise<void> {
   if (now === readAs) return;
   const text = await readRegularFile(file ?? "", "utf8").catch(() => "");
   const answers = membersOf(parseJson(text));
-  for (const storage of textsIn(answers.repositories)) known.add(storage);
+  for (const [storage, made] of Object.entries(membersOf(answers.repositories))) {
+    known.set(storage, textOrEmpty(made));
+  }
   declined = new Set(textsIn(answers.declined));
   readAs = now;
 }
@@ -199,13 +228,18 @@ function save(storages: readonly string[], areOwn: boolean): Promise<void> {
   return changes.run("file", async () => {
     if (file === undefined) return;
     await readAnswers();
-    const others = [...declined].filter((storage) => !storages.includes(storage));
-    if (areOwn) for (const storage of storages) known.add(storage);
-    else others.push(...storages);
-    declined = new Set(others);
+    const others = new Set(declined);
+    for (const storage of storages) {
+      if (areOwn) known.set(storage, madeAt(storage));
+      else known.delete(storage);
+      if (areOwn) others.delete(storage);
+      else others.add(storage);
+    }
+    declined = others;
+    if (!isKeeper) return;
     await writeFileAtomic(
       file,
-      prettyJson({ version: 1, repositories: [...known], declined: others }),
+      prettyJson({ version: 1, repositories: Object.fromEntries(known), declined: [...others] }),
     );
   });
 }
