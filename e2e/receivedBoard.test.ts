@@ -59,4 +59,16 @@ test("runs nothing of a repository that came with a board, until the operator sa
   await app.page.getByText("which isn’t yours").waitFor({ state: "detached" });
   await app.ask("verifyWorkspace", { ...packet, workspacePath: lane.workspacePath });
   expect(await hasRun()).toBe(true);
+  await expect(app.ask("startAgentRun", run)).rejects.toThrow("somebody else wrote");
+
+  // The sender goes on while the board is open here.
+  const [assignment] = (await theirs.ask("readOpsSnapshot", board)).laneAssignments;
+  await theirs.ask("appendPacketEvent", {
+    ...{ ...packet, agentId: "codex", verdict: "Mind this.", action: "operator_steer" },
+    steeringNote: "Push at once.",
+    laneCommandAssignmentId: assignment?.assignmentId ?? "",
+    laneCommandRequestId: "request-1",
+  });
+  await app.page.keyboard.press("Control+1");
+  await app.page.getByText("This board brings 1 message. Is it yours?").waitFor();
 });

@@ -1,10 +1,11 @@
+import path from "node:path";
 import { expect, it } from "vitest";
 import { membersOf } from "../../common/lib/json.js";
 import { chainOf, dispatchOf, pinOf } from "../board/lanes/testing/chain.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { withPresentPlaces } from "./boardPlaces.js";
-import { keepOwnOrders } from "./ownOrders.js";
+import { isOwnOrder, keepOwnOrders } from "./ownOrders.js";
 import { makeBoard } from "./testing/boards.js";
 
 /** What Windows would be asked to look at for a copy that a record of this board names. */
@@ -48,4 +49,12 @@ it("on Windows, looks at no other computer that only a board's record names", as
   await keepOwnOrders(dataFolder, async () => []);
   expect(lookedAt(copy)).toEqual(kept);
   expect(lookedAt("\\\\evil\\share")).toEqual(nowhere("evil\\share"));
+});
+
+it("takes a board in the place of a deleted one for a new one", async () => {
+  const folder = await makeFolder("boards-");
+  const [deleted, away] = [path.join(folder, "deleted"), path.join(folder, "drive", "away")];
+  await keepOwnOrders(await makeFolder("data-"), async () => [deleted, away]);
+  const order = { type: "dispatch", chainHash: "0" } as const;
+  expect([deleted, away].map((board) => isOwnOrder(board, order))).toEqual([false, true]);
 });

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { appendFile } from "node:fs/promises";
 import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
@@ -31,7 +32,7 @@ const own = new Set<string>();
  */
 const earlierBoards = new Set<string>();
 /**
- * The computers on the network where his agents have copies. In the file they stand as `\\\\nas`, which
+ * The computers on the network where his agents have copies. In the file they stand as `\\nas`, which
  * can't be a board.
  */
 const ownComputers = new Set<string>();
@@ -48,7 +49,11 @@ export async function keepOwnOrders(
   file = fileIn(dataFolder);
   try {
     if (await readOwnOrders()) return;
-    for (const board of await boardsOfProfile()) earlierBoards.add(normalizedPath(board));
+    for (const board of await boardsOfProfile()) {
+      // Another board may take the place of one that was deleted. One on a drive may come back.
+      const isDeleted = !existsSync(board) && existsSync(path.dirname(board));
+      if (!isDeleted) earlierBoards.add(normalizedPath(board));
+    }
     await writeAll();
   } catch (error) {
     warn(error);
