@@ -185,3 +185,15 @@ it("leaves it to git to say that a repository was moved, and runs nothing in its
     await expect(assertMayRunIn(place)).rejects.toThrow("isn't a copy that git can read");
   }
 });
+
+it("refuses a repository that comes to its place after the board, and takes earlier answers", async () => {
+  const { top, copy } = await nameCopy("late");
+  await rename(top, `${top}-away`);
+  expect(await mayLookAt(copy)).toBe(true);
+  await rename(`${top}-away`, top);
+  expect(await mayLookAt(copy)).toBe(false);
+  const answers = { version: 1, repositories: [path.join(top, ".git")] };
+  await writeFile(at("data", "known-repositories.json"), JSON.stringify(answers));
+  judgeRepositories(at("data"), async () => []);
+  expect(await mayLookAt(copy)).toBe(true);
+});

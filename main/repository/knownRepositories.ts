@@ -7,6 +7,7 @@ import { membersOf, parseJson, prettyJson, textOrEmpty, textsIn } from "../../co
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { bounded } from "../platform/deadlines.js";
+import { fileVersion } from "../platform/fileVersion.js";
 import { isPathInside, lookAt, realOrResolved } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
@@ -175,10 +176,27 @@ function placesOf(copies: Iterable<string>): Set<string> {
 /** Null for a place that is known, or where git finds nothing. */
 async function unknownStorageOf(place: string): Promise<string | null> {
   if (passed.has(place) || !path.isAbsolute(place) || !existsSync(place)) return null;
-  const storage = await storageOf(place);
+  const storage = await storageNamedAt(place);
   if (storage === null || !(await isKnown(storage))) return storage;
   passed.set(place, realOrResolved(place));
   return null;
+}
+
+/** What git found in these folders, and the version of their `.git` then. */
+const foundIn = new Map<string, readonly [version: string, storage: string]>();
+
+/** The same as `storageOf`, but quick: a board can name thousands of copies. */
+async function storageNamedAt(place: string): Promise<string | null> {
+  const folder = realOrResolved(place);
+  const entry = lookAt(path.join(folder, ".git"));
+  if (!entry) return await storageOf(folder);
+  const version = fileVersion(entry);
+  const [earlier, found] = foundIn.get(folder) ?? [];
+  if (found !== undefined && earlier === version) return found;
+  const storage = await storageOf(folder);
+  // A repository that is missing may come later, so only one that was found is remembered.
+  if (storage !== null) foundIn.set(folder, [version, storage]);
+  return storage;
 }
 
 /**
@@ -217,6 +235,8 @@ async function readAnswers(): Promise<void> {
   if (now === readAs) return;
   const text = await readRegularFile(file ?? "", "utf8").catch(() => "");
   const answers = membersOf(parseJson(text));
+  // An earlier version kept only the names.
+  for (const storage of textsIn(answers.repositories)) known.set(storage, "");
   for (const [storage, made] of Object.entries(membersOf(answers.repositories))) {
     known.set(storage, textOrEmpty(made));
   }
