@@ -97,6 +97,7 @@ function Promotion({
           small={!isNext}
           kind={isNext && !problem ? "primary" : "plain"}
           busy={isMerging}
+          single
           disabled={disabled}
           onClick={() => void merge()}
         >

@@ -34,10 +34,11 @@ export function useNextStep({ lane, ...place }: Question): {
     return { next: uncommittedStep(isForOperator), isForAgent: !isForOperator };
   }
   const isForAgent = lane !== undefined && lacksCommit(lane) && !lane.isCommitRefused;
-  const changesNothing = isReturned && diff.value?.files.length === 0;
+  // Its agent only reported something, or the operator has merged it by hand.
+  const isNothingLeft = isReturned && diff.value?.files.length === 0;
   return {
     next: lane?.acts[0],
     isForAgent,
-    ...(changesNothing && { acceptReason: "It changes no files." }),
+    ...(isNothingLeft && { acceptReason: "There is nothing to merge." }),
   };
 }

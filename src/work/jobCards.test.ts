@@ -115,6 +115,10 @@ test("summarizes the work when nothing waits for the operator", () => {
       ...working,
       standing: standingAt("working", { lanes: [lane("working"), ...others] }),
     });
-  expect(summaryOf(besides())).toBe("Nothing needs you. 1 running.");
+  const held = besides(lane("working", "release"));
+  expect([besides(), held].map((row) => summaryOf(row))).toEqual([
+    "Nothing needs you. 1 running.",
+    "Nothing needs you. 1 running.",
+  ]);
   expect(summaryOf(besides(lane("returned", "checks")))).toBeNull();
 });

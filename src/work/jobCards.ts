@@ -101,8 +101,9 @@ function waitsFor({ lanes, ...task }: TaskStanding): string {
 }
 
 function waitOf({ stage, acts: [next], ...lane }: Waiting): string | undefined {
+  // A hold doesn't end the run.
+  if (next === undefined || stage === "working") return undefined;
   if (next === "release" || next === "unblock") return "on hold";
-  if (next === undefined) return undefined;
   switch (stage) {
     case "accepted":
       return ACCEPTED_WAITS[next];
