@@ -155,6 +155,10 @@ test("offers a new copy when that of a run is gone, and instructions for an agen
   await waitFor("them", async () =>
     (await instructions.inputValue()).includes("cursor-TASK-0002") ? true : undefined,
   );
+  await press(page, "Open the working notes →");
+  await press(page, "Hand it over");
+  const focused = page.locator(":focus");
+  await page.getByRole("button", { name: "Copy handoff instructions" }).and(focused).waitFor();
 });
 
 test("asks once whether Claude Code may use what a repository brings for it", async () => {

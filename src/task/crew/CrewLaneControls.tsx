@@ -197,14 +197,13 @@ interface ResumeProps extends LaneOf {
 
 /**
  * For an agent that received the task but was never started, or whose run returned nothing. Without
- * a copy, it has to be started again.
+ * a copy, it has to be started again. One that Ostrand can't run gets its instructions by hand.
  */
 function ResumeRun({ ops, boardFolderPath, taskId, agentId, standing, ...props }: ResumeProps) {
   const runs = useBoardRuns();
   const resume = resumableRun({ ops, taskId, standing, runs, agentId });
   const mustStart = laneOf(standing, agentId)?.acts[0] === "start";
-  // The row itself has the instructions for an agent that is opened by hand.
-  if (!resume?.canRun && !mustStart) return null;
+  if (!resume && !mustStart) return null;
   return (
     <LaneStartControl
       boardFolderPath={boardFolderPath}
