@@ -53,25 +53,23 @@ export async function planMerge(
     const { into, onto, shared } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
-      const written = { added: [], changed: [] };
+      const written = { added: [], changed: [], merged: [] };
       return { ...preview, isMerged: false, obstacle, unpulled: null, submodules: [], written };
     }
     const { before, after } = preview;
-    const written = writtenFiles(await changesBetween(view, before, after, BYTES));
+    const merged = await entriesBetween(view, before, after);
+    const written = writtenFiles(await changesBetween(view, before, after, BYTES), merged);
     const obstacle =
       shared === null
         ? `the lane and ${into} have no commit in common, and git merges no such branches`
         : await obstacleTo(preview, written, repository, view);
     const { upstream: unpulled } = await foreignCommits(repository, into ?? "HEAD", commit);
-    const submodules = await movedSubmodules(view, preview);
+    const submodules = merged.flatMap(({ mode, name }) =>
+      mode === SUBMODULE_MODE ? shownName(name) : [],
+    );
     const isMerged = shared === commit;
     return { ...preview, isMerged, obstacle, unpulled, submodules, written };
   });
-}
-
-async function movedSubmodules(view: CommitView, merge: MergePreview): Promise<string[]> {
-  const entries = await entriesBetween(view, merge.before, merge.after);
-  return entries.flatMap(({ mode, name }) => (mode === SUBMODULE_MODE ? shownName(name) : []));
 }
 
 /**

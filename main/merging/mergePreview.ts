@@ -222,10 +222,11 @@ async function withoutUnseenWork(
   return { before, differing: differing.map(shownName) };
 }
 
-const ABSENT = "000000";
+/** The mode of an entry that doesn't exist. */
+export const ABSENT = "000000";
 
 /** The names of entries that are missing or different in a folder. */
-async function namesOtherwiseIn(
+export async function namesOtherwiseIn(
   folder: string,
   entries: readonly TrackedEntry[],
   view: CommitView,

@@ -1,8 +1,18 @@
 import type { Stats } from "node:fs";
 import { lstat, readdir, unlink } from "node:fs/promises";
 import path from "node:path";
-import { type NameStatusEntry, namesIn, shownName } from "../repository/git/lists.js";
+import { withCommitView } from "../copies/copyView.js";
+import { readRegularFile } from "../platform/regularFiles.js";
+import { required } from "../repository/git/answers.js";
+import { headCommit } from "../repository/git/headCommit.js";
+import {
+  type NameStatusEntry,
+  namesIn,
+  shownName,
+  type TrackedEntry,
+} from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
+import { ABSENT, namesOtherwiseIn } from "./mergePreview.js";
 
 /**
  * The names of the files that a merge writes in the operator's folder. Each character stands for one
@@ -13,10 +23,15 @@ export interface WrittenFiles {
   added: string[];
   /** Files that it already contains, including those that the merge deletes. */
   changed: string[];
+  /** All of them as the merge leaves them. */
+  merged: readonly TrackedEntry[];
 }
 
-export function writtenFiles(changes: readonly NameStatusEntry[]): WrittenFiles {
-  const written: WrittenFiles = { added: [], changed: [] };
+export function writtenFiles(
+  changes: readonly NameStatusEntry[],
+  merged: readonly TrackedEntry[],
+): WrittenFiles {
+  const written: WrittenFiles = { added: [], changed: [], merged };
   for (const { code, paths } of changes) {
     const [name, newName] = paths;
     written[code === "A" ? "added" : "changed"].push(name);
@@ -37,16 +52,20 @@ const LITERALLY = { GIT_LITERAL_PATHSPECS: "1" };
 
 /**
  * Puts back what a merge left half done. Git stops in the middle when it can't write a file: the disk
- * is full, or a filter has no connection. What was last changed before the merge is the operator's.
+ * is full, or a filter has no connection. What was last changed before the merge, or holds something
+ * else than the merge brings, is the operator's.
  */
 export async function putBack(
   repository: string,
-  { added, changed }: WrittenFiles,
+  { added, changed, merged }: WrittenFiles,
   begun: number,
 ): Promise<void> {
+  const isOperators = await operatorsFiles(repository, merged, begun);
   for (const name of added) {
     const found = await lookAt(repository, name);
-    if (found && found.ctimeMs >= begun) await unlink(placeOf(repository, name)).catch(() => {});
+    if (found && !(await isOperators(name, found))) {
+      await unlink(placeOf(repository, name)).catch(() => {});
+    }
   }
   const left = await askGit(repository, ["diff", "--name-only", "-z", "--ignore-submodules=all"], {
     atMost: OBSERVE_MAX_BUFFER,
@@ -58,12 +77,58 @@ export async function putBack(
   for (const name of changed) {
     if (!differing.has(name)) continue;
     const found = await lookAt(repository, name);
-    if (!found || found.ctimeMs >= begun) names.push(name);
+    if (!found || !(await isOperators(name, found))) names.push(name);
   }
   if (names.length === 0) return;
   const restore = ["checkout", "--pathspec-from-file=-", "--pathspec-file-nul"];
   const input = names.join("\0");
   await askGit(repository, restore, { variables: LITERALLY, input, encoding: "latin1" });
+}
+
+type IsOperators = (name: string, found: Stats) => Promise<boolean>;
+
+/** A slow merge takes minutes, in which the operator may edit a file that git has written already. */
+async function operatorsFiles(
+  repository: string,
+  merged: readonly TrackedEntry[],
+  begun: number,
+): Promise<IsOperators> {
+  const commit = required(await headCommit(repository));
+  const own = { folder: repository, commit, isOperators: true } as const;
+  const differing = await withCommitView(own, (view) =>
+    namesOtherwiseIn(repository, merged, view),
+  ).then(
+    (names) => new Set(names),
+    // A filter fails. Then nothing tells what git has written.
+    () => null,
+  );
+  const entries = new Map(merged.map((entry) => [entry.name, entry]));
+  return async (name, found) => {
+    const entry = entries.get(name);
+    if (found.ctimeMs < begun || !entry || !differing) return true;
+    const isWhole = entry.mode !== ABSENT && !differing.has(name);
+    return !isWhole && !(await isBeginningOf(entry, repository, found));
+  };
+}
+
+/** Whether git could have been stopped while it wrote this file. */
+async function isBeginningOf(
+  { id, name }: TrackedEntry,
+  repository: string,
+  found: Stats,
+): Promise<boolean> {
+  const file = path.join(repository, shownName(name));
+  const text = found.isFile() && (await readRegularFile(file).catch(() => null));
+  if (!text) return false;
+  let at = 0;
+  let isSame = true;
+  const onStdout = (chunk: Buffer) => {
+    const part = text.subarray(at, at + chunk.length);
+    isSame &&= part.equals(chunk.subarray(0, part.length));
+    at += chunk.length;
+  };
+  const isThere = (await askGit(repository, ["cat-file", "blob", id], { onStdout })).ok;
+  return isThere && isSame && at >= text.length;
 }
 
 /**

@@ -288,6 +288,42 @@ test("a merge that a hook refuses, or that git leaves half done, is taken back",
   expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
 });
 
+test("what the operator edits while a merge is still writing files stays when it is taken back", async () => {
+  const { shop, copy, target, request } = await verifiedWork();
+  shop.commit({ "a.txt": "1\n", "b.txt": "1\n", "c.txt": "1\n" });
+  copy.git("merge", "--quiet", "main");
+  copy.git("rm", "--quiet", "c.txt");
+  copy.commit({
+    "a.txt": "1\n2\n",
+    "b.txt": "1\n2\n",
+    "new-a": "x\n",
+    "new-b": "x\n",
+    "z.far": "",
+  });
+  await verifyReturnedPacket(target);
+  const [begun, go] = ["begun", "go"].map((name) => path.join(shop.top, "..", name));
+  await writeFile(path.join(shop.top, ".git/info/attributes"), "*.far filter=far\n");
+  shop.git("config", "filter.far.required", "true");
+  const wait = `touch '${begun}'; until [ -e '${go}' ]; do sleep 0.1; done; false`;
+  shop.git("config", "filter.far.smudge", wait);
+  const merge = promoteLaneBranch(request);
+  merge.catch(() => {});
+  await vi.waitFor(() => access(begun ?? ""), { timeout: 20_000 });
+  const own = { "a.txt": "1\n2\nmine\n", "c.txt": "mine\n", "new-a": "mine\n" };
+  // Git can be stopped in the middle of a file.
+  shop.write({ ...own, "b.txt": "1\n2" });
+  await writeFile(go ?? "", "");
+  await expect(merge).rejects.toThrow("WARNING: working tree still shows tracked changes");
+  expect(shop.git("status", "--porcelain").split("\n")).toEqual([
+    "M a.txt",
+    " M c.txt",
+    "?? new-a",
+  ]);
+  for (const [name, text] of Object.entries(own)) {
+    expect(await readFile(path.join(shop.top, name), "utf8")).toBe(text);
+  }
+});
+
 test.each([
   ["pre-merge-commit", "git reset --merge"],
   ["commit-msg", "git merge --abort"],
