@@ -59,7 +59,13 @@ test("says what each agent waits for, and marks what only an agent says", () => 
     waitsOf(lane("ended", "runAgain", { returned: "BLOCKED" }), lane("given", "handOver")),
     waitsOf(lane("ended", "runAgain")),
     waitsOf(lane("returned", "release")),
-  ]).toEqual(["to review · run failed", "asks you", "to run", "no return", "on hold"]);
+  ]).toEqual([
+    "to review · run failed",
+    "asks you",
+    "to run · to hand over",
+    "no return",
+    "on hold",
+  ]);
 });
 
 test("shows a project by its most informative task, and other tasks on their own", () => {

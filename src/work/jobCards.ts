@@ -111,13 +111,18 @@ function waitOf({ stage, acts: [next], ...lane }: Waiting): string | undefined {
       return "to review";
     case "ended":
       // The operator has answered what its agent asked.
-      if (lane.returned === "BLOCKED") return "to run";
+      if (lane.returned === "BLOCKED") return toGoOn(next);
       return lane.hasFailedRun ? "run failed" : "no return";
     case "given":
-      return next === "start" ? "to start" : "to run";
+      return toGoOn(next);
     default:
       return undefined;
   }
+}
+
+function toGoOn(next: StandingAct): string {
+  if (next === "handOver") return "to hand over";
+  return next === "start" ? "to start" : "to run";
 }
 
 const ACCEPTED_WAITS: Partial<Record<StandingAct, string>> = {

@@ -133,7 +133,9 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
           {...{ ops, boardFolderPath, taskId, agentId, packetPath, standing, onRefresh }}
         />
       )}
-      {!isJustAccepted && <Accepted {...{ taskId, agentId, standing }} />}
+      {!isJustAccepted && (
+        <Accepted {...{ taskId, agentId, standing }} isProven={evidence?.state.kind === "passed"} />
+      )}
       <p>
         <LinkButton onClick={() => page.setState({ witnessedLane: key })}>
           Resolve verification →
@@ -169,11 +171,11 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
 }
 
 /** Only one agent's work on a task is accepted. This says whose. */
-function Accepted({ standing, taskId, agentId }: { standing: TaskStanding } & LaneOf) {
+function Accepted({ standing, taskId, agentId, isProven }: AcceptedProps) {
   const taken = standing.lanes.find(({ stage }) => isAcceptedStage(stage));
   if (!taken) return null;
   if (taken.agent === agentId) {
-    return <p className="verified">The work on {taskId} was accepted.</p>;
+    return <p className={isProven ? "verified" : "muted"}>The work on {taskId} was accepted.</p>;
   }
   return (
     <p className="muted">
@@ -185,6 +187,12 @@ function Accepted({ standing, taskId, agentId }: { standing: TaskStanding } & La
 interface LaneOf {
   taskId: string;
   agentId: string;
+}
+
+interface AcceptedProps extends LaneOf {
+  standing: TaskStanding;
+  /** Its checks passed. */
+  isProven: boolean;
 }
 
 interface ResumeProps extends LaneOf {

@@ -111,6 +111,7 @@ const MARKS: Readonly<Record<string, MarkState>> = {
   verified: "done",
   pending: "caution",
   alarm: "failed",
+  muted: "override",
 };
 
 function StatusChip({

@@ -39,6 +39,7 @@ const MARKS: Partial<Record<NonNullable<ToneClass>, MarkState>> = {
   verified: "done",
   pending: "caution",
   live: "working",
+  muted: "override",
 };
 
 /** Shows the state of the task on one line, and the buttons for the next step. */

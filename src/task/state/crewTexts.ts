@@ -28,7 +28,8 @@ const STATUS_LABELS: Readonly<Record<CrewLaneStatus["status"], LaneLabel>> = {
 
 const FAILED: LaneLabel = { label: "Result received — checks failed", tone: "pending" };
 const RECEIVED: LaneLabel = { label: "Result received", tone: "neutral" };
-const ACCEPTED: LaneLabel = { label: "Result accepted", tone: "verified" };
+/** Without passed checks, so that it isn't shown like proven work. */
+const ACCEPTED: LaneLabel = { label: "Result accepted", tone: "muted" };
 
 export const BLOCKED: LaneLabel = { label: "BLOCKED", tone: "alarm" };
 export const SENT_BACK: LaneLabel = { label: "Sent back", tone: "neutral" };

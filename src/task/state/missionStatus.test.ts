@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import type { LaneEvidence } from "./laneEvidence.js";
 import { launchControl, missionStatus, missionSteps, prefersChecking } from "./missionStatus.js";
+import { panelStatus } from "./taskStatus.js";
 
 const lane = (id: string, status: CrewLaneStatus["status"], returnState?: string) => ({
   id,
@@ -80,12 +81,25 @@ test("asks for no more checks once the work was accepted", () => {
       ...{ isSentBack: false, isCommitRefused: false, isAcceptOutdated: false },
     },
   ];
-  const taken = { taskId: "TASK-1", standing: { stage: "accepted", lanes } } as const;
+  const taken = {
+    taskId: "TASK-1",
+    standing: { stage: "accepted", lanes },
+    withOverride: false,
+  } as const;
   expect(missionStatus({ ...facts({ crewStatus: both }, ["codex"]), taken })).toMatchObject({
     headline: "The work on TASK-1 was accepted",
     explanation: "You took the work of Codex.",
     tone: "verified",
   });
+  const overridden = { ...facts({ crewStatus: both }), taken: { ...taken, withOverride: true } };
+  expect(missionStatus(overridden)).toMatchObject({
+    explanation: "You took the work of Codex, though its checks had not passed.",
+    tone: "muted",
+  });
+  expect([panelStatus({ ...overridden, taken }), panelStatus(overridden)]).toEqual([
+    { label: "Accepted", mark: "done" },
+    { label: "Accepted · override", mark: "override" },
+  ]);
   const changed = { ...facts({ crewStatus: both }), taken, nextAct: "checks" } as const;
   expect(missionStatus(changed)).toMatchObject({
     explanation: "You took the work of Codex, but its agent has worked on it since the checks ran.",

@@ -161,9 +161,14 @@ const LAUNCHING: MissionStatus = {
 interface TakenTask {
   taskId: string;
   standing: Pick<TaskStanding, "stage" | "lanes">;
+  /** Its checks hadn't passed. */
+  withOverride: boolean;
 }
 
-function takenStatus({ taskId, standing }: TakenTask, needsChecks: boolean): MissionStatus {
+function takenStatus(
+  { taskId, standing, withOverride }: TakenTask,
+  needsChecks: boolean,
+): MissionStatus {
   const [lane] = standing.lanes;
   const taken = lane
     ? `You took the work of ${agentDisplayName(lane.agent)}`
@@ -179,9 +184,9 @@ function takenStatus({ taskId, standing }: TakenTask, needsChecks: boolean): Mis
   }
   return {
     headline,
-    explanation: `${taken}.`,
+    explanation: withOverride ? `${taken}, though its checks had not passed.` : `${taken}.`,
     next: lane && lacksCommit(lane) ? TO_COMMIT : (TAKEN_STEPS[standing.stage] ?? ALL_MERGED),
-    tone: "verified",
+    tone: withOverride ? "muted" : "verified",
   };
 }
 

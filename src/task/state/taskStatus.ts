@@ -8,7 +8,7 @@ import {
   Settings,
 } from "lucide-react";
 import type { StandingAct } from "../../../common/board/standing.js";
-import { acceptedLabel } from "../../board/stateLabels.js";
+import { acceptedLabel, acceptedOverrideLabel } from "../../board/stateLabels.js";
 import type { MarkState } from "../../components/ui/Mark.js";
 import type { ProjectRecord, Workflow } from "../../project/projectRecord.js";
 import { hasAttachedSource, needsSource } from "../../project/projectSource.js";
@@ -39,7 +39,11 @@ export function panelStatus(
   const { project, web, hostedReview, isLaunching, endedRuns, taken } = facts;
   if (project.isDogfood) return { label: taskPanelCopy.sampleStatus, mark: "waiting" };
   if (isOnlyWritten(facts)) return { label: "Ready for an agent", mark: "waiting" };
-  if (taken && !isLaunching) return { label: acceptedLabel, mark: "done" };
+  if (taken && !isLaunching) {
+    return taken.withOverride
+      ? { label: acceptedOverrideLabel, mark: "override" }
+      : { label: acceptedLabel, mark: "done" };
+  }
   if (hasAnyReturnedCrew(project)) {
     const { hasAllReturns, returned, selected } = crewStatusSummary(project);
     const label = hasAllReturns ? "All agents returned" : `${returned}/${selected} returned`;

@@ -1,3 +1,4 @@
+import { useMemo } from "react";
 import { lanesWithNext } from "../../../common/board/nextActs.js";
 import { isAcceptedStage } from "../../../common/board/standing.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
@@ -6,6 +7,7 @@ import { useBoard } from "../../board/useBoard.js";
 import { useIsAskedFirst } from "../../boundaries/boundaryConfirm.js";
 import { isJudgeable } from "../../laneControls/LaneVerdict.js";
 import { useNextStep } from "../../laneControls/useNextStep.js";
+import { overrideAcceptedTaskIds } from "../../lanes/ledger/overrides.js";
 import { lostReturns } from "../../lanes/lostReturns.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { isWebShell } from "../../lib/bridge.js";
@@ -47,11 +49,12 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
   const isLaunchAsked = isHeldByRule || questions.length > 0;
   const isReviewing = useIsReviewing(project);
   const isReviewAsked = useIsAskedFirst("hosted-review");
+  const overridden = useMemo(() => overrideAcceptedTaskIds(ops), [ops]);
   const isTaken = isAcceptedStage(standing.stage);
   return {
     project,
     lanes,
-    taken: isTaken ? { taskId, standing } : null,
+    taken: isTaken ? { taskId, standing, withOverride: overridden.has(taskId) } : null,
     // What came back after a merge can be answered, but nothing waits for that.
     alsoToRun: lanesWithNext(standing, "run", "runAgain", "handOver")
       .filter((other) => other !== lane)

@@ -170,9 +170,18 @@ function verifySaid(verify: RecentVerify): Said {
     );
   }
   const isCounted = checkCount !== undefined && failCount !== undefined;
-  const passed = passedText(isCounted ? checkCount : undefined);
-  const failed = isCounted ? `${failCount} of ${checkCount} checks failed` : "checks failed";
-  return advisory(`Verification for ${taskId}: ${allPassed ? passed : failed} · pin ${pinStatus}`);
+  const result = allPassed
+    ? passedText(isCounted ? checkCount : undefined)
+    : isCounted
+      ? notPassedText(failCount, checkCount)
+      : "checks failed";
+  return advisory(`Verification for ${taskId}: ${result} · pin ${pinStatus}`);
+}
+
+/** A check that couldn't run hasn't failed. */
+function notPassedText(failCount: number, checkCount: number): string {
+  if (checkCount === 0) return "no checks ran";
+  return failCount === 0 ? "checks could not run" : `${failCount} of ${checkCount} checks failed`;
 }
 
 function authorityTick(event: RecentAuthorityEvent): TowerTick {

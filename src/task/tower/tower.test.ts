@@ -221,3 +221,19 @@ test.each<[string, Partial<RecentSignal>, string | null, RegExp]>([
   expect(tick?.trigger).toBe(trigger);
   expect(tick?.text).toMatch(text);
 });
+
+test("says of checks that they failed only if one did", async () => {
+  await dispatch("d-1");
+  const result = async (changes: Partial<RecentVerify>) => {
+    const id = JSON.stringify(changes);
+    await verified(id, { allPassed: false, ...changes });
+    return buildTowerTicker(await read()).ticks.find((tick) => tick.id === id)?.text;
+  };
+  const said = [
+    await result({ failCount: 1 }),
+    await result({ infraCount: 3 }),
+    await result({ checkCount: 0 }),
+  ];
+  const results = ["1 of 3 checks failed", "checks could not run", "no checks ran"];
+  expect(said).toEqual(results.map((text) => `Verification for ${TASK}: ${text} · pin intact`));
+});
