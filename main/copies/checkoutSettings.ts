@@ -150,11 +150,15 @@ function digestOf(value: Record<string, string> | readonly string[]): string {
   return createHash("sha256").update(JSON.stringify(parts)).digest("hex");
 }
 
-/** Null for a pin of an older version, which didn't record them. */
+/**
+ * Null for a pin of an older version, which didn't record them. Whoever wrote the board chose them,
+ * and with other settings than these git would start programs.
+ */
 export function pinnedCheckout(value: JsonValue | undefined): CheckoutSettings | null {
   if (!isJsonObject(value)) return null;
   const { core, filters, mergeDrivers, attributes, sparse } = value;
   return isTextMap(core) &&
+    Object.keys(core).every((name) => CORE_SETTINGS.includes(name)) &&
     isTextMap(filters) &&
     (mergeDrivers === undefined || typeof mergeDrivers === "string") &&
     typeof attributes === "string" &&

@@ -7,6 +7,7 @@ import { ownBootedAtMs } from "../platform/processFacts.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
+import { FULL_ID } from "../repository/git/headCommit.js";
 
 /** How Ostrand marks the isolated copies that it made. */
 
@@ -131,7 +132,7 @@ function isMarker(value: unknown): value is WorktreeOwnershipMarker {
     Number(value.ownerPid) > 0 &&
     Number.isFinite(value.ownerBootedAtMs) &&
     Number.isFinite(value.createdAtMs) &&
-    (value.startCommit === undefined || isNonEmptyText(value.startCommit)) &&
+    (value.startCommit === undefined || FULL_ID.test(String(value.startCommit))) &&
     (value.startedAtMs === undefined || Number.isFinite(value.startedAtMs)) &&
     (value.board === undefined || typeof value.board === "string") &&
     typeof value.createdAt === "string"

@@ -1,7 +1,10 @@
+import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { makeTestRepository } from "../../repository/testing/testRepository.js";
+import { dispatchOf, pinOf } from "../lanes/testing/chain.js";
 import { diffReturnedCopy, enforceReturnedPacketPolicy } from "./copyReview.js";
 import { makeReturnedWork } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
@@ -86,4 +89,26 @@ test("a policy isn't checked when the record can't confirm the lane's start", as
     allowed: false,
     error: expect.stringMatching(/^event chain broken at line/),
   });
+});
+
+test.each([
+  ["a setting that starts a program", (trace: string) => ({ fsmonitor: `touch ${trace}` })],
+  [
+    "a section of its own",
+    (trace: string) => ({ [`eol = lf\n[diff]\nexternal = touch ${trace}\n[core]\neol`]: "lf" }),
+  ],
+])("git takes no orders from a received record: %s", async (_, core) => {
+  const { folder, shop, request } = await makeReturnedWork();
+  const [trace, written] = [path.join(folder, "trace"), path.join(folder, "written")];
+  shop.write({ "README.md": "edited\n" });
+  const pin = {
+    ...pinOf(shop.top),
+    sandboxHeadCommit: `--output=${written}`,
+    checkout: { core: core(trace), filters: {}, attributes: "", sparse: null },
+  };
+  const { boardFolderPath } = request;
+  await appendBoardEventLine(boardFolderPath, dispatchOf("TASK-0043", "codex", { pin }));
+  const theirs = { boardFolderPath, taskId: "TASK-0043", workspacePath: shop.top };
+  expect((await diffReturnedCopy(theirs)).uncommitted).toBe(true);
+  expect([trace, written].filter((file) => existsSync(file))).toEqual([]);
 });

@@ -6,6 +6,7 @@ import {
   isJsonObject,
   type JsonObject,
   type JsonValue,
+  textOrEmpty,
   textOrNull,
 } from "../../../common/lib/json.js";
 import { pinnedCheckout } from "../../copies/checkoutSettings.js";
@@ -15,6 +16,7 @@ import type { Exam } from "../../copies/examFiles.js";
 import { eventChainBoardRoot } from "../../record/boardPlaces.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
+import { FULL_ID } from "../../repository/git/headCommit.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
 import { examFilesOf, readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
@@ -112,8 +114,10 @@ export async function pinnedDispatchIn(
 
 /** The first dispatch tells where a lane began, and the newest one how its files are written. */
 function originFrom(first: JsonObject, newest: JsonObject): LaneOrigin {
+  const commit = textOrEmpty(first.sandboxHeadCommit);
   return {
-    commit: textOrNull(first.sandboxHeadCommit),
+    // Git would take other words for options, and some of those write files.
+    commit: FULL_ID.test(commit) ? commit : null,
     checkout: pinnedCheckout(newest.checkout),
   };
 }
