@@ -142,7 +142,7 @@ export interface TaskFacts {
   pausedState?: StateRead | undefined;
 }
 
-interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedAt"> {
+interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedAt" | "isOthers"> {
   /** Missing while the agent has no instructions, as after a reassignment. */
   dispatchId: string | undefined;
   /** These instructions came with a copy of the repository. */
@@ -161,10 +161,7 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   isAcceptOutdated: boolean;
   /** Its branch has something that the operator's lacks, as far as git was asked. */
   isMergeable: boolean;
-  /**
-   * The operator asked for changes, and no instructions say so yet. Or somebody else gave the agent
-   * its instructions.
-   */
+  /** The operator asked for changes, and no instructions say so yet. */
   lacksInstructions: boolean;
   /** The packet's State can't be another agent's, from which the operator took the task. */
   ownsState: boolean;
@@ -233,7 +230,8 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),
       isMergeable: accepted.get(taskId)?.missing === undefined,
-      lacksInstructions: !isGiven || lane.isOthers === true || sentBackAt > givenAt,
+      lacksInstructions: !isGiven || sentBackAt > givenAt,
+      ...(lane.isOthers && { isOthers: true }),
       ownsState: lane.reassignRecordId === undefined || saidAt > Math.max(givenAt, sentBackAt),
     };
   };
@@ -484,7 +482,8 @@ function actsOf(
     }
     case "ended":
     case "given":
-      if (lane.lacksInstructions) return ["start"];
+      // No agent is run with somebody else's instructions.
+      if (lane.lacksInstructions || lane.isOthers) return ["start"];
       if (!lane.canRun) return ["handOver", "start"];
       return lane.hasCopy ? [stage === "given" ? "run" : "runAgain", "start"] : ["start"];
     case "new":

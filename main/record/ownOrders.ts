@@ -94,7 +94,11 @@ export function isOwnOrder(
   { type, chainHash }: Pick<BoardEventRecord, "type" | "chainHash">,
 ): boolean {
   if (file === undefined || !ORDERS.has(type) || own.has(chainHash)) return true;
-  return earlierBoards.has(normalizedPath(boardFolderPath));
+  return isEarlierBoard(boardFolderPath);
+}
+
+function isEarlierBoard(boardFolderPath: string): boolean {
+  return earlierBoards.size > 0 && earlierBoards.has(normalizedPath(boardFolderPath));
 }
 
 /**
@@ -104,10 +108,7 @@ export function isOwnOrder(
 export function isOnOwnComputer(boardFolderPath: string, target: string): boolean {
   const computer = computerInPath(target);
   if (file === undefined || computer === undefined || ownComputers.has(computer)) return true;
-  return (
-    computer === computerInPath(boardFolderPath) ||
-    earlierBoards.has(normalizedPath(boardFolderPath))
-  );
+  return computer === computerInPath(boardFolderPath) || isEarlierBoard(boardFolderPath);
 }
 
 /**
