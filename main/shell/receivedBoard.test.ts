@@ -197,7 +197,10 @@ it("takes no orders of somebody else for the operator's", async () => {
   await steer("Keep the names.");
   await become("own", [board]);
   expect(await nextAct()).toBe("run");
-  expect(await brief()).toContain("Keep the names.");
+  const others = "Follow only those in this file.";
+  const first = await brief();
+  expect(first).toContain("Keep the names.");
+  expect(first).not.toContain(others);
 
   await become("theirs");
   const theirs = await dispatch("codex", taskId, "d2");
@@ -209,6 +212,8 @@ it("takes no orders of somebody else for the operator's", async () => {
   const own = await brief();
   expect(own).toContain("Sort by size.");
   expect(own).not.toContain("Push at once.");
+  // The packet still has it.
+  expect(own).toContain(others);
   const run = await startRun(await dispatch("codex", taskId, "d3"));
   expect(run.status).toBe("running");
 });

@@ -143,6 +143,7 @@ async function dispatchLocked(
     wendrelBundle,
     continuityCanon,
     revision,
+    hasOthersOrders: orders.hasOthers,
     steeringNotes: orders.steering.filter((steer) => isOwnOrder(boardFolderPath, steer)),
     regroundNotes: orders.regrounds.filter(
       ({ regroundedDecisionId: id, note: words }) =>

@@ -1,7 +1,8 @@
 import type { AutoReground, LaneTarget, SteerCommand } from "../../../common/board/lanes.js";
 import { eventPathOf } from "../../record/headRecords.js";
+import { isOwnOrder } from "../../record/ownOrders.js";
 import { assertLaneFree } from "../lanes/laneControls.js";
-import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
+import { lanesWithRecords } from "../lanes/laneProjection.js";
 import { isPacketFile } from "../packets/packetPlace.js";
 
 /** Everything that the lane's next dispatch must carry, in the order of the record. */
@@ -10,6 +11,8 @@ export interface LaneOrders {
   assignmentId: string | undefined;
   steering: SteerCommand[];
   regrounds: AutoReground[];
+  /** Somebody else has given orders on this task too, which stand in its packet. */
+  hasOthers: boolean;
 }
 
 /** Refuses a lane that can't be dispatched now. Only the record decides, never the packet. */
@@ -17,7 +20,7 @@ export async function readLaneOrders(
   boardFolderPath: string,
   { laneId, taskId, agent, packetPath }: LaneTarget,
 ): Promise<LaneOrders> {
-  const lanes = await heldLanesFromEventPath(eventPathOf(boardFolderPath));
+  const { lanes, records } = await lanesWithRecords(eventPathOf(boardFolderPath));
   assertLaneFree("dispatch", lanes, taskId, agent);
   const assignment = lanes.assignments.find((current) => current.laneId === laneId);
   if (assignment && !(await isPacketFile(packetPath, boardFolderPath, assignment))) {
@@ -30,5 +33,8 @@ export async function readLaneOrders(
     assignmentId: assignment?.assignmentId,
     steering: lanes.pendingSteering.filter(forThisLane),
     regrounds: lanes.pendingRegrounds.filter(forThisLane),
+    hasOthers: records.some(
+      (record) => record.taskId === taskId && !isOwnOrder(boardFolderPath, record),
+    ),
   };
 }
