@@ -77,8 +77,14 @@ export function HistoryNotes({ diff }: { diff: LaneDiff }) {
   );
 }
 
+interface ChangesProps {
+  diff: LaneDiff;
+  /** The operator's branch has this work, so that the two no longer differ. */
+  isMerged?: boolean;
+}
+
 /** Shows exactly what an agent changed in its isolated copy: the files, then the patch. */
-export function LaneChanges({ diff }: { diff: LaneDiff }) {
+export function LaneChanges({ diff, isMerged }: ChangesProps) {
   const { branch, into, base, files, patch, patchSha256, truncated } = diff;
   return (
     <div className="stack">
@@ -98,7 +104,11 @@ export function LaneChanges({ diff }: { diff: LaneDiff }) {
         {truncated && <Chip>patch truncated for display (hash covers the full patch)</Chip>}
       </p>
       {files.length === 0 ? (
-        <p>No changes in this sandbox — the worktree matches its base.</p>
+        <p>
+          {isMerged
+            ? "Merged — your branch has all of this work, so nothing is left to compare."
+            : "No changes in this sandbox — the worktree matches its base."}
+        </p>
       ) : (
         <ChangedFilesList files={files} />
       )}

@@ -87,7 +87,7 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
               <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>
             ))}
           <MergeNotes diff={value} />
-          <LaneChanges diff={value} />
+          <LaneChanges diff={value} isMerged={standing?.stage === "merged"} />
         </>
       )}
     </div>

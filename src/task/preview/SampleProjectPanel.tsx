@@ -1,5 +1,6 @@
 import { Banner } from "../../components/ui/Banner.js";
 import { Mark } from "../../components/ui/Mark.js";
+import { useProjectSource } from "../../dispatch/useTaskRepository.js";
 import { ROADMAP_WANTED_ITEM, SOURCE_WANTED_ITEM } from "../../project/newProject.js";
 import type { DashboardItem, ProjectRecord } from "../../project/projectRecord.js";
 import { hasAttachedSource } from "../../project/projectSource.js";
@@ -20,6 +21,7 @@ const SAMPLE_HEADLINES: Readonly<Record<string, string>> = {
 export function SampleProjectPanel({ project }: { project: ProjectRecord }) {
   const { isDogfood: isSample, state, subtitle } = project;
   const { headline } = missionStatus(useMissionFacts(project));
+  const worksSomewhere = useProjectSource(project) !== undefined;
   return (
     <div className="preview-pane">
       {isSample && <Banner>Sample project — illustrative steps, not a live task.</Banner>}
@@ -28,7 +30,7 @@ export function SampleProjectPanel({ project }: { project: ProjectRecord }) {
         <p className="hint">{subtitle}</p>
       </section>
       <ul className="progress-steps">
-        {shownItems(project).map(({ label, done, active }) => (
+        {shownItems(project, worksSomewhere).map(({ label, done, active }) => (
           <li key={label} className={done || active ? undefined : "muted"}>
             <Mark state={done ? "done" : active ? "working" : "waiting"} />
             {label}
@@ -43,10 +45,13 @@ export function SampleProjectPanel({ project }: { project: ProjectRecord }) {
  * Stored entries are found by their label, so they aren't changed. This corrects only what is
  * shown.
  */
-function shownItems(project: ProjectRecord): DashboardItem[] {
+function shownItems(project: ProjectRecord, worksSomewhere: boolean): DashboardItem[] {
   const hasSource = hasAttachedSource(project);
+  // Its agents have a repository already.
+  const isSourceNeeded = hasSource || !worksSomewhere;
   return project.dashboard
     .filter(({ label }) => label !== ROADMAP_WANTED_ITEM)
+    .filter(({ label }) => label !== SOURCE_WANTED_ITEM || isSourceNeeded)
     .map((item) =>
       item.label === SOURCE_WANTED_ITEM || item.label === taskPanelCopy.sourceAttached
         ? {
