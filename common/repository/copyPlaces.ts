@@ -18,3 +18,11 @@ export function laneBranch(agentId: string, laneName: string): string {
 export function laneBranchFolder(agentId: string): string {
   return `cv/${agentId.toLowerCase()}`;
 }
+
+/**
+ * Whether a shell takes a branch's name as it stands. Agents call their branches as they like, and a
+ * board's record can name any, while the operator gives commands with them to his shell.
+ */
+export function isPlainInShell(branch: string): boolean {
+  return !/^-|["'`$;&|<>()!%\s]/.test(branch);
+}

@@ -1,7 +1,7 @@
 import { lstat, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { laneBranch } from "../../common/repository/copyPlaces.js";
+import { isPlainInShell, laneBranch } from "../../common/repository/copyPlaces.js";
 import { isMissing, whyNotWritten } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
@@ -70,7 +70,8 @@ export async function prepareWorkspace(
     if (await canBeUsed(registration, workspace)) {
       await assertExamIsCheckedOut(workspace);
       const current = registration.branch ?? ownBranch;
-      const branch = SHELL_SIGN.test(current) ? ownBranch : current;
+      // The agent may have switched its copy to another one.
+      const branch = isPlainInShell(current) ? current : ownBranch;
       await renewOwnership(workspace);
       return { workspace, branch, repo, baseRef, created: false };
     }
@@ -112,12 +113,6 @@ export async function prepareWorkspace(
     ...(hookFailure !== null && { hookFailure }),
   };
 }
-
-/**
- * An agent can call a branch as it likes and switch its copy to it. The operator is shown commands
- * that name the lane's branch, and gives them to a shell.
- */
-const SHELL_SIGN = /["'`$;&|<>()!%]/;
 
 function nameTaken(branch: string): LaneNameTakenError {
   return new LaneNameTakenError(

@@ -60,12 +60,15 @@ test("merges refused work if a reason is given, and shows what was recorded", as
   });
 });
 
-test("offers no command for a path that a shell would misread", () => {
+test("offers no command for a path or branch that a shell would misread", () => {
   expect(mergeCommand("/my shop", "cv/claude/T")).toBe(
     'git -C "/my shop" merge --no-ff cv/claude/T',
   );
   for (const path of ['/a"b', "/a$(x)", "C:\\%TEMP%", "/a`b`", "/a!b", "/a\nb"]) {
     expect(mergeCommand(path, "cv/claude/T")).toBeNull();
+  }
+  for (const branch of ["a;b", "a\nb", "$(b)", "--exec=b"]) {
+    expect(mergeCommand("/shop", branch)).toBeNull();
   }
 });
 

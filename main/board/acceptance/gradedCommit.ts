@@ -1,4 +1,5 @@
 import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
+import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { unpushedText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { ignoredNames, newlyIgnored } from "../../copies/commitRules.js";
@@ -117,8 +118,11 @@ async function offBranchText(
   const place = branch === "HEAD" ? "no branch" : branch;
   const isContained =
     laneHead === null || orNull(await mergeBase(folder, laneHead, head)) === laneHead;
-  const advice = isContained
+  const move = isPlainInShell(laneBranch)
     ? `“git checkout -B ${laneBranch}” in the copy moves it there`
+    : "have the agent move it there";
+  const advice = isContained
+    ? move
     : "that branch has other commits, so have the agent merge the two";
   return `the work is on ${place}; a merge takes ${laneBranch} — ${advice}`;
 }

@@ -1,4 +1,5 @@
 import type { PromotionRequest, PromotionResult } from "../../../common/board/promotion.js";
+import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sendAct } from "../../lib/sendAct.js";
 import type { LaneAct } from "./laneAct.js";
@@ -74,5 +75,5 @@ export function gitCommand(folder: string, command: string): string | null {
 }
 
 export function mergeCommand(repoPath: string, laneBranch: string): string | null {
-  return gitCommand(repoPath, `merge --no-ff ${laneBranch}`);
+  return isPlainInShell(laneBranch) ? gitCommand(repoPath, `merge --no-ff ${laneBranch}`) : null;
 }
