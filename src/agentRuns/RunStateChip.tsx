@@ -3,7 +3,7 @@ import { Chip } from "../components/ui/Chip.js";
 import { shownRunState } from "../runs/runStatus.js";
 
 interface Props {
-  run: Pick<RunRecord, "status" | "waitMessage">;
+  run: Pick<RunRecord, "status" | "waitMessage" | "returnLane">;
   /** Whether the data about the runs is current. */
   fresh?: boolean;
   bare?: boolean;

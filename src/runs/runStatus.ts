@@ -9,12 +9,18 @@ type ShownState = Pick<RunState, "label" | "mark" | "tone">;
 
 /** How a run's state is shown. If the data is outdated, the text says "Last seen". */
 export function shownRunState(
-  { status, waitMessage }: Pick<RunRecord, "status" | "waitMessage">,
+  { status, waitMessage, returnLane }: Pick<RunRecord, "status" | "waitMessage" | "returnLane">,
   fresh = true,
 ): ShownState {
   const { label, mark, tone } = runStates[status];
   if (!fresh) return { label: `Last seen: ${label}`, mark: "waiting", tone: "neutral" };
-  return { label, mark, tone: waitMessage ? "pending" : tone };
+  // A check would read as if the agent had brought its work back.
+  const hasNoReturn = status === "exited" && !returnLane;
+  return {
+    label,
+    mark: hasNoReturn ? "caution" : mark,
+    tone: waitMessage ? "pending" : tone,
+  };
 }
 
 /** A run that went wrong matters until its lane goes on. `stage` is that of the lane, if known. */

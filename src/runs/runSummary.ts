@@ -4,7 +4,7 @@ import { countNoun } from "../lib/shortTexts.js";
 import { runListTexts } from "./runListTexts.js";
 import { runFailureReason } from "./runOutcome.js";
 import { isAtWork, runStates } from "./runStates.js";
-import { neverStarted, runDurationText } from "./runStatus.js";
+import { neverStarted, runDurationText, shownRunState } from "./runStatus.js";
 
 const LISTED_MAX = 12;
 
@@ -45,25 +45,18 @@ export function runConsoleSummary(
   const live = runs.filter(({ status }) => isLiveStatus(status));
   const primary = live.find(isAtWork) ?? live[0] ?? runs[0];
   if (!primary) return null;
-  const { label, mark, tone } = runStates[primary.status];
+  const { label, tone } = runStates[primary.status];
   const agent = nameOf(primary.agent) || "The agent";
   const facts = {
     agent,
     liveCount: live.length,
     primary,
-    mark,
+    mark: shownRunState(primary).mark,
     attention: tone === "alarm",
     canStop: isAtWork(primary),
   };
   if (live.length === 0) {
-    // A check would read as if the agent had brought its work back.
-    const hasNoReturn = primary.status === "exited" && !primary.returnLane;
-    return {
-      ...facts,
-      ...(hasNoReturn && { mark: "caution" }),
-      line: agent,
-      note: endedNote(primary),
-    };
+    return { ...facts, line: agent, note: endedNote(primary) };
   }
   return {
     ...facts,
