@@ -60,7 +60,10 @@ export async function putBack(
   { added, changed, merged }: WrittenFiles,
   begun: number,
 ): Promise<void> {
-  const isOperators = await operatorsFiles(repository, merged, begun);
+  // If git can't tell, nothing of his may be lost.
+  const isOperators = await operatorsFiles(repository, merged, begun).catch(
+    (): IsOperators => async () => true,
+  );
   for (const name of added) {
     const found = await lookAt(repository, name);
     if (found && !(await isOperators(name, found))) {
@@ -95,17 +98,17 @@ async function operatorsFiles(
 ): Promise<IsOperators> {
   const commit = required(await headCommit(repository));
   const own = { folder: repository, commit, isOperators: true } as const;
-  const differing = await withCommitView(own, (view) =>
-    namesOtherwiseIn(repository, merged, view),
-  ).then(
-    (names) => new Set(names),
-    // A filter fails. Then nothing tells what git has written.
-    () => null,
-  );
+  const differing = await withCommitView(own, async (view) => {
+    // The filter that stopped the merge would stop this too.
+    const names = Object.keys(view.checkout.filters);
+    const settings = Object.fromEntries(names.map((name) => [`filter.${name}.required`, "false"]));
+    const optionsAt = (place: string) => ({ ...view.optionsAt(place), settings });
+    return new Set(await namesOtherwiseIn(repository, merged, { ...view, optionsAt }));
+  });
   const entries = new Map(merged.map((entry) => [entry.name, entry]));
   return async (name, found) => {
     const entry = entries.get(name);
-    if (found.ctimeMs < begun || !entry || !differing) return true;
+    if (found.ctimeMs < begun || !entry) return true;
     const isWhole = entry.mode !== ABSENT && !differing.has(name);
     return !isWhole && !(await isBeginningOf(entry, repository, found));
   };

@@ -290,15 +290,16 @@ test("a merge that a hook refuses, or that git leaves half done, is taken back",
 
 test("what the operator edits while a merge is still writing files stays when it is taken back", async () => {
   const { shop, copy, target, request } = await verifiedWork();
-  shop.commit({ "a.txt": "1\n", "b.txt": "1\n", "c.txt": "1\n" });
+  shop.commit({ "a.txt": "1\n", "b.txt": "1\n", "c.txt": "1\n", "d.far": "1\n", "e.far": "1\n" });
   copy.git("merge", "--quiet", "main");
   copy.git("rm", "--quiet", "c.txt");
   copy.commit({
     "a.txt": "1\n2\n",
     "b.txt": "1\n2\n",
-    "new-a": "x\n",
-    "new-b": "x\n",
-    "z.far": "",
+    "a-new": "x\n",
+    "b-new": "x\n",
+    "d.far": "2\n",
+    "e.far": "2\n",
   });
   await verifyReturnedPacket(target);
   const [begun, go] = ["begun", "go"].map((name) => path.join(shop.top, "..", name));
@@ -306,10 +307,12 @@ test("what the operator edits while a merge is still writing files stays when it
   shop.git("config", "filter.far.required", "true");
   const wait = `touch '${begun}'; until [ -e '${go}' ]; do sleep 0.1; done; false`;
   shop.git("config", "filter.far.smudge", wait);
+  // Without a connection, it doesn't tell what has changed either.
+  shop.git("config", "filter.far.clean", `test ! -e '${begun}' && cat`);
   const merge = promoteLaneBranch(request);
   merge.catch(() => {});
   await vi.waitFor(() => access(begun ?? ""), { timeout: 20_000 });
-  const own = { "a.txt": "1\n2\nmine\n", "c.txt": "mine\n", "new-a": "mine\n" };
+  const own = { "a.txt": "1\n2\nmine\n", "c.txt": "mine\n", "a-new": "mine\n" };
   // Git can be stopped in the middle of a file.
   shop.write({ ...own, "b.txt": "1\n2" });
   await writeFile(go ?? "", "");
@@ -317,7 +320,8 @@ test("what the operator edits while a merge is still writing files stays when it
   expect(shop.git("status", "--porcelain").split("\n")).toEqual([
     "M a.txt",
     " M c.txt",
-    "?? new-a",
+    " D d.far",
+    "?? a-new",
   ]);
   for (const [name, text] of Object.entries(own)) {
     expect(await readFile(path.join(shop.top, name), "utf8")).toBe(text);
