@@ -1,14 +1,16 @@
 import { type ReactNode, useRef, useState } from "react";
-import { OPERATOR_TEXT_MAX } from "../../common/board/lanes.js";
+import { OPERATOR_TEXT_MAX, safeAgentSlug } from "../../common/board/lanes.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { Field } from "../components/ui/Field.js";
 import { Quote } from "../components/ui/Quote.js";
 import { TextArea } from "../components/ui/TextInput.js";
 import { pendingSteeringForLane, resolveLaneCommandTarget } from "../lanes/laneAssignments.js";
+import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { dropSentDraft, useDraft } from "../lib/drafts.js";
 import { sendAct } from "../lib/sendAct.js";
+import { useBoardRuns } from "../runs/useRuns.js";
 import { commandTexts } from "./acts/commandLane.js";
 import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
 import { type SetAsideTask, unblockEvent } from "./ResumeTask.js";
@@ -43,8 +45,11 @@ export function AnswerAgent({ boardFolderPath, target, agent, blocked, children 
   const [problem, setProblem] = useState<string | null>(null);
   /** The same for a second try, so that each answer is recorded once. */
   const sent = useRef({ text: "", requestId: "" });
+  const lastRun = useBoardRuns()?.find(
+    (run) => run.taskId === taskId && safeAgentSlug(run.agent) === agentId,
+  );
   const lane = resolveLaneCommandTarget({ ops, ...target });
-  if (lane.kind !== "resolved") return children(nothingWritten);
+  if (!ops || lane.kind !== "resolved") return children(nothingWritten);
 
   const send = async () => {
     if (sent.current.text !== text) sent.current = { text, requestId: crypto.randomUUID() };
@@ -66,20 +71,31 @@ export function AnswerAgent({ boardFolderPath, target, agent, blocked, children 
     return outcome.kind === "done";
   };
   const isEmpty = text.trim() === "";
-  const answers = blocked ? [] : pendingSteeringForLane(ops, lane.assignment);
-  if (answers.length > 0) {
+  const notes = pendingSteeringForLane(ops, lane.assignment);
+  // A note from before, for example from while the agent was working, answers nothing.
+  const returnedAt = latestLaneReturn(ops, taskId, agentId)?.work?.chainPosition ?? 0;
+  const isAnswered = notes.some(
+    ({ at, chainPosition }) => chainPosition > returnedAt && at > (lastRun?.endedAt ?? ""),
+  );
+  const queued = notes.length > 0 && (
+    <>
+      <p>{agent} reads this in its next run:</p>
+      {notes.map(({ id, note }) => (
+        <Quote key={id}>“{note}”</Quote>
+      ))}
+    </>
+  );
+  if (isAnswered && !blocked) {
     return (
       <>
-        <p>{agent} reads this in its next run:</p>
-        {answers.map(({ id, note }) => (
-          <Quote key={id}>“{note}”</Quote>
-        ))}
+        {queued}
         {children(nothingWritten)}
       </>
     );
   }
   return (
     <div className="stack" data-testid="lane-answer">
+      {queued}
       <Field
         label={`Your answer to ${agent}`}
         problem={problem && <span role="alert">{problem}</span>}

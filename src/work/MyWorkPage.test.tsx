@@ -187,17 +187,25 @@ test("shows the return of an agent that asks something before that of another on
 });
 
 test("sends what was written to an agent before it runs again, also without a press on Answer", async () => {
-  const { boardFolderPath, dispatch, records } = await makeActBoard("IN_PROGRESS");
+  const { boardFolderPath, dispatch, records, act: actOn } = await makeActBoard("IN_PROGRESS");
   await dispatch("claude", { id: "d-1", pin: pinOf("/work/claude-copy") });
+  const said = { laneCommandAssignmentId: "d-1", laneCommandRequestId: "request-1" };
+  // A note from before its question isn't the answer.
+  await actOn("operator_steer", { agentId: "claude", steeringNote: "Keep the names.", ...said });
   board = boardFolderPath;
   await openPage([], TASK);
-  const run = runRecord("r-1", { agent: "claude", dispatchId: "d-1" });
+  const endedAt = new Date().toISOString();
+  const run = runRecord("r-1", { agent: "claude", dispatchId: "d-1", endedAt });
   act(() => runStore.setState({ observed: true, boardRuns: [run] }));
   const answer = { target: { value: "Upwards." } };
   fireEvent.change(await screen.findByLabelText(/^Your answer to Claude/), answer);
   press("Run again");
   await screen.findByText("“Upwards.”");
-  expect(await records()).toMatchObject([{ id: "d-1" }, { note: "Upwards." }]);
+  expect(await records()).toMatchObject([
+    { id: "d-1" },
+    { note: "Keep the names." },
+    { note: "Upwards." },
+  ]);
   // The run is tried too, and here nobody answers its first question.
   await screen.findByText("checkAgentRun.");
 });
