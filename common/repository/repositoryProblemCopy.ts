@@ -40,7 +40,7 @@ export function repositoryProblem(inspection: RepositoryInspection): RepositoryP
     case "declined":
       return {
         title: "Is this repository yours?",
-        detail: `${state === "declined" ? `You said that ${path} isn't yours.` : `A board names ${path}, and you never started a task there.`} Its settings can start programs, so Ostrand uses it only if it is yours.`,
+        detail: `${state === "declined" ? `You said that ${path} isn't yours.` : `A board names ${path}, and you never started a task in it.`} Its settings can start programs, so Ostrand uses it only if it is yours.`,
         summary: `${endSentence(said)} Nothing was dispatched.`,
         canBeOwned: true,
       };

@@ -121,7 +121,7 @@ function refusalOf(storage: string): GitFailure {
   const isDeclined = declined.has(storage);
   const why = isDeclined
     ? "you said that it isn't yours. To change that, open the task's working notes"
-    : "a board names it, and you never started a task there. If it is yours, say so on My work";
+    : "a board names it, and you never started a task in it. If it is yours, say so on My work";
   const detail = `Ostrand doesn't look at ${repositoryAt(storage)}: ${why}`;
   const notLookedAt = isDeclined ? "declined" : "unknown";
   return { ok: false, notLookedAt, detail, message: `${detail}.`, said: "" };

@@ -2,9 +2,13 @@ import { useState } from "react";
 import { withHiddenAsCodes } from "../../common/lib/displayText.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
+import { PartOfList } from "../components/ui/PartOfList.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { boardClient, useBoard } from "./useBoard.js";
+
+/** How many are listed at first. */
+const SHOWN = 10;
 
 /** Asks whether the repositories are the operator's that only the board names. */
 export function UnknownRepositories() {
@@ -27,21 +31,25 @@ export function UnknownRepositories() {
           work until you say yes.
         </p>
         {problem}
-        {folders.map((folder) => (
-          <p key={folder} className="line">
-            <Button small onClick={() => void answer([folder], false)}>
-              No
-            </Button>
-            <Button small onClick={() => void answer([folder], true)}>
-              Yes, it is mine
-            </Button>
-            {!isOne && withHiddenAsCodes(folder)}
-          </p>
-        ))}
+        <PartOfList items={folders} step={SHOWN}>
+          {(shown) =>
+            shown.map((folder) => (
+              <p key={folder} className="line">
+                <Button small onClick={() => void answer([folder], false)}>
+                  No
+                </Button>
+                <Button small single onClick={() => void answer([folder], true)}>
+                  Yes, it is mine
+                </Button>
+                {!isOne && withHiddenAsCodes(folder)}
+              </p>
+            ))
+          }
+        </PartOfList>
         {!isOne && (
           <p className="line">
-            <Button small onClick={() => void answer(folders, true)}>
-              All are mine
+            <Button small single onClick={() => void answer(folders, true)}>
+              All {folders.length} are mine
             </Button>
           </p>
         )}
@@ -63,7 +71,7 @@ export function OthersRepositories({ taskIds }: { taskIds: readonly string[] }) 
           <span className="hint">
             Ostrand doesn’t look at the work in {withHiddenAsCodes(folder)}, which isn’t yours.
           </span>
-          <Button small onClick={() => void answer([folder], true)}>
+          <Button small single onClick={() => void answer([folder], true)}>
             It is mine
           </Button>
         </p>

@@ -37,7 +37,7 @@ export function ReceivedWordsQuestion() {
         <Button small onClick={() => answerReceivedWords(false)}>
           No
         </Button>
-        <Button small onClick={() => answerReceivedWords(true)}>
+        <Button small single onClick={() => answerReceivedWords(true)}>
           {messages + rules === 1 ? "Yes, it is mine" : "Yes, they are mine"}
         </Button>
       </p>
@@ -56,7 +56,11 @@ export function OthersWords({ taskIds }: { taskIds: readonly string[] }) {
         <Words tasks={[{ heading: "From this board, not from you", words }]} />
         <p className="line">
           <span className="hint">Your agents don’t get these words.</span>
-          <Button small onClick={() => answerReceivedWords(true, new Map([[taskId, words]]))}>
+          <Button
+            small
+            single
+            onClick={() => answerReceivedWords(true, new Map([[taskId, words]]))}
+          >
             They are mine
           </Button>
         </p>
