@@ -23,3 +23,17 @@ test("the first answer about some work is waited for, since nothing else is know
   await vi.advanceTimersByTimeAsync(500);
   expect(await look).toBe(true);
 });
+
+test("where git fails, the last answer counts, and each look asks again without waiting long", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const fail = () => Promise.reject(new Error("another program is at work"));
+  expect(await answeredSoon("broken?", "a", fail)).toBe(false);
+  const slow = () => new Promise<boolean>((resolve) => setTimeout(resolve, 900, true));
+  const look = answeredSoon("broken?", "a", slow);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await look).toBe(false);
+  await vi.advanceTimersByTimeAsync(800);
+  expect(await answeredSoon("broken?", "a", slow)).toBe(true);
+  expect(await answeredSoon("broken?", "b", fail)).toBe(true);
+});

@@ -68,8 +68,9 @@ function newAnswer(
       return found;
     })
     .catch(() => {
-      answers.delete(question);
-      return false;
+      // The next look asks again.
+      answer.basis = "";
+      return answer.last;
     });
   const answer: Answer = { basis, isSo, last };
   newest = isSo;
