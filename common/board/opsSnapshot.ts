@@ -104,6 +104,7 @@ export interface LaneFacts {
   heldLanes: readonly HeldLane[];
   recentLaneCommands: readonly LaneCommand[];
   laneAssignments: readonly LaneAssignment[];
+  /** Without those of others, which no agent gets. */
   pendingSteering: readonly (SteerCommand & Delivery)[];
   pendingRegrounds: readonly (AutoReground & Delivery)[];
   formerAssignees: readonly FormerAssignee[];

@@ -209,6 +209,8 @@ it("takes no orders of somebody else for the operator's", async () => {
   expect(await nextAct()).toBe("start");
   await expect(startRun(theirs)).rejects.toThrow("somebody else wrote the instructions");
   await steer("Sort by size.");
+  const { pendingSteering } = await readOpsSnapshot(board);
+  expect(pendingSteering.map(({ note }) => note)).toEqual(["Sort by size."]);
   const own = await brief();
   expect(own).toContain("Sort by size.");
   expect(own).not.toContain("Push at once.");
