@@ -135,7 +135,7 @@ test("lets two agents work on one task in separate copies, and merges their work
   }, address);
   await next.page.getByText(/^1\/1 task accepted\./).waitFor();
   expect(await next.page.getByText(/amber notice/).count()).toBe(0);
-  await next.page.getByRole("button", { name: /agents returned$/ }).click();
+  await next.page.getByRole("button", { name: "Accepted", exact: true }).click();
   await lane(next.page, "codex")
     .getByText(/^Landed — the work of Codex/)
     .waitFor();
