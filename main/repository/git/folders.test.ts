@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { measureProcessorTime } from "../../../common/lib/testing/processorTime.js";
 import { makeFolder } from "../../platform/testing/folders.js";
-import { gitFoldersOf } from "./folders.js";
+import { gitFoldersOf, placeNamedIn } from "./folders.js";
 
 it("isn't blocked by a named pipe in place of a copy's .git file", async () => {
   const copy = await makeFolder("ostrand-copy-");
@@ -12,4 +12,13 @@ it("isn't blocked by a named pipe in place of a copy's .git file", async () => {
   const { own } = await gitFoldersOf(copy);
   expect(spent()).toBeLessThan(1000);
   expect(own.endsWith("\nx")).toBe(true);
+});
+
+it("on Windows, follows no repository's files to another computer", () => {
+  const follow = (written: string, folder = "C:\\shop") => placeNamedIn(folder, written, "win32");
+  expect(follow("D:/store\n")).toBe("D:\\store");
+  expect(follow("../store", "\\\\nas\\code\\shop")).toBe("\\\\nas\\code\\store");
+  for (const far of ["//evil/x", "\\\\?\\UNC\\evil\\x"]) {
+    expect(() => follow(far)).toThrow("another computer");
+  }
 });

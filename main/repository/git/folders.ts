@@ -3,7 +3,13 @@ import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { selfAndAncestors } from "../../platform/folderOverlap.js";
 import { isMissing } from "../../platform/heldFiles.js";
-import { lookAt, realOrResolved, sameFolder } from "../../platform/paths.js";
+import {
+  computerInPath,
+  lookAt,
+  pathSyntaxOf,
+  realOrResolved,
+  sameFolder,
+} from "../../platform/paths.js";
 import { readRegularFile, readRegularFileUpTo } from "../../platform/regularFiles.js";
 import { printedPath } from "./answers.js";
 
@@ -39,9 +45,24 @@ export async function gitFoldersOf(top: string): Promise<GitFolders> {
   if ((await stat(entry)).isDirectory()) return { own: entry, common: entry };
   const named = /^gitdir: (.*[^\n])\n*$/s.exec(await readPointer(entry))?.[1];
   if (named === undefined) throw new Error(`${entry} names no git folder`);
-  const own = path.resolve(top, named);
+  const own = placeNamedIn(top, named);
   const shared = await readPointer(path.join(own, "commondir")).catch(() => ".");
-  return { own, common: path.resolve(own, shared.replace(/\n$/, "")) };
+  return { own, common: placeNamedIn(own, shared) };
+}
+
+/**
+ * The place that a file in a folder names. Whoever made the repository wrote it, and Windows signs the
+ * operator in on every computer where somebody looks at a path. So it must lie on the same one.
+ */
+export function placeNamedIn(
+  folder: string,
+  written: string,
+  platform: NodeJS.Platform = process.platform,
+): string {
+  const place = pathSyntaxOf(platform).resolve(folder, written.replace(/\n$/, ""));
+  const computer = platform === "win32" ? computerInPath(place) : undefined;
+  if (computer === undefined || computer === computerInPath(folder)) return place;
+  throw new Error(`${folder} belongs to a repository on another computer: ${place}`);
 }
 
 async function readPointer(file: string): Promise<string> {
@@ -83,13 +104,17 @@ async function storageNamedBy(entry: string): Promise<string | null> {
   // Git also leaves out other characters at the end.
   const named = /^gitdir: ([^\r\n\0]+)\n?$/.exec(text)?.[1];
   if (named === undefined) return entry;
-  const own = path.resolve(path.dirname(entry), named);
-  if (!isEntry(own)) return null;
-  const real = realOrResolved(own);
-  const back = await readPointer(path.join(real, "gitdir")).catch(() => "");
-  const listed = path.dirname(path.resolve(real, back.replace(/\n$/, "")));
-  const isListed = back !== "" && sameFolder(listed, path.dirname(entry));
-  return isListed && listHolderOf(real) !== real ? listHolderOf(real) : entry;
+  const top = path.dirname(entry);
+  try {
+    const own = placeNamedIn(top, named);
+    if (!isEntry(own)) return null;
+    const real = realOrResolved(own);
+    const listed = placeNamedIn(real, await readPointer(path.join(real, "gitdir")));
+    const isListed = listHolderOf(real) !== real && sameFolder(path.dirname(listed), top);
+    return isListed ? listHolderOf(real) : entry;
+  } catch {
+    return entry;
+  }
 }
 
 /** The git folder that has a work tree's own one in its list of work trees, or else that one. */
