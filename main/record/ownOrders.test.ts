@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { lstat, rm, symlink } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { membersOf } from "../../common/lib/json.js";
@@ -5,7 +7,7 @@ import { chainOf, dispatchOf, pinOf } from "../board/lanes/testing/chain.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { withPresentPlaces } from "./boardPlaces.js";
-import { isOwnOrder, keepOwnOrders } from "./ownOrders.js";
+import { isOwnOrder, keepOwnOrders, noteOwnOrder } from "./ownOrders.js";
 import { makeBoard } from "./testing/boards.js";
 
 /** What Windows would be asked to look at for a copy that a record of this board names. */
@@ -58,3 +60,19 @@ it("takes a board in the place of a deleted one for a new one", async () => {
   const order = { type: "dispatch", chainHash: "0" } as const;
   expect([deleted, away].map((board) => isOwnOrder(board, order))).toEqual([false, true]);
 });
+
+it.runIf(existsSync("/dev/full"))(
+  "knows the operator's orders after the next start also if the file took none",
+  async () => {
+    const dataFolder = await makeFolder("data-");
+    await keepOwnOrders(dataFolder, async () => []);
+    const file = path.join(dataFolder, "own-orders.txt");
+    await rm(file);
+    await symlink("/dev/full", file);
+    const chainHash = "a".repeat(64);
+    await noteOwnOrder({ type: "dispatch" }, chainHash);
+    expect((await lstat(file)).isFile()).toBe(true);
+    await keepOwnOrders(dataFolder, async () => []);
+    expect(isOwnOrder("/board", { type: "dispatch", chainHash })).toBe(true);
+  },
+);

@@ -123,7 +123,11 @@ export async function noteOwnOrder(record: JsonObject, chainHash: string): Promi
   const isNew = computer !== undefined && !ownComputers.has(computer);
   if (isNew) ownComputers.add(computer);
   const lines = [chainHash, ...(isNew ? [`\\\\${computer}`] : []), ""].join("\n");
-  await changes.run("file", () => appendFile(target, lines)).catch(warn);
+  await changes
+    .run("file", () => appendFile(target, lines, { flush: true }))
+    // The file may belong to another account, as after a start with `sudo`. The folder doesn't.
+    .catch(writeAll)
+    .catch(warn);
   return isNew;
 }
 
