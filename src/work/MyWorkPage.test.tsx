@@ -209,3 +209,21 @@ test("sends what was written to an agent before it runs again, also without a pr
   // The run is tried too, and here nobody answers its first question.
   await screen.findByText("checkAgentRun.");
 });
+
+test("stays with the return that is being judged when another agent returns too", async () => {
+  const { boardFolderPath, dispatch, filePath, packet } = await makeActBoard("IN_PROGRESS");
+  const returnWork = async (agent: string, verdict: string) => {
+    const words = { taskId: TASK, agent, dispatchId: `d-${agent}`, state: "REVIEW_READY" } as const;
+    const text = (await packet()).replace(/^State: .*/m, "State: REVIEW_READY");
+    await writeFile(filePath, `${text}\n${signalBlock({ ...words, verdict })}\n`);
+  };
+  for (const agent of ["claude", "codex"]) await dispatch(agent, { id: `d-${agent}` });
+  await returnWork("claude", "Sorted upwards.");
+  board = boardFolderPath;
+  await openPage([], TASK);
+  await screen.findByText("“Sorted upwards.”");
+  await returnWork("codex", "Sorted downwards.");
+  await act(() => boardClient.getState().refresh());
+  await screen.findByRole("button", { name: "Codex" });
+  screen.getByText("“Sorted upwards.”");
+});

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { lanesWithNext } from "../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { isParkedState } from "../../common/board/packet/states.js";
@@ -68,6 +68,12 @@ interface Props {
   onOpenTask: (taskId: string) => void;
 }
 
+/** The return that is on screen, by its task and agent. */
+interface ReadReturn {
+  taskId: string;
+  agentId: string;
+}
+
 /** The drawer of the selected task, with all its actions. */
 export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props) {
   const { taskId, packetPath, standing } = row;
@@ -89,12 +95,21 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const isParked = isParkedState(state);
   const isAccepted = isAcceptedStage(stage);
   const returns = isParked || isAccepted ? [] : lanes.filter((lane) => lane.returned !== undefined);
-  const [chosen, setChosen] = useState<{ taskId: string; agentId: string }>();
+  const [chosen, setChosen] = useState<ReadReturn>();
+  const [read, setRead] = useState<ReadReturn>();
+  const returnOf = (known: ReadReturn | undefined) =>
+    returns.find(({ agent }) => known?.taskId === taskId && agent === known.agentId);
   const onScreen =
-    returns.find(({ agent }) => chosen?.taskId === taskId && agent === chosen.agentId) ??
+    returnOf(chosen) ??
     // Nothing else can be done before its question is answered.
     returns.find(({ asksOperator }) => asksOperator) ??
+    // A newer return of another agent mustn't take the place of the one that he is judging.
+    returnOf(read) ??
     returns[0];
+  const readAgent = onScreen?.agent;
+  useEffect(() => {
+    setRead(readAgent === undefined ? undefined : { taskId, agentId: readAgent });
+  }, [taskId, readAgent]);
   // Without a lane, only the packet tells of the return.
   const isOnlyInPacket = stage === "returned" || (state === "BLOCKED" && returned !== null);
   const isReviewed = onScreen !== undefined || (lanes.length === 0 && isOnlyInPacket);
