@@ -63,7 +63,8 @@ export async function keepOwnOrders(
 /** For a tool that an agent starts, before each look at a board: reads the console's file, if any. */
 export async function followOwnOrders(dataFolder: string): Promise<void> {
   file = fileIn(dataFolder);
-  if (!(await readOwnOrders())) file = undefined;
+  // The tool may run where it can't be read.
+  if (!(await readOwnOrders().catch(() => false))) file = undefined;
 }
 
 function fileIn(dataFolder: string): string {
