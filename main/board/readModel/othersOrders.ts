@@ -37,7 +37,12 @@ export function othersOrdersOf(
   records: readonly BoardEventRecord[],
   others: ReadonlySet<number>,
 ): OthersOrder[] {
-  if (others.size === 0) return [];
+  const tasks = new Set<unknown>();
+  for (const place of others) {
+    const record = records[place - 1];
+    if (record?.type !== "dispatch") tasks.add(record?.taskId);
+  }
+  if (tasks.size === 0) return [];
   /** By the record's own id. */
   const steers = new Map<string, OthersOrder>();
   /** The last one of each lane, or of a task if it names no agent. */
@@ -46,6 +51,7 @@ export function othersOrdersOf(
   const own = new Set<string>();
   const authorsOf = authorsOfReturns();
   records.forEach((record, index) => {
+    if (!tasks.has(record.taskId)) return;
     const { type, action, chainHash: id } = record;
     const taskId = textOrEmpty(record.taskId);
     for (const author of authorsOf(record)) {
