@@ -120,7 +120,7 @@ export async function whyNotLookedAt(folder: string): Promise<GitFailure | null>
 function refusalOf(storage: string): GitFailure {
   const isDeclined = declined.has(storage);
   const why = isDeclined
-    ? "you said that it isn't yours. To change that, open the task's working notes"
+    ? "you said that it isn't yours. To change that, open the working notes of one of its tasks"
     : "a board names it, and you never started a task in it. If it is yours, say so on My work";
   const detail = `Ostrand doesn't look at ${repositoryAt(storage)}: ${why}`;
   const notLookedAt = isDeclined ? "declined" : "unknown";
