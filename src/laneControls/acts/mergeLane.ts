@@ -71,7 +71,7 @@ const shortHash = ({ mergeCommit }: PromotionResult) => mergeCommit?.slice(0, 10
  * interpret.
  */
 export function gitCommand(folder: string, command: string): string | null {
-  return /["$%!`\r\n]/.test(folder) ? null : `git -C "${folder}" ${command}`;
+  return /["$%!`\r\n]|\\$/.test(folder) ? null : `git -C "${folder}" ${command}`;
 }
 
 export function mergeCommand(repoPath: string, laneBranch: string): string | null {
