@@ -472,7 +472,11 @@ test("a merge that would overwrite the operator's own file doesn't begin", async
   await verifyReturnedPacket(target);
   shop.git("update-index", "--assume-unchanged", "README.md", ".corvane/verify.json");
   shop.write({ ".corvane/verify.json": "mine\n", "done.txt": "mine\n" });
-  const refused = (message: string) => expect(promoteLaneBranch(request)).rejects.toThrow(message);
+  // The agent can't help with that.
+  const refused = (message: string) =>
+    expect(promoteLaneBranch(request)).rejects.toMatchObject({
+      ...{ code: "REPOSITORY_NOT_READY", message: expect.stringContaining(message) },
+    });
   await refused("done.txt isn't committed, and the merge would overwrite it");
   await rm(path.join(shop.top, "done.txt"));
   shop.write({ "README.md": "mine\n" });

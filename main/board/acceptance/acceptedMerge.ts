@@ -215,7 +215,9 @@ function nothingMerged(
 
 /** Refuses a merge that git can't make, before anything is recorded or begun. */
 function assertMergeable({ conflicts, obstacle }: MergePlan, baseBranch: string): void {
-  if (obstacle !== null) throw new Error(`Nothing was merged: ${obstacle}`);
+  if (obstacle !== null) {
+    throw new RefusalError("REPOSITORY_NOT_READY", `Nothing was merged: ${obstacle}`);
+  }
   if (conflicts.length > 0) {
     throw new RefusalError(
       "MERGE_CONFLICT",
