@@ -1,6 +1,7 @@
 import type { CopyAtCommit } from "../../copies/copyView.js";
 import { isNothingToMerge } from "../../merging/laneHistory.js";
 import { byDeadline } from "../../platform/deadlines.js";
+import { createLimiter } from "../../repository/lookupLimiter.js";
 
 interface AcceptedWork extends CopyAtCommit {
   /** The last commit of the operator's branch. */
@@ -17,7 +18,8 @@ interface Answer {
 
 /** By question. An answer stays valid until its basis has changed. */
 const answers = new Map<string, Answer>();
-let newest: Promise<unknown> = Promise.resolve();
+/** Each question takes git some twenty steps. */
+const questions = createLimiter(4, { maxQueue: Number.POSITIVE_INFINITY });
 
 /** Without an earlier answer, work that the operator has squashed would seem to wait for its merge. */
 const FIRST_PATIENCE_MS = 1000;
@@ -34,9 +36,8 @@ export function isContainedWork(work: AcceptedWork): Promise<boolean> {
 }
 
 /**
- * Answers a question about accepted work that takes git several steps, so one is asked after the
- * other. Until the answer is there, the last one counts, or no, and a later look at the board gets
- * the new one.
+ * Answers a question about accepted work that takes git long, so only a few are asked at a time. Until
+ * the answer is there, the last one counts, or no, and a later look at the board gets the new one.
  */
 export function answeredSoon(
   question: string,
@@ -60,12 +61,13 @@ function newAnswer(
   last: boolean,
   ask: () => Promise<boolean>,
 ): Answer {
-  const isSo = newest
-    // If the operator has committed again meanwhile, only the newer question matters.
-    .then(() => (answers.get(question) === answer ? ask() : answer.last))
+  // If the operator has committed again meanwhile, only the newer question matters.
+  const askIfNewest = async () => (answers.get(question) === answer ? await ask() : answer.last);
+  const isSo = questions
+    .run(askIfNewest, Number.POSITIVE_INFINITY)
     .then((found) => {
-      answer.last = found;
-      return found;
+      answer.last = found === true;
+      return answer.last;
     })
     .catch(() => {
       // The next look asks again.
@@ -73,7 +75,6 @@ function newAnswer(
       return answer.last;
     });
   const answer: Answer = { basis, isSo, last };
-  newest = isSo;
   answers.set(question, answer);
   return answer;
 }
