@@ -72,9 +72,16 @@ export function canonDecisionLines(decision: CanonDecision): string[] {
     `- [${decidedAt}] ${decisionText}`,
     verifyUrl
       ? `  Signed platform record — verify: ${verifyUrl}${record}`
-      : "  Recorded locally on this device",
+      : `  ${whereRecorded(decision)}`,
     ...(alternatives.length > 0 ? [`  Rejected alternatives: ${alternatives.join("; ")}`] : []),
   ];
+}
+
+/** Others write tasks too, so what was copied from one may not be the operator's own words. */
+export function whereRecorded({ origin, rewordedAt }: CanonDecision): string {
+  return origin === "acceptance" && rewordedAt === undefined
+    ? "Taken over from a task on the board"
+    : "Recorded locally on this device";
 }
 
 function planLine({

@@ -4,6 +4,7 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
 import { TextArea } from "../../components/ui/TextInput.js";
+import { whereRecorded } from "../../dispatch/canonPrompt.js";
 import { quotedList } from "../../drift/textCheck/localDriftReport.js";
 import { testableTexts } from "../../drift/textCheck/ruledOut.js";
 import {
@@ -77,9 +78,9 @@ function ruleCheckText(rule: CanonDecision): string {
     : "Only travels with the brief. For returns to be checked against it, it has to say in a few words what you rule out, like “never push to the main branch”.";
 }
 
-function sourceOf({ verifyUrl, origin }: CanonDecision): string {
-  if (verifyUrl) return "Signed platform record";
-  return origin === "authored" ? "Standing rule — your words" : "Recorded locally on this device";
+function sourceOf(decision: CanonDecision): string {
+  if (decision.verifyUrl) return "Signed platform record";
+  return decision.origin === "authored" ? "Standing rule — your words" : whereRecorded(decision);
 }
 
 function RuleEditor({
