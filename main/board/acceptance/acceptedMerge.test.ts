@@ -1,5 +1,15 @@
 import { appendFileSync, chmodSync } from "node:fs";
-import { access, appendFile, cp, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import {
+  access,
+  appendFile,
+  cp,
+  mkdir,
+  readFile,
+  rename,
+  rm,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -303,6 +313,9 @@ test("what the operator edits while a merge is still writing files stays when it
   });
   await verifyReturnedPacket(target);
   const [begun, go] = ["begun", "go"].map((name) => path.join(shop.top, "..", name));
+  // Git reads a file again that is as new as its index.
+  await utimes(path.join(shop.top, "e.far"), 1e9, 1e9);
+  shop.git("update-index", "--refresh");
   await writeFile(path.join(shop.top, ".git/info/attributes"), "*.far filter=far\n");
   shop.git("config", "filter.far.required", "true");
   const wait = `touch '${begun}'; until [ -e '${go}' ]; do sleep 0.1; done; false`;
