@@ -206,7 +206,7 @@ async function storageNamedAt(place: string): Promise<string | null> {
 async function isKnown(storage: string): Promise<boolean> {
   const made = madeAt(storage);
   const before = known.get(storage);
-  if (before === made || before === "") return true;
+  if (before !== undefined && ["", timeIn(made)].includes(timeIn(before))) return true;
   const isSame =
     before === undefined
       ? made !== "" && [...known].some(([place, at]) => at === made && !existsSync(place))
@@ -215,9 +215,18 @@ async function isKnown(storage: string): Promise<boolean> {
   return isSame;
 }
 
-/** No archive and no copy can set this time. Empty where the file system doesn't keep it. */
+/**
+ * When the folder was made, which no archive and no copy can set, and its number on the disk: what is
+ * unpacked together can have one time. Empty where the file system doesn't keep the time.
+ */
 function madeAt(storage: string): string {
-  return String(lookAt(storage)?.birthtimeNs || "");
+  const { birthtimeNs, ino } = lookAt(storage) ?? {};
+  return birthtimeNs ? `${birthtimeNs} ${ino}` : "";
+}
+
+/** Some disks number their folders anew each time they are connected. */
+function timeIn(made: string): string | undefined {
+  return made.split(" ")[0];
 }
 
 async function storageOf(folder: string): Promise<string | null> {
