@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
 import { lstat, readdir, unlink } from "node:fs/promises";
 import path from "node:path";
+import { readCheckout } from "../copies/checkoutSettings.js";
 import { withCommitView } from "../copies/copyView.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { required } from "../repository/git/answers.js";
@@ -60,8 +61,9 @@ export async function putBack(
   { added, changed, merged }: WrittenFiles,
   begun: number,
 ): Promise<void> {
+  const settings = await optionalFilters(repository).catch(() => ({}));
   // If git can't tell, nothing of his may be lost.
-  const isOperators = await operatorsFiles(repository, merged, begun).catch(
+  const isOperators = await operatorsFiles({ repository, merged, begun, settings }).catch(
     (): IsOperators => async () => true,
   );
   for (const name of added) {
@@ -73,6 +75,7 @@ export async function putBack(
   const left = await askGit(repository, ["diff", "--name-only", "-z", "--ignore-submodules=all"], {
     atMost: OBSERVE_MAX_BUFFER,
     encoding: "latin1",
+    settings,
   });
   // Git restores nothing if it doesn't know one of the names.
   const differing = new Set(left.ok ? namesIn(left.value) : []);
@@ -88,20 +91,30 @@ export async function putBack(
   await askGit(repository, restore, { variables: LITERALLY, input, encoding: "latin1" });
 }
 
+/** Settings with which git compares files although a filter fails, such as the one that stopped it. */
+async function optionalFilters(repository: string): Promise<Record<string, string>> {
+  const names = Object.keys((await readCheckout(repository)).filters);
+  return Object.fromEntries(names.map((name) => [`filter.${name}.required`, "false"]));
+}
+
 type IsOperators = (name: string, found: Stats) => Promise<boolean>;
 
+interface HalfMerge extends Pick<WrittenFiles, "merged"> {
+  repository: string;
+  begun: number;
+  settings: Record<string, string>;
+}
+
 /** A slow merge takes minutes, in which the operator may edit a file that git has written already. */
-async function operatorsFiles(
-  repository: string,
-  merged: readonly TrackedEntry[],
-  begun: number,
-): Promise<IsOperators> {
+async function operatorsFiles({
+  repository,
+  merged,
+  begun,
+  settings,
+}: HalfMerge): Promise<IsOperators> {
   const commit = required(await headCommit(repository));
   const own = { folder: repository, commit, isOperators: true } as const;
   const differing = await withCommitView(own, async (view) => {
-    // The filter that stopped the merge would stop this too.
-    const names = Object.keys(view.checkout.filters);
-    const settings = Object.fromEntries(names.map((name) => [`filter.${name}.required`, "false"]));
     const optionsAt = (place: string) => ({ ...view.optionsAt(place), settings });
     return new Set(await namesOtherwiseIn(repository, merged, { ...view, optionsAt }));
   });

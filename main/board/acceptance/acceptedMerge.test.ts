@@ -326,10 +326,11 @@ test("what the operator edits while a merge is still writing files stays when it
   merge.catch(() => {});
   await vi.waitFor(() => access(begun ?? ""), { timeout: 20_000 });
   const own = { "a.txt": "1\n2\nmine\n", "c.txt": "mine\n", "a-new": "mine\n" };
-  // Git can be stopped in the middle of a file.
-  shop.write({ ...own, "b.txt": "1\n2" });
+  // Git can be stopped in the middle of a file, and has to read the last one again.
+  shop.write({ ...own, "b.txt": "1\n2", "e.far": "1\n" });
   await writeFile(go ?? "", "");
-  await expect(merge).rejects.toThrow("WARNING: working tree still shows tracked changes");
+  await expect(merge).rejects.toThrow("merge failed and was aborted — WARNING");
+  await rm(begun ?? "");
   expect(shop.git("status", "--porcelain").split("\n")).toEqual([
     "M a.txt",
     " M c.txt",
