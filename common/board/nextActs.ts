@@ -10,3 +10,8 @@ export function lanesWithNext(
 ): readonly LaneStanding[] {
   return lanes.filter(({ acts: [next] }) => next !== undefined && acts.includes(next));
 }
+
+/** The operator asked for changes, and its agent waits for the run that makes them. */
+export function isToRunAfterRequest({ stage, isSentBack, acts: [next] }: LaneStanding): boolean {
+  return stage === "given" && isSentBack && (next === "run" || next === "handOver");
+}

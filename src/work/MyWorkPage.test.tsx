@@ -227,3 +227,28 @@ test("stays with the return that is being judged when another agent returns too"
   await screen.findByRole("button", { name: "Codex" });
   screen.getByText("“Sorted upwards.”");
 });
+
+test("leads to the agent that was sent back, not to another one that couldn't finish", async () => {
+  const { boardFolderPath, dispatch, filePath, packet, act: actOn } = await makeActBoard("READY");
+  const copyOf = (agent: string) => ({ pin: pinOf(`/work/${agent}-copy`) });
+  const returns = [
+    ["codex", "BLOCKED"],
+    ["claude", "REVIEW_READY"],
+  ] as const;
+  for (const [agent, state] of returns) {
+    await dispatch(agent, { id: `d-${agent}`, ...copyOf(agent) });
+    const words = { taskId: TASK, agent, dispatchId: `d-${agent}`, state, verdict: "Done." };
+    const text = (await packet()).replace(/^State: .*/m, "State: REVIEW_READY");
+    await writeFile(filePath, `${text}\n${signalBlock(words)}\n`);
+    await readOpsSnapshot(boardFolderPath);
+  }
+  const more = { agentId: "claude", state: "IN_PROGRESS", changeRequestReason: "More." } as const;
+  await actOn("request_changes", more);
+  await dispatch("claude", { id: "d-3", ...copyOf("claude") });
+  board = boardFolderPath;
+  await openPage([], TASK);
+  act(() => runStore.setState({ observed: true, boardRuns: [] }));
+  await screen.findByText(/^You sent this back/);
+  const [first] = screen.getAllByRole("button", { name: /^Run (again|Claude)/ });
+  expect(first?.textContent).toMatch(/^Run Claude/);
+});

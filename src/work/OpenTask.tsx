@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { lanesWithNext } from "../../common/board/nextActs.js";
+import { isToRunAfterRequest, lanesWithNext } from "../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { isParkedState } from "../../common/board/packet/states.js";
 import { recordVerdictOf } from "../../common/board/recordVerdict.js";
@@ -97,15 +97,20 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const returns = isParked || isAccepted ? [] : lanes.filter((lane) => lane.returned !== undefined);
   const [chosen, setChosen] = useState<ReadReturn>();
   const [read, setRead] = useState<ReadReturn>();
-  const returnOf = (known: ReadReturn | undefined) =>
-    returns.find(({ agent }) => known?.taskId === taskId && agent === known.agentId);
+  const returnOf = (known: ReadReturn | undefined, among = returns) =>
+    among.find(({ agent }) => known?.taskId === taskId && agent === known.agentId);
+  const toJudge = returns.filter((lane) => lane.stage === "returned");
+  const sentBack = lanes.find(isToRunAfterRequest);
   const onScreen =
     returnOf(chosen) ??
     // Nothing else can be done before its question is answered.
     returns.find(({ asksOperator }) => asksOperator) ??
     // A newer return of another agent mustn't take the place of the one that he is judging.
-    returnOf(read) ??
-    returns[0];
+    returnOf(read, toJudge) ??
+    toJudge[0] ??
+    // What the operator has just asked for comes before what another agent couldn't finish.
+    (sentBack ? undefined : returns[0]);
+  const shown = onScreen ?? sentBack;
   const readAgent = onScreen?.agent;
   useEffect(() => {
     setRead(readAgent === undefined ? undefined : { taskId, agentId: readAgent });
@@ -123,24 +128,21 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const unpushed = (isUncommitted && diff.value?.unpushed) || [];
 
   const guidance = whereItStands(
-    standingFactsOf(
-      onScreen && onScreen.stage !== "working" ? rowOfLane(row, onScreen, ops) : row,
-      {
-        verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
-        isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
-        isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
-        isUncommitted: isUncommitted && !isReportLeft,
-        leavesReport: isReportLeft && leavesOnlyReport(ops, taskId, onScreen.agent, diff.value),
-        isUnpushed: unpushed.length > 0,
-        isCommitRefused,
-        isOffBranch: onScreen && latestVerifyOnPin(ops, taskId, onScreen.agent)?.isOffBranch,
-        isAcceptOutdated: onScreen?.isAcceptOutdated,
-        heldBecause: row.lane.held
-          ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
-          : undefined,
-        hasConflict: acts.some((act) => act.name === "merge" && isMergeConflict(act.phase)),
-      },
-    ),
+    standingFactsOf(shown && shown.stage !== "working" ? rowOfLane(row, shown, ops) : row, {
+      verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
+      isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
+      isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
+      isUncommitted: isUncommitted && !isReportLeft,
+      leavesReport: isReportLeft && leavesOnlyReport(ops, taskId, onScreen.agent, diff.value),
+      isUnpushed: unpushed.length > 0,
+      isCommitRefused,
+      isOffBranch: onScreen && latestVerifyOnPin(ops, taskId, onScreen.agent)?.isOffBranch,
+      isAcceptOutdated: onScreen?.isAcceptOutdated,
+      heldBecause: row.lane.held
+        ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
+        : undefined,
+      hasConflict: acts.some((act) => act.name === "merge" && isMergeConflict(act.phase)),
+    }),
   );
   const agents = ops?.agents ?? [];
   return (
