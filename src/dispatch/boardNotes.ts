@@ -53,9 +53,12 @@ export function startBoardNotes(): void {
     const isReplaced = head !== undefined && now !== undefined && isOtherRecord(head, now);
     head = isOther ? now : (now ?? head);
     if (!isOther && !isReplaced) {
-      const isSame = opsSnapshot?.othersOrders === before.opsSnapshot?.othersOrders;
-      if (opsSnapshot && !(isSame && packetsById === before.packetsById))
-        receiveOrders(opsSnapshot);
+      const orders = opsSnapshot?.othersOrders;
+      const isNews =
+        orders !== before.opsSnapshot?.othersOrders ||
+        // The task may have been read later than the order.
+        (orders !== undefined && packetsById !== before.packetsById);
+      if (opsSnapshot && isNews) receiveOrders(opsSnapshot);
       return;
     }
     latest = undefined;
