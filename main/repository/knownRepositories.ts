@@ -7,7 +7,6 @@ import { membersOf, parseJson, prettyJson, textOrEmpty, textsIn } from "../../co
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { bounded } from "../platform/deadlines.js";
-import { fileVersion } from "../platform/fileVersion.js";
 import { isPathInside, lookAt, realOrResolved } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
@@ -66,7 +65,7 @@ async function beginFrom(earlierBoards: () => Promise<readonly string[]>): Promi
     const read = () => walkEventChain(eventPathOf(board)).catch(() => null);
     const walk = await bounded(read, BOARD_WITHIN_MS);
     if (walk === null || typeof walk !== "object") continue;
-    for (const place of placesIn(walk.chained).keys()) found.push((await storageOf(place)) ?? "");
+    for (const place of placesIn(walk.chained).keys()) found.push(storageOf(place) ?? "");
   }
   await save(found.filter(Boolean), true);
 }
@@ -80,14 +79,13 @@ export function followJudgedRepositories(dataFolder: string): void {
   if (!existsSync(kept)) return;
   file = kept;
   isKeeper = false;
-  begun = storageOf(process.cwd()).then((storage) => {
-    if (storage !== null) known.set(storage, madeAt(storage));
-  });
+  const storage = storageOf(process.cwd());
+  if (storage !== null) known.set(storage, madeAt(storage));
 }
 
 /** The operator starts a task there, or says whether it is his. */
 export async function knowRepository(folder: string, isOwn = true): Promise<void> {
-  const storage = file === undefined ? null : await storageOf(folder);
+  const storage = file === undefined ? null : storageOf(folder);
   if (storage !== null && known.get(storage) !== madeAt(storage)) await save([storage], isOwn);
 }
 
@@ -96,7 +94,7 @@ export async function whyNotLookedAt(folder: string): Promise<GitFailure | null>
   if (file === undefined) return null;
   await begun;
   const real = realOrResolved(folder);
-  const found = await repositoryFrom(real);
+  const found = repositoryFrom(real);
   if (found === null || (await isKnown(found.storage))) return null;
   await readAnswers();
   if (await isKnown(found.storage)) return null;
@@ -133,7 +131,7 @@ export async function assertMayRunIn(copy: string): Promise<void> {
   const refusal = await whyNotLookedAt(copy);
   if (refusal !== null) throw new Error(refusal.message);
   const real = realOrResolved(copy);
-  if ((await repositoryFrom(real))?.top !== real) {
+  if (repositoryFrom(real)?.top !== real) {
     throw new Error(`Nothing was run, because ${copy} isn't a copy that git can read.`);
   }
 }
@@ -176,27 +174,10 @@ function placesOf(copies: Iterable<string>): Set<string> {
 /** Null for a place that is known, or where git finds nothing. */
 async function unknownStorageOf(place: string): Promise<string | null> {
   if (passed.has(place) || !path.isAbsolute(place) || !existsSync(place)) return null;
-  const storage = await storageNamedAt(place);
+  const storage = storageOf(place);
   if (storage === null || !(await isKnown(storage))) return storage;
   passed.set(place, realOrResolved(place));
   return null;
-}
-
-/** What git found in these folders, and the version of their `.git` then. */
-const foundIn = new Map<string, readonly [version: string, storage: string]>();
-
-/** The same as `storageOf`, but quick: a board can name thousands of copies. */
-async function storageNamedAt(place: string): Promise<string | null> {
-  const folder = realOrResolved(place);
-  const entry = lookAt(path.join(folder, ".git"));
-  if (!entry) return await storageOf(folder);
-  const version = fileVersion(entry);
-  const [earlier, found] = foundIn.get(folder) ?? [];
-  if (found !== undefined && earlier === version) return found;
-  const storage = await storageOf(folder);
-  // A repository that is missing may come later, so only one that was found is remembered.
-  if (storage !== null) foundIn.set(folder, [version, storage]);
-  return storage;
 }
 
 /**
@@ -229,8 +210,8 @@ function timeIn(made: string): string | undefined {
   return made.split(" ")[0];
 }
 
-async function storageOf(folder: string): Promise<string | null> {
-  return (await repositoryFrom(realOrResolved(folder)))?.storage ?? null;
+function storageOf(folder: string): string | null {
+  return repositoryFrom(realOrResolved(folder))?.storage ?? null;
 }
 
 function repositoryAt(storage: string): string {

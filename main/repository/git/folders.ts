@@ -10,7 +10,11 @@ import {
   realOrResolved,
   sameFolder,
 } from "../../platform/paths.js";
-import { readRegularFile, readRegularFileUpTo } from "../../platform/regularFiles.js";
+import {
+  readRegularFile,
+  readRegularFileUpTo,
+  readRegularTextSync,
+} from "../../platform/regularFiles.js";
 import { printedPath } from "./answers.js";
 
 /**
@@ -65,8 +69,16 @@ export function placeNamedIn(
   throw new Error(`${folder} belongs to a repository on another computer: ${place}`);
 }
 
+const POINTER_MAX_BYTES = 64 * 1024;
+
 async function readPointer(file: string): Promise<string> {
-  return (await readRegularFileUpTo(file, 64 * 1024)).toString();
+  return (await readRegularFileUpTo(file, POINTER_MAX_BYTES)).toString();
+}
+
+/** Ten times as fast, for the thousands of copies that a board can name. */
+function readPointerSync(file: string): string {
+  if (statSync(file).size > POINTER_MAX_BYTES) throw new Error(`${file} holds more than a path`);
+  return readRegularTextSync(file);
 }
 
 /** What git would take for a repository in a folder or above it. */
@@ -84,12 +96,12 @@ interface FoundRepository {
  * Null if git finds nothing, or only the name of a git folder that is gone. What git might take for a
  * repository counts as one. `folder` must be a real path.
  */
-export async function repositoryFrom(folder: string): Promise<FoundRepository | null> {
+export function repositoryFrom(folder: string): FoundRepository | null {
   for (const top of selfAndAncestors(folder)) {
     const entry = path.join(top, ".git");
     const names = lookAt(entry)?.isFile() === true;
     if (names || isEntry(path.join(entry, "HEAD"))) {
-      const storage = names ? await storageNamedBy(entry) : entry;
+      const storage = names ? storageNamedBy(entry) : entry;
       return storage === null ? null : { top, storage };
     }
     const has = (name: string) => isEntry(path.join(top, name));
@@ -99,17 +111,16 @@ export async function repositoryFrom(folder: string): Promise<FoundRepository | 
   return null;
 }
 
-async function storageNamedBy(entry: string): Promise<string | null> {
-  const text = await readPointer(entry).catch(() => "");
-  // Git also leaves out other characters at the end.
-  const named = /^gitdir: ([^\r\n\0]+)\n?$/.exec(text)?.[1];
-  if (named === undefined) return entry;
+function storageNamedBy(entry: string): string | null {
   const top = path.dirname(entry);
   try {
+    // Git also leaves out other characters at the end.
+    const named = /^gitdir: ([^\r\n\0]+)\n?$/.exec(readPointerSync(entry))?.[1];
+    if (named === undefined) return entry;
     const own = placeNamedIn(top, named);
     if (!isEntry(own)) return null;
     const real = realOrResolved(own);
-    const listed = placeNamedIn(real, await readPointer(path.join(real, "gitdir")));
+    const listed = placeNamedIn(real, readPointerSync(path.join(real, "gitdir")));
     const isListed = listHolderOf(real) !== real && sameFolder(path.dirname(listed), top);
     return isListed ? listHolderOf(real) : entry;
   } catch {
