@@ -13,6 +13,7 @@ import {
 import { type ComponentProps, useCallback, useEffect, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { signalBlock } from "../../common/board/packet/signalBlock.js";
 import type { StateRead } from "../../common/board/packet/states.js";
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
@@ -191,6 +192,15 @@ test("an accept covers the commit that any part of the page has shown last", asy
   await press("Accept with recorded override");
   await screen.findByText(/^Accepted with a recorded override/);
   expect((await work.records()).at(-1)).toMatchObject({ workspaceHead: seen });
+
+  // In a large repository, git takes long to find the changes of the next return.
+  vi.stubGlobal("tavrin", { ...bridge, laneDiff: () => new Promise(() => {}) });
+  const block = signalBlock({ taskId: TASK, agent: "claude", state: "RETURNED", verdict: "More." });
+  await appendFile(work.request.filePath, `\n${block}\n`);
+  renderHook(useLaneDiff, {
+    initialProps: { ...lane, ops: await readOpsSnapshot(boardFolderPath) },
+  });
+  await waitFor(() => expect(shownCommitOf(workspacePath)).toBeUndefined());
 });
 
 test("accepted work is checked again before anything else once its agent has worked on it", async () => {

@@ -44,7 +44,14 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
       if (!workspacePath || !boardFolderPath || !bridge) {
         throw new Error("There is no copy to read.");
       }
-      return await readOnce(key, () => bridge.laneDiff({ workspacePath, boardFolderPath, taskId }));
+      if (shown.get(workspacePath)?.work !== work) shown.set(workspacePath, { work });
+      const diff = await readOnce(key, () =>
+        bridge.laneDiff({ workspacePath, boardFolderPath, taskId }),
+      );
+      if (shown.get(workspacePath)?.work === work) {
+        shown.set(workspacePath, { work, commit: diff.commit });
+      }
+      return diff;
     },
     { identity: () => work },
   );
@@ -52,27 +59,23 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
 }
 
 const underWay = new Map<string, Promise<LaneDiff>>();
-const shownCommits = new Map<string, string>();
 
 /** Several parts of a page ask at the same moment, and in a large repository git takes long. */
 function readOnce(key: string, read: () => Promise<LaneDiff>): Promise<LaneDiff> {
-  const begun = underWay.get(key) ?? readNow(read).finally(() => underWay.delete(key));
+  const begun = underWay.get(key) ?? read().finally(() => underWay.delete(key));
   underWay.set(key, begun);
   return begun;
 }
 
-async function readNow(read: () => Promise<LaneDiff>): Promise<LaneDiff> {
-  const diff = await read();
-  shownCommits.set(diff.workspace, diff.commit);
-  return diff;
-}
+/** What the page has shown last of each copy. `work` stands for the agent's return. */
+const shown = new Map<string, { work: string | null; commit?: string }>();
 
 /**
- * The commit whose changes the page has shown last, if git has found them. Each of its parts reads
- * them when it comes on screen, and the agent can commit in between.
+ * The commit whose changes the page has shown last, if git has found those of the newest return. Each
+ * part of the page reads them when it comes on screen, and the agent can commit in between.
  */
 export function shownCommitOf(workspacePath: string | null): string | undefined {
-  return workspacePath === null ? undefined : shownCommits.get(workspacePath);
+  return workspacePath === null ? undefined : shown.get(workspacePath)?.commit;
 }
 
 /**
