@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { parsePacket } from "../board/packetParser.js";
-import type { PacketRecord } from "../board/packetRecord.js";
+import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { observed } from "../board/testing/packets.js";
 import {
   conflictSentence,
@@ -110,12 +110,17 @@ it("lists the newest first, and ignores times in the future", () => {
   expect(found.map(({ paths }) => paths[0])).toEqual(["b", "a", "c"]);
 });
 
-it("names no pair where one task was created after the other's work was merged", () => {
+it("names no pair where one task was started after the other's work was merged", () => {
   const conflicts = detectFileConflicts([returned(1), returned(2, { workspace: "/w/b" })]);
   const promotions = [{ taskId: "TASK-1", at: "2026-05-01T11:00:00Z" }];
-  const left = (created: string) =>
-    withoutSuccessors(conflicts, new Map([["TASK-2", { created }]]), promotions).length;
-  expect([left("2026-05-01T12:00:00Z"), left("2026-05-01T09:00:00Z"), left("")]).toEqual([0, 1, 1]);
+  const left = (created: string, started?: string) => {
+    const signals = started ? [{ action: "dispatch", at: started } as SignalRecord] : [];
+    const packets = new Map([["TASK-2", { created, signals }]]);
+    return withoutSuccessors(conflicts, packets, promotions).length;
+  };
+  const [before, after] = ["2026-05-01T09:00:00Z", "2026-05-01T12:00:00Z"];
+  expect([left(after), left(before), left("")]).toEqual([0, 1, 1]);
+  expect([left(before, after), left(before, before)]).toEqual([0, 1]);
 });
 
 it.each<[string, Parameters<typeof withoutUnchosen>[1], number]>([

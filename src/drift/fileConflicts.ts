@@ -294,17 +294,23 @@ export function conflictSentence(
 // Selecting and sorting conflicts
 
 /**
- * Leaves out pairs where one task was created after the other's work had been merged: it was built
- * on that work.
+ * Leaves out pairs where one task was started after the other's work had been merged: it was built on
+ * that work.
  */
 export function withoutSuccessors(
   conflicts: readonly FileConflict[],
-  packets: ReadonlyMap<string, Pick<PacketRecord, "created">>,
+  packets: ReadonlyMap<string, Pick<PacketRecord, "created" | "signals">>,
   promotions: readonly { taskId: string; at: string }[],
 ): FileConflict[] {
   const mergedAt = new Map(promotions.map(({ taskId, at }) => [taskId, Date.parse(at)]));
+  const startOf = (taskId: string) => {
+    const { signals = [], created = null } = packets.get(taskId) ?? {};
+    // Its agent got a copy of what the operator's branch held then.
+    const started = signals.find(({ action }) => action === "dispatch")?.at;
+    return Date.parse(started ?? created ?? "");
+  };
   const hasBuiltOn = (one: string, later: string) =>
-    Date.parse(packets.get(later)?.created ?? "") > (mergedAt.get(one) ?? Number.NaN);
+    startOf(later) > (mergedAt.get(one) ?? Number.NaN);
   return conflicts.filter(
     ({ sides: [a, b] }) => !hasBuiltOn(a.taskId, b.taskId) && !hasBuiltOn(b.taskId, a.taskId),
   );
