@@ -75,6 +75,22 @@ it("reads the board newest first, then the report folders that it names", async 
   expect(namesOf((await scan()).sources).at(-1)).toBe("Repo/docs/audits/r.md");
 });
 
+it("looks at no place that it mustn't, whoever names it", async () => {
+  const strange = path.join(base, "Strange");
+  await put("Strange/docs/audits/r.md", "report");
+  await put("queue/a.md", `Source: ${strange}`);
+  const scanned = (mayLookAt: (place: string) => boolean) =>
+    scanAgentSignalSources({
+      boardRoots: [{ root: path.join(base, "queue"), maxDepth: 1 }],
+      registryRoots: [path.join(strange, "docs", "audits")],
+      deriveReportTarget: reportTargetFromBoardMarkdown,
+      mayLookAt,
+    });
+  expect(namesOf((await scanned(() => true)).sources)).toHaveLength(2);
+  const { sources } = await scanned((place) => !place.startsWith(strange));
+  expect(namesOf(sources)).toEqual(["queue/a.md"]);
+});
+
 it("goes on when a folder can't be listed, and names it", async () => {
   await put("queue/a.md", "", 1);
   const blocked = path.join(path.dirname(await put("Repo/docs")), "docs", "audits");

@@ -90,6 +90,8 @@ interface SignalScanOptions {
   registryRoots: string[];
   /** Finds the place for reports that a board file names. */
   deriveReportTarget: (text: string) => string | null;
+  /** Whether such a place may be looked at. */
+  mayLookAt?: (place: string) => boolean;
   excludePath?: (file: string) => boolean;
   memory?: SignalScanMemory;
   limits?: Partial<SignalScanLimits>;
@@ -100,7 +102,7 @@ interface SignalScanOptions {
 export async function scanAgentSignalSources(
   options: SignalScanOptions,
 ): Promise<SignalScanResult> {
-  const { excludePath = () => false, listEntries = listFolder } = options;
+  const { excludePath = () => false, listEntries = listFolder, mayLookAt = () => true } = options;
   const limits = { ...DEFAULT_SIGNAL_SCAN_LIMITS, ...options.limits };
   const seen = new Set<string>();
   const deferred = { candidates: 0, files: 0, bytes: 0, reportRoots: 0 };
@@ -129,7 +131,12 @@ export async function scanAgentSignalSources(
   };
 
   await readBatch(await candidatesOf(options.boardRoots), "board", pass, read);
-  const reports = await reportRootsOf(options.registryRoots, pass.sources, limits.maxReportRoots);
+  const targets = new Set(pass.sources.map(({ reportTarget }) => reportTarget ?? ""));
+  const reports = await reportRootsOf(
+    options.registryRoots.filter(mayLookAt),
+    [...targets].filter((target) => path.isAbsolute(target) && mayLookAt(target)),
+    limits.maxReportRoots,
+  );
   deferred.reportRoots = reports.refused;
   const reportRoots = reports.roots.map((root) => ({ root, maxDepth: 1 }));
   await readBatch(await candidatesOf(reportRoots), "report", pass, read);
@@ -199,7 +206,7 @@ export async function enumerateMarkdown(
  */
 async function reportRootsOf(
   registryRoots: readonly string[],
-  boardSources: ScannedSignalSource[],
+  targets: readonly string[],
   maxReportRoots: number,
 ): Promise<{ roots: string[]; refused: number }> {
   const roots = new Map<string, string>();
@@ -211,9 +218,7 @@ async function reportRootsOf(
     else refused.add(key);
   };
   registryRoots.forEach(add);
-  const targets = new Set(boardSources.map(({ reportTarget }) => reportTarget));
   for (const target of targets) {
-    if (target === null || !path.isAbsolute(target)) continue;
     // A packet may name a path that no longer exists or belongs to another machine.
     const status = await stat(target).catch(() => undefined);
     if (!status) continue;

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { isJsonObject, type JsonObject, membersOf } from "../../common/lib/json.js";
-import { isOnOwnComputer } from "./ownOrders.js";
+import { mayLookAt } from "./ownOrders.js";
 
 /** The board's folder, which is the parent of the record folder. */
 export function eventChainBoardRoot(eventPath: string): string {
@@ -44,28 +44,27 @@ export function withPresentPlaces<Line extends JsonObject>(
     );
   }
   const present = Object.keys(changes).length === 0 ? record : { ...record, ...changes };
-  return platform === "win32" ? withoutOthersComputers(present, board) : present;
+  if (platform !== "win32") return present;
+  return withoutStrangePlaces(present, (place) => mayLookAt(board, place, platform), board);
 }
 
 /** Members of a record that can name a place anywhere. */
 const ANY_PLACES = [...Object.keys(BOARD_FILES), "workspace", "cwd"];
 
-/**
- * Windows signs the operator in on every computer that a path names, as soon as somebody looks there.
- * Whoever wrote the record chose its paths. So one on a computer that he hasn't named himself is read
- * as a path that no disk can have.
- */
-function withoutOthersComputers<Line extends JsonObject>(record: Line, board: string): Line {
+/** A place that mustn't be looked at is read as a path that no disk can have. */
+function withoutStrangePlaces<Line extends JsonObject>(
+  record: Line,
+  isAllowed: (place: string) => boolean,
+  board: string,
+): Line {
   const changes: JsonObject = {};
   for (const member of ANY_PLACES) {
     const named = record[member];
-    if (typeof named === "string" && !isOnOwnComputer(board, named)) {
-      changes[member] = nowhere(named, board);
-    }
+    if (typeof named === "string" && !isAllowed(named)) changes[member] = nowhere(named, board);
   }
   const { pin } = record;
   const copy = membersOf(pin).sandboxWorkspace;
-  if (isJsonObject(pin) && typeof copy === "string" && !isOnOwnComputer(board, copy)) {
+  if (isJsonObject(pin) && typeof copy === "string" && !isAllowed(copy)) {
     changes.pin = { ...pin, sandboxWorkspace: nowhere(copy, board) };
   }
   return Object.keys(changes).length === 0 ? record : { ...record, ...changes };

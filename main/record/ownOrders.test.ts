@@ -7,7 +7,14 @@ import { chainOf, dispatchOf, pinOf } from "../board/lanes/testing/chain.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { withPresentPlaces } from "./boardPlaces.js";
-import { isOwnOrder, keepOwnOrders, noteOwnOrder } from "./ownOrders.js";
+import {
+  isOwnOrder,
+  keepOwnOrders,
+  mayLookAt,
+  noteEarlierBoard,
+  noteOwnOrder,
+  noteOwnPlace,
+} from "./ownOrders.js";
 import { makeBoard } from "./testing/boards.js";
 
 /** What Windows would be asked to look at for a copy that a record of this board names. */
@@ -51,6 +58,19 @@ it("on Windows, looks at no other computer that only a board's record names", as
   await keepOwnOrders(dataFolder, async () => []);
   expect(lookedAt(copy)).toEqual(kept);
   expect(lookedAt("\\\\evil\\share")).toEqual(nowhere("evil\\share"));
+});
+
+it("on Windows, goes on looking where boards of an earlier version name places", async () => {
+  const dataFolder = await makeFolder("data-");
+  const board = await makeFolder("board-");
+  await keepOwnOrders(dataFolder, async () => [board]);
+  const mayLook = (place: string) => mayLookAt(board, place, "win32");
+  expect(mayLook("\\\\nas\\docs")).toBe(true);
+  await noteEarlierBoard(board, []);
+  await noteOwnPlace("\\\\shelf\\docs");
+  await keepOwnOrders(dataFolder, async () => []);
+  const places = ["\\\\nas\\docs", "\\\\shelf\\docs", "\\\\evil\\docs"];
+  expect(places.map(mayLook)).toEqual([true, true, false]);
 });
 
 it("takes a board in the place of a deleted one for a new one", async () => {

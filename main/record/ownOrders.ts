@@ -24,6 +24,8 @@ const ORDERS: ReadonlySet<unknown> = new Set<RecordType>([
 
 /** Undefined in a process that keeps no such file. Every order counts as the operator's there. */
 let file: string | undefined;
+/** Only the console writes the file. */
+let isKeeper = false;
 /** The hashes of his orders. */
 const own = new Set<string>();
 /**
@@ -32,7 +34,7 @@ const own = new Set<string>();
  */
 const earlierBoards = new Set<string>();
 /**
- * The computers on the network where his agents have copies. In the file they stand as `\\nas`, which
+ * The computers on the network that he has named as places of work. In the file they stand as `\\nas`, which
  * can't be a board.
  */
 const ownComputers = new Set<string>();
@@ -47,6 +49,7 @@ export async function keepOwnOrders(
   boardsOfProfile: () => Promise<readonly string[]>,
 ): Promise<void> {
   file = fileIn(dataFolder);
+  isKeeper = true;
   try {
     if (await readOwnOrders()) return;
     for (const board of await boardsOfProfile()) {
@@ -103,13 +106,21 @@ function isEarlierBoard(boardFolderPath: string): boolean {
 }
 
 /**
- * Whether the operator has named the computer himself on which this path lies, if it is another one.
- * On Windows, looking at the path would sign him in there.
+ * Whoever made a board chose the paths in it. On Windows, looking at one on another computer signs the
+ * operator in there, so he must have named that computer himself.
  */
-export function isOnOwnComputer(boardFolderPath: string, target: string): boolean {
-  const computer = computerInPath(target);
+export function mayLookAt(
+  boardFolderPath: string,
+  place: string,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  const computer = platform === "win32" ? computerInPath(place) : undefined;
   if (file === undefined || computer === undefined || ownComputers.has(computer)) return true;
-  return computer === computerInPath(boardFolderPath) || isEarlierBoard(boardFolderPath);
+  if (computer === computerInPath(boardFolderPath)) return true;
+  if (!isEarlierBoard(boardFolderPath)) return false;
+  // `noteEarlierBoard` saves it.
+  ownComputers.add(computer);
+  return true;
 }
 
 /**
@@ -117,23 +128,32 @@ export function isOnOwnComputer(boardFolderPath: string, target: string): boolea
  * names a computer for the first time.
  */
 export async function noteOwnOrder(record: JsonObject, chainHash: string): Promise<boolean> {
-  if (file === undefined || !ORDERS.has(record.type)) return false;
+  if (!isKeeper) return false;
+  if (ORDERS.has(record.type)) {
+    own.add(chainHash);
+    await addLine(chainHash);
+  }
+  const copy = membersOf(record.pin).sandboxWorkspace;
+  return await noteOwnPlace(record.type === "agent_config" ? record.launchCwd : copy);
+}
+
+/** The operator has named this place. True if its computer is new. */
+export async function noteOwnPlace(place: unknown): Promise<boolean> {
+  const computer = computerInPath(textOrEmpty(place));
+  if (!isKeeper || computer === undefined || ownComputers.has(computer)) return false;
+  ownComputers.add(computer);
+  await addLine(`\\\\${computer}`);
+  return true;
+}
+
+async function addLine(line: string): Promise<void> {
   const target = file;
-  own.add(chainHash);
-  const computer = computerOfCopy(record);
-  const isNew = computer !== undefined && !ownComputers.has(computer);
-  if (isNew) ownComputers.add(computer);
-  const lines = [chainHash, ...(isNew ? [`\\\\${computer}`] : []), ""].join("\n");
+  if (target === undefined) return;
   await changes
-    .run("file", () => appendFile(target, lines, { flush: true }))
+    .run("file", () => appendFile(target, `${line}\n`, { flush: true }))
     // The file may belong to another account, as after a start with `sudo`. The folder doesn't.
     .catch(writeAll)
     .catch(warn);
-  return isNew;
-}
-
-function computerOfCopy({ pin }: JsonObject): string | undefined {
-  return computerInPath(textOrEmpty(membersOf(pin).sandboxWorkspace));
 }
 
 /** From now on, only what this profile writes there is the operator's. */
@@ -146,12 +166,7 @@ export async function noteEarlierBoard(
     normalizedPath(name),
   );
   if (names.filter((name) => earlierBoards.delete(name)).length === 0) return;
-  for (const record of records) {
-    if (!ORDERS.has(record.type)) continue;
-    own.add(record.chainHash);
-    const computer = computerOfCopy(record);
-    if (computer !== undefined) ownComputers.add(computer);
-  }
+  for (const { type, chainHash } of records) if (ORDERS.has(type)) own.add(chainHash);
   await writeAll().catch(warn);
 }
 

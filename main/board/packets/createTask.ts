@@ -22,7 +22,10 @@ import {
   requireStartedBoard,
 } from "../../record/boardPathSafety.js";
 import { EventLogMissingError } from "../../record/errors.js";
+import { forgetWalks } from "../../record/eventChain.js";
 import { eventPathOf } from "../../record/headRecords.js";
+import { noteOwnPlace } from "../../record/ownOrders.js";
+import { reportTargetFromBoardMarkdown } from "../returns/signalRecord.js";
 import { readTaskIdSources } from "./taskIdSources.js";
 import { allocateTaskId, sameNameTaskFileText } from "./taskNumbers.js";
 
@@ -43,6 +46,8 @@ export async function createTaskPacket(request: unknown): Promise<CreateTaskResu
     const filename = `${allocation.taskId}-${sanitizeSlug(task.title)}.md`;
     const filePath = path.join(queuePath, filename);
     const text = packetText(allocation.taskId, task, new Date());
+    // The operator's agents may leave their reports there.
+    if (await noteOwnPlace(reportTargetFromBoardMarkdown(text))) forgetWalks();
     if (!(await createWholeFile(filePath, text))) throw new Error(sameNameTaskFileText(filename));
     return { filePath, filename, hash: sha256(text) };
   });

@@ -21,6 +21,7 @@ import {
   eventPathOf,
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
+import { mayLookAt } from "../../record/ownOrders.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { advancePacketStateForArrival } from "../packets/packetFile.js";
 import {
@@ -241,6 +242,7 @@ async function scanBoard(
       launchCwd && path.isAbsolute(launchCwd) ? [path.join(launchCwd, "docs", "audits")] : [],
     ),
     deriveReportTarget: reportTargetFromBoardMarkdown,
+    mayLookAt: (place) => mayLookAt(boardFolderPath, place),
     excludePath: isExcludedSignalPath,
     memory,
     limits,
