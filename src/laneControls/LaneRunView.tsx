@@ -89,29 +89,7 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
   if (!run.canRun) {
     return (
       <>
-        {!run.resumed && <p role="status">{receiptText(run, agent)}</p>}
-        {run.warning && <p className="pending">{run.warning}</p>}
-        {run.resumed?.isUnfinished && request && (
-          <Answer agent={agent} request={request}>
-            {() => null}
-          </Answer>
-        )}
-        {getsNewWords ? (
-          <>
-            <p>Its instructions lack what you said or changed since they were written.</p>
-            <Button
-              kind={isSecond ? "plain" : "primary"}
-              busy={phase.kind === "launching"}
-              single
-              disabled={!onRun}
-              onClick={() => onRun?.(run)}
-            >
-              {phase.kind === "launching" ? "Writing…" : "Write new instructions"}
-            </Button>
-          </>
-        ) : (
-          <HandoffInstructions {...run.handoff} />
-        )}
+        <HandOver {...{ phase, request, isSecond, onRun, getsNewWords }} />
         {refusal}
       </>
     );
@@ -130,6 +108,43 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
         : runButton(false)}
       {phase.kind === "launching" && phase.waits && <p className="muted">{phase.waits}</p>}
       {refusal}
+    </>
+  );
+}
+
+interface HandOverProps extends Pick<Props, "phase" | "request" | "isSecond" | "onRun"> {
+  getsNewWords: boolean;
+}
+
+/** For an agent that Ostrand can't run. The operator gives it its instructions. */
+function HandOver({ phase, request, isSecond, onRun, getsNewWords }: HandOverProps) {
+  const { run, agent } = phase;
+  const isWriting = phase.kind === "launching";
+  return (
+    <>
+      {!run.resumed && <p role="status">{receiptText(run, agent)}</p>}
+      {run.warning && <p className="pending">{run.warning}</p>}
+      {run.resumed?.isUnfinished && request && (
+        <Answer agent={agent} request={request}>
+          {() => null}
+        </Answer>
+      )}
+      {getsNewWords ? (
+        <>
+          <p>Its instructions lack what you said or changed since they were written.</p>
+          <Button
+            kind={isSecond ? "plain" : "primary"}
+            busy={isWriting}
+            single
+            disabled={!onRun}
+            onClick={() => onRun?.(run)}
+          >
+            {isWriting ? "Writing…" : "Write new instructions"}
+          </Button>
+        </>
+      ) : (
+        <HandoffInstructions {...run.handoff} />
+      )}
     </>
   );
 }
