@@ -1,11 +1,11 @@
-import { existsSync } from "node:fs";
-import { appendFile } from "node:fs/promises";
+import { access, appendFile } from "node:fs/promises";
 import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import type { RecordType } from "../../common/board/records.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { type JsonObject, membersOf, textOrEmpty } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
+import { bounded } from "../platform/deadlines.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { computerInPath, normalizedPath, realOrResolved } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
@@ -52,15 +52,29 @@ export async function keepOwnOrders(
   isKeeper = true;
   try {
     if (await readOwnOrders()) return;
-    for (const board of await boardsOfProfile()) {
-      // Another board may take the place of one that was deleted. One on a drive may come back.
-      const isDeleted = !existsSync(board) && existsSync(path.dirname(board));
-      if (!isDeleted) earlierBoards.add(normalizedPath(board));
+    const boards = await boardsOfProfile();
+    const areDeleted = await Promise.all(boards.map(isDeleted));
+    for (const [index, board] of boards.entries()) {
+      if (!areDeleted[index]) earlierBoards.add(normalizedPath(board));
     }
     await writeAll();
   } catch (error) {
     warn(error);
   }
+}
+
+/** The window waits for this, and a network drive may not answer. */
+const LOOK_WITHIN_MS = 1000;
+
+/** Another board may take the place of one that was deleted. One on a drive may come back. */
+async function isDeleted(board: string): Promise<boolean> {
+  const look = (folder: string) => bounded(() => isThere(folder), LOOK_WITHIN_MS);
+  return (await look(board)) === false && (await look(path.dirname(board))) === true;
+}
+
+async function isThere(folder: string): Promise<boolean> {
+  const error: unknown = await access(folder).catch((reason: unknown) => reason);
+  return error === undefined || !isMissing(error);
 }
 
 /** For a tool that an agent starts, before each look at a board: reads the console's file, if any. */
