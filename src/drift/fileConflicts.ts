@@ -303,17 +303,24 @@ export function withoutSuccessors(
   promotions: readonly { taskId: string; at: string }[],
 ): FileConflict[] {
   const mergedAt = new Map(promotions.map(({ taskId, at }) => [taskId, Date.parse(at)]));
+  // Many tasks can have changed the same file, so that there are far more pairs than tasks.
+  const starts = new Map<string, number>();
   const startOf = (taskId: string) => {
-    const { signals = [], created = null } = packets.get(taskId) ?? {};
-    // Its agent got a copy of what the operator's branch held then.
-    const started = signals.find(({ action }) => action === "dispatch")?.at;
-    return Date.parse(started ?? created ?? "");
+    const known = starts.get(taskId) ?? startTime(packets.get(taskId));
+    starts.set(taskId, known);
+    return known;
   };
   const hasBuiltOn = (one: string, later: string) =>
     startOf(later) > (mergedAt.get(one) ?? Number.NaN);
   return conflicts.filter(
     ({ sides: [a, b] }) => !hasBuiltOn(a.taskId, b.taskId) && !hasBuiltOn(b.taskId, a.taskId),
   );
+}
+
+/** Its agent got a copy of what the operator's branch held then. NaN if it isn't known. */
+function startTime(packet: Pick<PacketRecord, "created" | "signals"> | undefined): number {
+  const started = packet?.signals.find(({ action }) => action === "dispatch")?.at;
+  return Date.parse(started ?? packet?.created ?? "");
 }
 
 /**
