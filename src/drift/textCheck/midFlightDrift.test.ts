@@ -7,14 +7,18 @@ test("reports a running agent once for each run and decision", () => {
     decisionText: "Deliveries stay in the database",
     alternatives: ["a separate retry queue with workers"],
   });
-  const run = (runId: string, status: "running" | "exited", tail: string) => ({
-    ...{ runId, status, tail, taskId: "TASK-1", agent: "codex" },
-  });
+  const run = (
+    runId: string,
+    status: "running" | "exited",
+    tail: string,
+    endedAt: string | null = null,
+  ) => ({ runId, status, tail, endedAt, taskId: "TASK-1", agent: "codex" });
   const against = "Next: a separate retry queue with workers.";
   const runs = [
     run("1", "running", `${against}\n${against}`),
     run("2", "exited", against),
     run("3", "running", " "),
+    run("5", "running", against, "2026-03-02T10:00:00.000Z"),
   ];
   const seen = new Set<string>();
   const look = (also = runs) =>

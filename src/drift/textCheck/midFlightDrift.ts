@@ -20,13 +20,14 @@ export function detectMidFlightDrift({
   canon,
   seen,
 }: {
-  runs: readonly Pick<RunRecord, "runId" | "taskId" | "agent" | "status" | "tail">[];
+  runs: readonly Pick<RunRecord, "runId" | "taskId" | "agent" | "status" | "endedAt" | "tail">[];
   canon: ContinuityCanon | undefined;
   seen: Set<string>;
 }): MidFlightDrift[] {
   const found: MidFlightDrift[] = [];
-  for (const { runId, taskId, agent, status, tail } of canon ? runs : []) {
-    if (status !== "running") continue;
+  for (const { runId, taskId, agent, status, endedAt, tail } of canon ? runs : []) {
+    // Until its return is read, an ended run counts as running, and its output contains the return.
+    if (status !== "running" || endedAt !== null) continue;
     for (const flag of detectDecisionDrift({ returnBody: tail, canon })) {
       const key = `${runId}::${flag.contradictedDecisionId}`;
       if (seen.has(key)) continue;
