@@ -1,5 +1,7 @@
 /** What agents reported about their tasks, and what the latest check says about it. */
+
 import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
+import { endSentence } from "../../../common/lib/endSentence.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { acceptedWork } from "../../lanes/acceptedWork.js";
 import { claimedState, latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
@@ -84,7 +86,7 @@ export function reportItem(
   const cited = citationOf("signal", signal);
   if (state === "BLOCKED") {
     const note = `blocked — ${clipOneLine(verdict, 120) || "no reason recorded"}`;
-    return itemOf("hold", taskId, `${taskId} is ${note}.`, note, [cited]);
+    return itemOf("hold", taskId, endSentence(`${taskId} is ${note}`), note, [cited]);
   }
   if (!isReturnSignal(signal)) {
     const note = `${agent} reported ${state.toLowerCase().replaceAll("_", " ")}`;
