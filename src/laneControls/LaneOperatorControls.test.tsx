@@ -12,6 +12,7 @@ import {
 } from "@testing-library/react";
 import { type ComponentProps, useCallback, useEffect, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { laneControlId } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { signalBlock } from "../../common/board/packet/signalBlock.js";
 import type { StateRead } from "../../common/board/packet/states.js";
@@ -31,6 +32,7 @@ import { startBridge } from "../dispatch/testing/startBridge.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { shownCommitOf, useLaneDiff } from "../lanes/useLaneDiff.js";
 import { runRecord } from "../runs/testing/runRecord.js";
+import { laneAct } from "./acts/laneActs.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 
 const bridge = {
@@ -94,7 +96,7 @@ function Panel({
   );
 }
 
-const button = (name: string) => screen.findByRole("button", { name });
+const button = (name: string | RegExp) => screen.findByRole("button", { name });
 const press = async (name: string) => fireEvent.click(await button(name));
 const type = (label: string, value: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value } });
@@ -297,6 +299,27 @@ test("work whose copy was removed is sent back in a new one, with the reason as 
     { type: "request_changes", reason: "Sort it downwards." },
     { type: "dispatch", revisionReason: "Sort it downwards." },
   ]);
+});
+
+test("a press on Run isn't lost when the board tells of the start in the same moment", async () => {
+  const work = await makeReturnedWork();
+  const { boardFolderPath, filePath } = work.request;
+  const agent = { agentId: "claude", label: "Claude" };
+  const handoff = { taskId: TASK, packetPath: filePath, mode: "execute", workspace: null };
+  const run = { handoff: { ...handoff, handoffPath: "inbox/claude/1.md" }, canRun: true };
+  const place = { boardFolderPath, taskId: TASK, lane: laneControlId(TASK, agent.agentId) };
+  laneAct("start", place).set({ agent, kind: "sent", run: { ...run, repo: null } });
+  const { rerender } = render(
+    <Panel
+      work={work}
+      startAgents={[agent]}
+      standing={standingOnBoard({ ops: null, taskId: TASK, state: "READY", runs: [] })}
+    />,
+  );
+  const pressed = await button(/^Run Claude now/);
+  const resume = { ...run, agentId: agent.agentId, last: undefined, isUnfinished: false };
+  rerender(<Panel work={work} state="READY" resumeRuns={[resume]} />);
+  expect(await button(/^Run Claude now/)).toBe(pressed);
 });
 
 test("nothing runs on the old instructions while the new ones are written", async () => {

@@ -262,7 +262,7 @@ function Starts({ acts, ...props }: TaskProps & { acts: readonly BegunAct[] }) {
   const isNext = next === undefined || STARTS.has(next);
   return startsOf(props, acts).map(({ agent, resume }, index) => (
     <LaneStartControl
-      key={resume?.handoff.handoffPath ?? agent.agentId}
+      key={agent.agentId}
       boardFolderPath={props.boardFolderPath}
       packetPath={props.packetPath || null}
       taskId={props.taskId}
