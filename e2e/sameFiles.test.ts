@@ -61,9 +61,10 @@ test("reports two returns that changed the same file, and marks what was ruled o
   ]);
   const banner = bannerOf(app);
   await page.locator("#job-TASK-0003").getByText("just now").waitFor();
-  // Until git has told the repositories apart, the third agent counts too.
+  // Until the repositories are told apart, the third agent counts too. A busy computer may fail to do
+  // so in time, and tries again a minute later.
   const pairs = banner.getByText("both changed src/app.ts");
-  await waitFor("one pair", async () => (await pairs.count()) === 1 || undefined);
+  await waitFor("one pair", async () => (await pairs.count()) === 1 || undefined, 180_000);
   expect(await banner.getByText("couldn’t confirm").count()).toBe(0);
 
   await banner.getByRole("button", { name: "Open TASK-0001" }).click();

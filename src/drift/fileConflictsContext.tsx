@@ -81,12 +81,15 @@ function useRepoIdentities(bridge: TavrinBridge): RepoIdentityLookup {
   const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
   const isOpsRead = useBoard(({ opsSnapshot, opsError }) => (opsSnapshot ?? opsError) !== null);
   const version = useSyncExternalStore(repoIdentityCache.subscribe, repoIdentityCache.version);
+  // A busy computer may have given no answer in time, and the board needn't change afterwards.
+  const now = useNow();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: looks again as time goes by
   useEffect(() => {
     // Folders that don't belong to a known repository are requested again only after a while.
     if (board === null || !isOpsRead) return;
     const roots = knownRepositories(Object.values(projects), ops);
     repoIdentityCache.ensure(board, packets, bridge.repoIdentities, roots);
-  }, [board, packets, projects, ops, isOpsRead, bridge]);
+  }, [board, packets, projects, ops, isOpsRead, bridge, now]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the cache's content changes with its version
   return useMemo(
     () =>
