@@ -1,14 +1,16 @@
 import path from "node:path";
 import type { ForeignCommits } from "../../common/verify/laneDiff.js";
+import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasTrackedChanges } from "../copies/copyContent.js";
 import { BYTES, type CommitView, withCommitView } from "../copies/copyView.js";
 import type { CheckoutSettings } from "../copies/dispatchPin.js";
 import { pause } from "../platform/heldFiles.js";
-import { type GitAnswer, orNull, required } from "../repository/git/answers.js";
+import { type GitAnswer, type GitFailure, orNull, required } from "../repository/git/answers.js";
+import { currentBranch } from "../repository/git/currentBranch.js";
 import { headCommit } from "../repository/git/headCommit.js";
 import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
 import { objectIds } from "../repository/git/objectIds.js";
-import { askGit, type GitOptions, tryGit } from "../repository/git/runner.js";
+import { askGit, type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { ReplacedObjectsError } from "../repository/git/trueObjects.js";
 import { mergedHeads, newestMergedTree } from "../repository/git/unfinished.js";
 import { foreignCommits } from "./laneHistory.js";
@@ -53,7 +55,7 @@ export async function planMerge(
     const { into, onto, shared } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
-      const written = { added: [], changed: [], merged: [] };
+      const written = { added: [], merged: [] };
       return { ...preview, isMerged: false, obstacle, unpulled: null, submodules: [], written };
     }
     const { before, after } = preview;
@@ -106,9 +108,10 @@ async function obstacleTo(
     : answer.detail;
 }
 
-interface MergedLane {
-  /** The merge commit. */
-  commit: string;
+/** A branch that got the merge, and its last commit. */
+type Landing = Pick<LaneMerge, "into" | "commit">;
+
+interface MergedLane extends Landing {
   /**
    * The merge commit contains exactly what was planned. The repository's hooks and merge drivers
    * can change that.
@@ -123,20 +126,23 @@ interface MergeOptions {
   left: AbortSignal;
 }
 
+/** With a submodule at another commit, git couldn't undo the merge. */
+const SUBMODULES_STAY = { "submodule.recurse": "false" };
+
 /** Null when the branch already contained the lane's commit. */
 export async function mergeLane(
-  { repository, into, commit }: LaneMerge,
+  merge: LaneMerge,
   plan: MergePlan,
   { message, variables, left }: MergeOptions,
 ): Promise<MergedLane | null> {
+  const { repository, into, commit } = merge;
   const options: GitOptions = {
     variables,
     realHistory: true,
     // Anybody can write these options, which could make the merge leave out the lane's work.
     settings: {
       [`branch.${into}.mergeOptions`]: "",
-      // With a submodule at another commit, git couldn't undo the merge.
-      "submodule.recurse": "false",
+      ...SUBMODULES_STAY,
       // It would hide what the operator edits at this moment.
       "merge.autoStash": "false",
     },
@@ -151,32 +157,31 @@ export async function mergeLane(
   const begun = Date.now();
   const whole = ["--strategy=ort", "--no-squash", "--commit", "--no-ff"];
   const call = ["merge", ...whole, "--no-edit", "-m", message, commit];
-  const git = { call, before, commit, begun, left };
-  const answer = await mergeWithGit(repository, git, options);
+  const landed = () => landingOf(merge, before);
+  const answer = await mergeWithGit(repository, { call, begun, left, landed }, options);
+  const landing = await landed();
   if (!answer.ok) {
     // Hooks run after the commit, so git can report a failure although the merge is done.
-    if (!(await isMergeOf(repository, before, commit))) {
-      await takeBack(repository, { commit, plan, begun, said: answer.said }, options);
+    if (landing === null) {
+      const note = await takeBack({ repository, commit, plan, failure: answer, left });
       throw new Error(
-        `promotion merge failed and was aborted${await restoredNote(repository, commit)}: ${answer.said || answer.message}`,
+        `promotion merge failed and was aborted${note}: ${answer.said || answer.message}`,
       );
     }
     // Git was stopped before it could remove its notes about the merge.
     await askGit(repository, ["merge", "--quit"], options);
   }
-  const contents = ["HEAD^{tree}", `${plan.after}^{tree}`];
-  const ids = required(await objectIds(repository, ["HEAD^{commit}", ...contents]));
-  const [after, content, planned] = ids;
-  if (!after) throw new Error(`there is no commit HEAD in ${repository}`);
-  return after === before ? null : { commit: after, isAsPlanned: content === planned };
+  if (landing === null) return null;
+  const contents = [`${landing.commit}^{tree}`, `${plan.after}^{tree}`];
+  const [content, planned] = required(await objectIds(repository, contents));
+  return { ...landing, isAsPlanned: content === planned };
 }
 
 interface GitMerge {
   call: readonly string[];
-  before: string;
-  commit: string;
   begun: number;
   left: AbortSignal;
+  landed(): Promise<Landing | null>;
 }
 
 const LOOK_EVERY_MS = 100;
@@ -189,7 +194,7 @@ const WRITING_MS = 3000;
  */
 async function mergeWithGit(
   repository: string,
-  { call, before, commit, begun, left }: GitMerge,
+  { call, begun, left, landed }: GitMerge,
   options: GitOptions,
 ): Promise<GitAnswer> {
   const stop = new AbortController();
@@ -200,77 +205,83 @@ async function mergeWithGit(
     if (answer) return answer;
     if (!left.aborted) continue;
     leftAt ??= performance.now();
-    if (await isMergeOf(repository, before, commit)) return { ok: true, value: "" };
+    if (await landed()) return { ok: true, value: "" };
     // Until then git writes files, which the operator may be changing too.
     const isWritten = (await newestMergedTree(repository, begun)) !== null;
     if (isWritten || performance.now() - leftAt > WRITING_MS) stop.abort();
   }
 }
 
-interface FailedMerge extends Pick<LaneMerge, "commit"> {
+interface FailedMerge extends Pick<LaneMerge, "repository" | "commit"> {
   plan: MergePlan;
-  /** When git was started, in milliseconds. */
-  begun: number;
-  /** What git printed. */
-  said: string;
+  failure: GitFailure;
+  left: AbortSignal;
 }
 
 /** Git looks for such files before it writes any. */
 const FOUND_IN_THE_WAY = / would be (?:overwritten|removed) by merge/;
-
-/** Undoes what a failed merge wrote. A hook can take minutes, in which the operator works on. */
-async function takeBack(
-  repository: string,
-  { commit, plan, begun, said }: FailedMerge,
-  options: GitOptions,
-): Promise<void> {
+/**
+ * Undoes what a failed merge did, and tells what is left of it. A hook can take minutes, in which the
+ * operator works on.
+ */
+async function takeBack({ repository, commit, plan, failure, left }: FailedMerge): Promise<string> {
   const heads = await mergedHeads(repository);
   // The operator began a merge of his own in the meantime.
-  if (heads.some((head) => head !== commit)) return;
-  const tree = await newestMergedTree(repository, begun);
-  const [planned] = orNull(await objectIds(repository, [`${plan.after}^{tree}`])) ?? [];
-  if (heads.length === 0 && tree !== planned) {
-    // With another tree, git has put back the operator's changes as from a stash. They look newer
-    // than the merge then, and nothing else is left of it.
-    if (tree === null && !FOUND_IN_THE_WAY.test(said)) {
-      await putBack(repository, plan.written, begun);
+  if (heads.some((head) => head !== commit)) return "";
+  let stay: string[] = [];
+  try {
+    if (await isConflict(repository, failure)) {
+      await runGit(repository, ["merge", "--abort"], { settings: SUBMODULES_STAY });
+    } else if (!FOUND_IN_THE_WAY.test(failure.said)) {
+      const filtersMs = left.aborted ? WRITING_MS : undefined;
+      stay = await putBack(repository, { ...plan.written, after: plan.after, filtersMs });
     }
-    return;
+    // Otherwise the operator's next commit would be recorded as this merge, without its files.
+    if (heads.length > 0) await askGit(repository, ["merge", "--quit"]);
+  } catch {
+    // The note says how the repository is.
   }
-  if (tree !== null) {
-    await askGit(repository, ["update-index", "-q", "--refresh"]);
-    // `merge --abort` would also discard what he has staged since, and delete his new files.
-    const undo = ["read-tree", "-m", "-u", tree, "HEAD"];
-    if ((await askGit(repository, undo, options)).ok) {
-      await askGit(repository, ["merge", "--quit"], options);
-    } else if (await tryGit(repository, ["ls-files", "--unmerged"])) {
-      // After a conflict, git runs no hook.
-      await askGit(repository, ["merge", "--abort"], options);
-    }
-  } else if (!(await hasTrackedChanges(repository).catch(() => true))) {
-    // Another program, such as an editor, held the index lock. Git then remembers a merge that never
-    // began, and the operator's next commit would be recorded as that merge, without its files.
-    await askGit(repository, ["merge", "--quit"], options);
-  }
+  return await restoredNote(repository, stay);
 }
 
-async function restoredNote(repository: string, commit: string): Promise<string> {
-  const heads = await mergedHeads(repository);
-  if (heads.some((head) => head !== commit)) return "";
-  if (heads.length > 0) {
+/** The operator can have conflicts of his own by now, for example from a stash. */
+async function isConflict(repository: string, { stdout = "" }: GitFailure): Promise<boolean> {
+  if (!/^Automatic merge failed/m.test(stdout)) return false;
+  return (await runGit(repository, ["ls-files", "--unmerged"])) !== "";
+}
+
+async function restoredNote(repository: string, stay: readonly string[]): Promise<string> {
+  if ((await mergedHeads(repository)).length > 0) {
     return " — WARNING: git still counts the merge as begun, run `git merge --abort` in the repo once you have saved what you staged there";
   }
   try {
-    return (await hasTrackedChanges(repository))
-      ? " — WARNING: working tree still shows tracked changes, inspect the repo"
+    if (await hasTrackedChanges(repository)) {
+      return " — WARNING: working tree still shows tracked changes, inspect the repo";
+    }
+    return stay.length > 0
+      ? ` — WARNING: ${namesInWords(stay)} may still hold the agent's work beside yours`
       : " (working tree restored clean)";
   } catch {
     return " — WARNING: could not re-check the working tree, inspect the repo";
   }
 }
 
-/** Whether HEAD is a merge of the lane's commit into the previous one. */
-async function isMergeOf(repository: string, before: string, commit: string): Promise<boolean> {
-  const parents = orNull(await objectIds(repository, ["HEAD^1", "HEAD^2"]));
-  return parents?.[0] === before && parents[1] === commit;
+/**
+ * Where the merge of the lane's commit is. The operator can change to another branch while a hook
+ * runs, and git then merges into that one.
+ */
+async function landingOf(
+  { repository, into, commit }: LaneMerge,
+  before: string,
+): Promise<Landing | null> {
+  const tips = orNull(await objectIds(repository, [`refs/heads/${into}`, "HEAD^{commit}"])) ?? [];
+  for (const [at, tip] of tips.entries()) {
+    if (tip === null || tip === before) continue;
+    const merges = ["rev-list", "--merges", "--parents", `${before}..${tip}`];
+    const parents = (await tryGit(repository, merges, { realHistory: true })) ?? "";
+    if (!`${parents}\n`.includes(` ${commit}\n`)) continue;
+    const branch = at === 0 ? into : orNull(await currentBranch(repository));
+    return { into: branch ?? into, commit: tip };
+  }
+  return null;
 }

@@ -1,30 +1,32 @@
-import type { Stats } from "node:fs";
-import { lstat, readdir, unlink } from "node:fs/promises";
+import { readSync, type Stats } from "node:fs";
+import { lstat, readdir, rmdir, unlink } from "node:fs/promises";
 import path from "node:path";
 import { readCheckout } from "../copies/checkoutSettings.js";
-import { withCommitView } from "../copies/copyView.js";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { BYTES, withCommitView } from "../copies/copyView.js";
+import { pause } from "../platform/heldFiles.js";
+import { openRegularFile } from "../platform/regularFiles.js";
 import { required } from "../repository/git/answers.js";
 import { headCommit } from "../repository/git/headCommit.js";
 import {
+  attributesIn,
   type NameStatusEntry,
   namesIn,
+  rawEntries,
+  SUBMODULE_MODE,
   shownName,
   type TrackedEntry,
 } from "../repository/git/lists.js";
-import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
+import { askGit, OBSERVE_MAX_BUFFER, runGit, tryGit } from "../repository/git/runner.js";
 import { ABSENT, namesOtherwiseIn } from "./mergePreview.js";
 
 /**
- * The names of the files that a merge writes in the operator's folder. Each character stands for one
- * byte, since names needn't be UTF-8.
+ * What a merge writes in the operator's folder. Each character of a name stands for one byte, since
+ * names needn't be UTF-8.
  */
 export interface WrittenFiles {
-  /** Files that the operator's branch doesn't contain yet. */
+  /** The names of files that the operator's branch doesn't contain yet. */
   added: string[];
-  /** Files that it already contains, including those that the merge deletes. */
-  changed: string[];
-  /** All of them as the merge leaves them. */
+  /** All files that change, as the merge leaves them. */
   merged: readonly TrackedEntry[];
 }
 
@@ -32,13 +34,11 @@ export function writtenFiles(
   changes: readonly NameStatusEntry[],
   merged: readonly TrackedEntry[],
 ): WrittenFiles {
-  const written: WrittenFiles = { added: [], changed: [], merged };
-  for (const { code, paths } of changes) {
-    const [name, newName] = paths;
-    written[code === "A" ? "added" : "changed"].push(name);
-    if (newName !== undefined) written.added.push(newName);
-  }
-  return written;
+  const added = changes.flatMap(({ code, paths: [name, newName] }) => {
+    if (newName !== undefined) return newName;
+    return code === "A" ? name : [];
+  });
+  return { added, merged };
 }
 
 function lookAt(repository: string, name: string): Promise<Stats | null> {
@@ -51,45 +51,50 @@ function placeOf(repository: string, name: string): Buffer {
 
 const LITERALLY = { GIT_LITERAL_PATHSPECS: "1" };
 
+interface StoppedMerge extends Pick<WrittenFiles, "merged"> {
+  /** The commit or tree that the merge would have led to. */
+  after: string;
+  /** How long git may wait for the filters of the files that it restores. */
+  filtersMs?: number;
+}
+
 /**
- * Puts back what a merge left half done. Git stops in the middle when it can't write a file: the disk
- * is full, or a filter has no connection. What was last changed before the merge, or holds something
- * else than the merge brings, is the operator's.
+ * Takes a merge back that didn't get to its commit, wherever git was stopped. The operator may have
+ * worked on meanwhile, so this only touches what holds exactly what the merge brings. Returns the
+ * names of new files that stay because they don't.
  */
 export async function putBack(
   repository: string,
-  { added, changed, merged }: WrittenFiles,
-  begun: number,
-): Promise<void> {
-  const settings = await optionalFilters(repository).catch(() => ({}));
-  // If git can't tell, nothing of his may be lost.
-  const isOperators = await operatorsFiles({ repository, merged, begun, settings }).catch(
-    (): IsOperators => async () => true,
+  { merged, after, filtersMs }: StoppedMerge,
+): Promise<string[]> {
+  const otherThanMerged = async () => {
+    const compare = ["diff-index", "--cached", "--raw", "-z", "--no-renames", "--no-abbrev", after];
+    const text = await runGit(repository, compare, LISTING);
+    return new Map(rawEntries(text).map((entry) => [entry.name, entry]));
+  };
+  const edited = await otherThanMerged();
+  const staged = merged.filter(({ name }) => !edited.has(name));
+  if (staged.length > 0) await unstage(repository, staged);
+  // What is still as merged was committed by the operator.
+  const indexed = staged.length > 0 ? await otherThanMerged() : edited;
+  const settings = await optionalFilters(repository);
+  const compare = ["diff", "--name-only", "-z", "--ignore-submodules=all"];
+  const changed = new Set(namesIn(await runGit(repository, compare, { ...LISTING, settings })));
+  const isNew = ({ name }: TrackedEntry) => indexed.get(name)?.mode === ABSENT;
+  const written = merged.filter(
+    (entry) =>
+      ![ABSENT, SUBMODULE_MODE].includes(entry.mode) && (isNew(entry) || changed.has(entry.name)),
   );
-  for (const name of added) {
-    const found = await lookAt(repository, name);
-    if (found && !(await isOperators(name, found))) {
-      await unlink(placeOf(repository, name)).catch(() => {});
-    }
-  }
-  const left = await askGit(repository, ["diff", "--name-only", "-z", "--ignore-submodules=all"], {
-    atMost: OBSERVE_MAX_BUFFER,
-    encoding: "latin1",
-    settings,
-  });
-  // Git restores nothing if it doesn't know one of the names.
-  const differing = new Set(left.ok ? namesIn(left.value) : []);
-  const names: string[] = [];
-  for (const name of changed) {
-    if (!differing.has(name)) continue;
-    const found = await lookAt(repository, name);
-    if (!found || !(await isOperators(name, found))) names.push(name);
-  }
-  if (names.length === 0) return;
-  const restore = ["checkout", "--pathspec-from-file=-", "--pathspec-file-nul"];
-  const input = names.join("\0");
-  await askGit(repository, restore, { variables: LITERALLY, input, encoding: "latin1" });
+  const stay = await removeMerged(repository, written, settings);
+  const missing = new Set(
+    namesIn(await runGit(repository, ["ls-files", "--deleted", "-z"], LISTING)),
+  );
+  const names = merged.flatMap(({ name }) => (missing.has(name) ? name : []));
+  await restore(repository, names, filtersMs);
+  return stay.filter(isNew).map(({ name }) => shownName(name));
 }
+
+const LISTING = { ...BYTES, atMost: OBSERVE_MAX_BUFFER };
 
 /** Settings with which git compares files although a filter fails, such as the one that stopped it. */
 async function optionalFilters(repository: string): Promise<Record<string, string>> {
@@ -97,54 +102,100 @@ async function optionalFilters(repository: string): Promise<Record<string, strin
   return Object.fromEntries(names.map((name) => [`filter.${name}.required`, "false"]));
 }
 
-type IsOperators = (name: string, found: Stats) => Promise<boolean>;
+const FROM_LIST = ["--pathspec-from-file=-", "--pathspec-file-nul"];
 
-interface HalfMerge extends Pick<WrittenFiles, "merged"> {
-  repository: string;
-  begun: number;
-  settings: Record<string, string>;
+/** Other programs, such as editors, hold git's lock for moments only. */
+async function unstage(repository: string, entries: readonly TrackedEntry[]): Promise<void> {
+  const input = listOf(entries.map(({ name }) => name));
+  const options = { ...BYTES, variables: LITERALLY, input };
+  for (let tries = 20; ; tries -= 1) {
+    const answer = await askGit(repository, ["reset", "--quiet", ...FROM_LIST], options);
+    if (answer.ok || !answer.busy || tries === 1) return void required(answer);
+    await pause(100);
+  }
 }
 
-/** A slow merge takes minutes, in which the operator may edit a file that git has written already. */
-async function operatorsFiles({
-  repository,
-  merged,
-  begun,
-  settings,
-}: HalfMerge): Promise<IsOperators> {
+function listOf(names: readonly string[]): string {
+  return names.map((name) => `${name}\0`).join("");
+}
+
+/** Removes the files that hold what the merge brings, and returns the others that are there. */
+async function removeMerged(
+  repository: string,
+  entries: readonly TrackedEntry[],
+  settings: Record<string, string>,
+): Promise<TrackedEntry[]> {
+  const found = new Map<TrackedEntry, Stats>();
+  for (const entry of entries) {
+    const look = (place: string) => lookAt(repository, place);
+    // Behind a link lies something else.
+    if ((await firstInTheWay(entry.name, look)) !== entry.name) continue;
+    const status = await look(entry.name);
+    if (status) found.set(entry, status);
+  }
   const commit = required(await headCommit(repository));
   const own = { folder: repository, commit, isOperators: true } as const;
   const differing = await withCommitView(own, async (view) => {
     const optionsAt = (place: string) => ({ ...view.optionsAt(place), settings });
-    return new Set(await namesOtherwiseIn(repository, merged, { ...view, optionsAt }));
+    return new Set(await namesOtherwiseIn(repository, [...found.keys()], { ...view, optionsAt }));
   });
-  const entries = new Map(merged.map((entry) => [entry.name, entry]));
-  return async (name, found) => {
-    const entry = entries.get(name);
-    if (found.ctimeMs < begun || !entry) return true;
-    const isWhole = entry.mode !== ABSENT && !differing.has(name);
-    return !isWhole && !(await isBeginningOf(entry, repository, found));
-  };
+  const stay: TrackedEntry[] = [];
+  for (const [entry, { ctimeMs, ino }] of found) {
+    const isMerged = !differing.has(entry.name) || (await isBeginningOf(entry, repository));
+    const now = await lookAt(repository, entry.name);
+    if (!isMerged || now?.ctimeMs !== ctimeMs || now.ino !== ino) stay.push(entry);
+    else await removeFile(repository, entry.name).catch(() => stay.push(entry));
+  }
+  return stay;
+}
+
+/** Removes a file, and the folders that are empty without it. */
+async function removeFile(repository: string, name: string): Promise<void> {
+  await unlink(placeOf(repository, name));
+  for (let end = name.lastIndexOf("/"); end !== -1; end = name.lastIndexOf("/", end - 1)) {
+    const isRemoved = rmdir(placeOf(repository, name.slice(0, end))).then(() => true);
+    if (!(await isRemoved.catch(() => false))) return;
+  }
 }
 
 /** Whether git could have been stopped while it wrote this file. */
-async function isBeginningOf(
-  { id, name }: TrackedEntry,
+async function isBeginningOf({ id, name }: TrackedEntry, repository: string): Promise<boolean> {
+  const handle = await openRegularFile(path.join(repository, shownName(name))).catch(() => null);
+  if (handle === null) return false;
+  try {
+    const { size } = await handle.stat();
+    let at = 0;
+    let isSame = true;
+    const onStdout = (chunk: Buffer) => {
+      const part = Buffer.alloc(Math.max(0, Math.min(chunk.length, size - at)));
+      readSync(handle.fd, part, 0, part.length, at);
+      isSame &&= part.equals(chunk.subarray(0, part.length));
+      at += chunk.length;
+    };
+    const isThere = (await askGit(repository, ["cat-file", "blob", id], { onStdout })).ok;
+    return isThere && isSame && at >= size;
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Writes missing files as the index has them. Git overwrites nothing here. */
+async function restore(
   repository: string,
-  found: Stats,
-): Promise<boolean> {
-  const file = path.join(repository, shownName(name));
-  const text = found.isFile() && (await readRegularFile(file).catch(() => null));
-  if (!text) return false;
-  let at = 0;
-  let isSame = true;
-  const onStdout = (chunk: Buffer) => {
-    const part = text.subarray(at, at + chunk.length);
-    isSame &&= part.equals(chunk.subarray(0, part.length));
-    at += chunk.length;
+  names: readonly string[],
+  filtersMs: number | undefined,
+): Promise<void> {
+  if (names.length === 0) return;
+  const ask = ["check-attr", "--stdin", "-z", "filter"];
+  const answer = await tryGit(repository, ask, { ...LISTING, input: listOf(names) });
+  const filtered = new Set(attributesIn(answer ?? "").map(([name]) => name));
+  const write = (which: readonly string[], timeLimitMs?: number) => {
+    const options = { ...BYTES, input: listOf(which), timeLimitMs };
+    return askGit(repository, ["checkout-index", "--quiet", "-z", "--stdin"], options);
   };
-  const isThere = (await askGit(repository, ["cat-file", "blob", id], { onStdout })).ok;
-  return isThere && isSame && at >= text.length;
+  await write(names.filter((name) => !filtered.has(name)));
+  // A filter can take long, or fail, which ends git.
+  if (filtered.size > 0) await write([...filtered], filtersMs);
 }
 
 /**

@@ -372,8 +372,10 @@ test.each([
 );
 
 test("a merge that nobody waits for any more is taken back, or recorded once it is committed", async () => {
-  const { shop, request, types } = await verifiedWork();
+  const { shop, copy, target, request, types } = await verifiedWork();
   shop.commit({ "a.txt": "old\n" });
+  copy.commit({ "README.md": "new\n" });
+  await verifyReturnedPacket(target);
   const leaveIn = async (name: string) => {
     const hook = path.join(shop.top, ".git/hooks", name);
     const begun = path.join(shop.top, `../${name}`);
@@ -387,13 +389,15 @@ test("a merge that nobody waits for any more is taken back, or recorded once it 
     left.abort();
     await merge.finally(() => rm(hook));
   };
-  await writeFile(path.join(shop.top, ".git/info/attributes"), "done.txt filter=slow\n");
+  await writeFile(path.join(shop.top, ".git/info/attributes"), "*.* filter=slow\n");
   for (const name of ["filter", "pre-merge-commit", "commit-msg"]) {
     await expect(leaveIn(name)).rejects.toThrow("was aborted");
-    expect(shop.git("status", "--porcelain")).toBe("M a.txt");
+    // The slow filter would also have to write the file as it was.
+    const missing = name === "filter" ? "D README.md\n " : "";
+    expect(shop.git("status", "--porcelain")).toBe(`${missing}M a.txt`);
     expect(await types()).not.toContain("promotion");
-    shop.git("checkout", "--quiet", "a.txt");
     shop.git("config", "filter.slow.smudge", "cat");
+    shop.git("checkout", "--quiet", ".");
   }
   await leaveIn("post-merge");
   expect(await types()).toContain("promotion");
@@ -414,7 +418,7 @@ test.each(["exit 1", "kill -9 $PPID"])(
   async (end) => {
     const { shop, copy, target, request } = await verifiedWork();
     shop.commit({ "old.txt": "old\n" });
-    copy.commit({ "README.md": "new\n" });
+    copy.commit({ "README.md": "new\n", "more/new.txt": "new\n" });
     await verifyReturnedPacket(target);
     const hook = path.join(shop.top, ".git/hooks/pre-merge-commit");
     const run = (...acts: string[]) =>
@@ -426,8 +430,13 @@ test.each(["exit 1", "kill -9 $PPID"])(
     shop.commit({});
 
     // He goes on with the agent's own files.
-    await run("echo mine >>README.md", "echo mine >>done.txt");
+    await run("echo mine >>done.txt");
+    await expect(promoteLaneBranch(request)).rejects.toThrow("WARNING: done.txt may still hold");
+    expect(shop.git("status", "--porcelain")).toBe("?? done.txt");
+    await rm(path.join(shop.top, "done.txt"));
+    await run("echo mine >>README.md", "echo mine >>done.txt", "git add done.txt");
     await expect(promoteLaneBranch(request)).rejects.toThrow("WARNING");
+    expect(shop.git("status", "--porcelain")).toBe("M README.md\nA  done.txt");
     for (const name of ["README.md", "done.txt"]) {
       expect(await readFile(path.join(shop.top, name), "utf8")).toContain("mine\n");
     }
@@ -449,6 +458,17 @@ test("what the operator changes just before the merge prevents it, and stays", a
     expect(await readFile(path.join(shop.top, name), "utf8")).toBe("mine\n");
     shop.git("stash", "--quiet", "--include-untracked");
   }
+});
+
+test("a merge is recorded for the branch that the operator changes to while a hook runs", async () => {
+  const { shop, request, records } = await verifiedWork();
+  const hook = path.join(shop.top, ".git/hooks/pre-merge-commit");
+  await writeFile(hook, "#!/bin/sh\ngit switch --quiet --create next\n", { mode: 0o755 });
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, baseBranch: "next" });
+  expect((await records()).at(-1)).toMatchObject({
+    baseBranch: "next",
+    mergeCommit: shop.git("rev-parse", "next"),
+  });
 });
 
 test("a merge that the operator begins at the same moment goes on", async () => {

@@ -162,7 +162,7 @@ async function mergeLocked(promotion: Promotion, overrideReason: string): Promis
     taskId,
     agent: agentId,
     laneBranch,
-    baseBranch,
+    baseBranch: merged.into,
     mergeCommit: merged.commit,
     laneHead,
     repoPath,
@@ -172,7 +172,13 @@ async function mergeLocked(promotion: Promotion, overrideReason: string): Promis
     at: at.toISOString(),
   };
   const result = withLandedWarning(
-    { merged: true, ...outcome, overrideRecorded, mergeCommit: merged.commit },
+    {
+      merged: true,
+      ...outcome,
+      baseBranch: merged.into,
+      overrideRecorded,
+      mergeCommit: merged.commit,
+    },
     merged.isAsPlanned ? null : OTHER_THAN_SHOWN,
     plan.submodules.length > 0 ? submodulesText(plan.submodules) : null,
   );
