@@ -32,6 +32,7 @@ vi.mock("../../main/repository/git/headCommit.js", async (original) => ({
   ...(await played()).headCommit,
 }));
 vi.mock("../../main/repository/git/objectIds.js", async () => (await played()).objectIds);
+vi.mock("../../main/repository/git/mergeBase.js", async () => (await played()).mergeBase);
 vi.mock("../../main/repository/git/mergedCommits.js", async () => (await played()).mergedCommits);
 vi.mock("../../main/repository/git/topFolder.js", async (original) => ({
   ...(await original<object>()),
@@ -49,6 +50,7 @@ vi.mock("../../main/merging/laneMerge.js", async () => (await played()).laneMerg
 vi.mock("../../main/board/dispatch/agentCopy.js", async () => (await played()).agentCopy);
 vi.mock("../../main/board/acceptance/containedWork.js", () => ({
   isContainedWork: async () => false,
+  answeredSoon: async () => false,
 }));
 vi.mock("../../main/board/returns/scopeNote.js", () => ({ scopeNoteOf: async () => undefined }));
 

@@ -58,17 +58,15 @@ export const agentResets = (copy: string) => {
   Object.assign(copyAt(copy), { commit: main, isClean: true });
 };
 
+/** A commit and all before it, the newest first. */
+function historyOf(commit: string): ReadonlySet<string> {
+  const history = new Set([commit]);
+  for (const id of history) for (const parent of parents.get(id) ?? []) history.add(parent);
+  return history;
+}
+
 function hasCommit(branch: string, commit: string): boolean {
-  const open = [branch];
-  const seen = new Set(open);
-  for (const id of open) {
-    if (id === commit) return true;
-    for (const parent of parents.get(id) ?? []) {
-      if (!seen.has(parent)) open.push(parent);
-      seen.add(parent);
-    }
-  }
-  return false;
+  return historyOf(branch).has(commit);
 }
 
 function idOf(folder: string, revision: string): string | null {
@@ -95,6 +93,13 @@ export const objectIds = {
     ok: true,
     value: revisions.map((revision) => idOf(folder, revision.replace("^{commit}", ""))),
   }),
+};
+
+export const mergeBase = {
+  mergeBase: async (_: string, one: string, other: string) => {
+    const history = historyOf(other);
+    return answered([...historyOf(one)].find((commit) => history.has(commit)) ?? null);
+  },
 };
 
 export const mergedCommits = {
