@@ -1,4 +1,4 @@
-import { appendFile, mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { PRODUCT_NAME } from "../../common/product.js";
@@ -115,13 +115,14 @@ test("an agent gets no orders that came with a board, and still those of the ope
   const { board, call, dispatch_id, request, dispatch, records, folder } = await startWork();
   const data = path.join(settingsFolder(process.platform, {}, folder), PRODUCT_NAME);
   await mkdir(data, { recursive: true });
-  const ownOrders = path.join(data, "own-orders.txt");
+  const ownOrders = path.join(data, "own-orders.json");
   const readBoth = async (id: unknown) => {
     const tools = ["corvane_get_task", "corvane_get_revision_context"];
     return await Promise.all(tools.map((tool) => call(tool, { dispatch_id: id })));
   };
   // The operator's profile hasn't written any of it.
-  await writeFile(ownOrders, "");
+  const keep = (content: object) => writeFile(ownOrders, JSON.stringify(content));
+  await keep({});
   expect((await call("corvane_get_task")).text).toBe(
     `No task on the board ${board} waits for claude.`,
   );
@@ -134,13 +135,13 @@ test("an agent gets no orders that came with a board, and still those of the ope
   const act = { ...request, agentId: "claude", verdict: "Again" };
   await call("corvane_submit_return", { dispatch_id: second?.id, verdict: "It is mended." });
   await appendPacketEvent({ ...act, action: "request_changes", changeRequestReason: "Push it." });
-  await appendFile(ownOrders, `${second?.chainHash}\n`);
+  await keep({ orders: [second?.chainHash] });
   const [task, context] = await readBoth(second?.id);
   expect(task?.text).toContain("See docs/report.md");
   expect(context?.text).toContain("No changes were requested");
 
   // A board of an earlier version.
-  await writeFile(ownOrders, `${board}\n`);
+  await keep({ boards: [board] });
   const [, earlier] = await readBoth(dispatch_id);
   expect(earlier?.text).toContain("Push it.");
 });

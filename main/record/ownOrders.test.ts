@@ -1,5 +1,4 @@
-import { existsSync } from "node:fs";
-import { lstat, rm, symlink } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { membersOf } from "../../common/lib/json.js";
@@ -81,18 +80,23 @@ it("takes a board in the place of a deleted one for a new one", async () => {
   expect([deleted, away].map((board) => isOwnOrder(board, order))).toEqual([false, true]);
 });
 
-it.runIf(existsSync("/dev/full"))(
-  "knows the operator's orders after the next start also if the file took none",
-  async () => {
-    const dataFolder = await makeFolder("data-");
-    await keepOwnOrders(dataFolder, async () => []);
-    const file = path.join(dataFolder, "own-orders.txt");
-    await rm(file);
-    await symlink("/dev/full", file);
-    const chainHash = "a".repeat(64);
-    await noteOwnOrder({ type: "dispatch" }, chainHash);
-    expect((await lstat(file)).isFile()).toBe(true);
-    await keepOwnOrders(dataFolder, async () => []);
-    expect(isOwnOrder("/board", { type: "dispatch", chainHash })).toBe(true);
-  },
-);
+it("goes on knowing the operator's orders where their file is damaged or can't be written", async () => {
+  const [dataFolder, board] = [await makeFolder("data-"), await makeFolder("board-")];
+  const start = () => keepOwnOrders(dataFolder, async () => [board]);
+  const order = { type: "dispatch", chainHash: "a".repeat(64) } as const;
+  await start();
+  await noteEarlierBoard(board, []);
+  expect(isOwnOrder(board, order)).toBe(false);
+  await noteOwnOrder({ type: "dispatch" }, order.chainHash);
+  await start();
+  expect(isOwnOrder("/another", order)).toBe(true);
+
+  const file = path.join(dataFolder, "own-orders.json");
+  await writeFile(file, Buffer.alloc(100));
+  await start();
+  expect(isOwnOrder(board, order)).toBe(true);
+  await rm(file);
+  await mkdir(file);
+  await noteOwnOrder({ type: "dispatch" }, order.chainHash);
+  expect(isOwnOrder("/another", order)).toBe(true);
+});

@@ -1,20 +1,18 @@
-import { access, appendFile } from "node:fs/promises";
+import { access } from "node:fs/promises";
 import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import type { RecordType } from "../../common/board/records.js";
-import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { type JsonObject, membersOf, textOrEmpty } from "../../common/lib/json.js";
+import { type JsonObject, membersOf, textOrEmpty, textsIn } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { bounded } from "../platform/deadlines.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { computerInPath, normalizedPath, realOrResolved } from "../platform/paths.js";
-import { readRegularFile } from "../platform/regularFiles.js";
-import { writeFileAtomic } from "../platform/wholeFiles.js";
+import { readProfileFile, writeProfileFile } from "../platform/profileFiles.js";
 
 /**
  * Whoever can write to a board's folder can record orders to its agents in the operator's name, and a
  * board may come from somebody else. So the data folder keeps the hash of each order that this profile
- * has recorded, one a line. No other order reaches an agent as the operator's.
+ * has recorded. No other order reaches an agent as the operator's.
  */
 const ORDERS: ReadonlySet<unknown> = new Set<RecordType>([
   "dispatch",
@@ -27,39 +25,33 @@ let file: string | undefined;
 /** Only the console writes the file. */
 let isKeeper = false;
 /** The hashes of his orders. */
-const own = new Set<string>();
+let own = new Set<string>();
 /**
  * Boards on which an earlier version worked, and which weren't read since. All that is on their
- * records counts as the operator's. They stand in the file as paths.
+ * records counts as the operator's.
  */
-const earlierBoards = new Set<string>();
-/**
- * The computers on the network that he has named as places of work. In the file they stand as `\\nas`, which
- * can't be a board.
- */
-const ownComputers = new Set<string>();
+let earlierBoards = new Set<string>();
+/** The computers on the network that he has named as places of work. */
+let ownComputers = new Set<string>();
 const changes = createKeyedQueue();
 
-const HASH = /^[0-9a-f]{64}$/;
-const COMPUTER = /^\\\\([^\\]+)$/;
-
-/** `boardsOfProfile` is asked only if an earlier version kept no such file. */
+/** `boardsOfProfile` is asked only if there is no such file. */
 export async function keepOwnOrders(
   dataFolder: string,
   boardsOfProfile: () => Promise<readonly string[]>,
 ): Promise<void> {
   file = fileIn(dataFolder);
   isKeeper = true;
+  if (await readOwnOrders(file)) return;
   try {
-    if (await readOwnOrders()) return;
     const boards = await boardsOfProfile();
     const areDeleted = await Promise.all(boards.map(isDeleted));
     for (const [index, board] of boards.entries()) {
       if (!areDeleted[index]) earlierBoards.add(normalizedPath(board));
     }
-    await writeAll();
+    await save();
   } catch (error) {
-    warn(error);
+    console.warn("[orders]", error);
   }
 }
 
@@ -77,33 +69,23 @@ async function isThere(folder: string): Promise<boolean> {
   return error === undefined || !isMissing(error);
 }
 
-/** For a tool that an agent starts, before each look at a board: reads the console's file, if any. */
+/** For a tool that an agent starts, before each look at a board. It may run where it can't read the file. */
 export async function followOwnOrders(dataFolder: string): Promise<void> {
-  file = fileIn(dataFolder);
-  // The tool may run where it can't be read.
-  if (!(await readOwnOrders().catch(() => false))) file = undefined;
+  const kept = fileIn(dataFolder);
+  file = (await readOwnOrders(kept)) ? kept : undefined;
 }
 
 function fileIn(dataFolder: string): string {
-  return path.join(dataFolder, "own-orders.txt");
+  return path.join(dataFolder, "own-orders.json");
 }
 
-/** False if there is no file. */
-async function readOwnOrders(): Promise<boolean> {
-  const text = await readRegularFile(file ?? "", "utf8").catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
-  own.clear();
-  earlierBoards.clear();
-  ownComputers.clear();
-  for (const line of text?.split("\n") ?? []) {
-    const [, computer] = COMPUTER.exec(line) ?? [];
-    if (HASH.test(line)) own.add(line);
-    else if (computer !== undefined) ownComputers.add(computer);
-    else if (line !== "") earlierBoards.add(line);
-  }
-  return text !== undefined;
+/** False if there is no file that can be read. */
+async function readOwnOrders(kept: string): Promise<boolean> {
+  const content = await readProfileFile(kept);
+  own = new Set(textsIn(content?.orders));
+  earlierBoards = new Set(textsIn(content?.boards));
+  ownComputers = new Set(textsIn(content?.computers));
+  return content !== undefined;
 }
 
 /** Whether this profile wrote the record, or the record is no order. */
@@ -145,7 +127,7 @@ export async function noteOwnOrder(record: JsonObject, chainHash: string): Promi
   if (!isKeeper) return false;
   if (ORDERS.has(record.type)) {
     own.add(chainHash);
-    await addLine(chainHash);
+    await save();
   }
   const copy = membersOf(record.pin).sandboxWorkspace;
   return await noteOwnPlace(record.type === "agent_config" ? record.launchCwd : copy);
@@ -156,18 +138,8 @@ export async function noteOwnPlace(place: unknown): Promise<boolean> {
   const computer = computerInPath(textOrEmpty(place));
   if (!isKeeper || computer === undefined || ownComputers.has(computer)) return false;
   ownComputers.add(computer);
-  await addLine(`\\\\${computer}`);
+  await save();
   return true;
-}
-
-async function addLine(line: string): Promise<void> {
-  const target = file;
-  if (target === undefined) return;
-  await changes
-    .run("file", () => appendFile(target, `${line}\n`, { flush: true }))
-    // The file may belong to another account, as after a start with `sudo`. The folder doesn't.
-    .catch(writeAll)
-    .catch(warn);
 }
 
 /** From now on, only what this profile writes there is the operator's. */
@@ -181,17 +153,13 @@ export async function noteEarlierBoard(
   );
   if (names.filter((name) => earlierBoards.delete(name)).length === 0) return;
   for (const { type, chainHash } of records) if (ORDERS.has(type)) own.add(chainHash);
-  await writeAll().catch(warn);
+  await save();
 }
 
-function writeAll(): Promise<void> {
+function save(): Promise<void> {
   return changes.run("file", async () => {
     if (file === undefined) return;
-    const computers = Array.from(ownComputers, (name) => `\\\\${name}`);
-    await writeFileAtomic(file, [...earlierBoards, ...computers, ...own, ""].join("\n"));
+    const content = { orders: [...own], boards: [...earlierBoards], computers: [...ownComputers] };
+    await writeProfileFile(file, content);
   });
-}
-
-function warn(error: unknown): void {
-  console.warn(`[orders] ${file} wasn't read or written: ${errorMessageOf(error)}`);
 }

@@ -3,13 +3,12 @@ import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import type { UnknownRepository } from "../../common/board/opsSnapshot.js";
 import { addTo } from "../../common/lib/groups.js";
-import { membersOf, parseJson, prettyJson, textOrEmpty, textsIn } from "../../common/lib/json.js";
+import { membersOf, textOrEmpty, textsIn } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { bounded } from "../platform/deadlines.js";
 import { isPathInside, lookAt, realOrResolved } from "../platform/paths.js";
-import { readRegularFile } from "../platform/regularFiles.js";
-import { writeFileAtomic } from "../platform/wholeFiles.js";
+import { readProfileFile, writeProfileFile } from "../platform/profileFiles.js";
 import { walkEventChain } from "../record/eventChain.js";
 import { eventPathOf } from "../record/headRecords.js";
 import { copiesNamedBy, copiesNamedSoFar } from "../record/namedCopies.js";
@@ -54,12 +53,11 @@ export function judgeRepositories(
   known.clear();
   declined = new Set();
   passed.clear();
-  begun = existsSync(file)
-    ? Promise.resolve()
-    : beginFrom(earlierBoards).catch((error) => console.warn("[repositories]", error));
+  begun = begin(file, earlierBoards).catch((error) => console.warn("[repositories]", error));
 }
 
-async function beginFrom(earlierBoards: () => Promise<readonly string[]>): Promise<void> {
+async function begin(kept: string, earlierBoards: () => Promise<readonly string[]>): Promise<void> {
+  if ((await readProfileFile(kept)) !== undefined) return;
   const found: string[] = [];
   for (const board of new Set(await earlierBoards())) {
     const read = () => walkEventChain(eventPathOf(board)).catch(() => null);
@@ -223,8 +221,7 @@ async function readAnswers(): Promise<void> {
   const entry = lookAt(file ?? "");
   const now = entry && [entry.ino, entry.size, entry.mtimeNs].join();
   if (now === readAs) return;
-  const text = await readRegularFile(file ?? "", "utf8").catch(() => "");
-  const answers = membersOf(parseJson(text));
+  const answers = membersOf(await readProfileFile(file ?? ""));
   // An earlier version kept only the names.
   for (const storage of textsIn(answers.repositories)) known.set(storage, "");
   for (const [storage, made] of Object.entries(membersOf(answers.repositories))) {
@@ -247,9 +244,7 @@ function save(storages: readonly string[], areOwn: boolean): Promise<void> {
     }
     declined = others;
     if (!isKeeper) return;
-    await writeFileAtomic(
-      file,
-      prettyJson({ version: 1, repositories: Object.fromEntries(known), declined: [...others] }),
-    );
+    const repositories = Object.fromEntries(known);
+    await writeProfileFile(file, { repositories, declined: [...others] });
   });
 }
