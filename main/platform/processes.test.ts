@@ -28,6 +28,12 @@ describe("the end of a program", () => {
     ["a signal", "process.kill(process.pid, 'SIGKILL')", {}, { kind: "signal", signal: "SIGKILL" }],
     ["the time limit", "setInterval(() => {}, 99)", { timeLimitMs: 200 }, { kind: "time-limit" }],
     [
+      "a stop that was asked for before it began",
+      "setTimeout(() => {}, 2000)",
+      { signal: AbortSignal.abort() },
+      { kind: "signal", signal: "SIGTERM" },
+    ],
+    [
       "too much output",
       "const b = Buffer.alloc(1e6); const w = () => process.stdout.write(b, w); w()",
       { stdout: { atMost: 5_000_000 } },

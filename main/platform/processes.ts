@@ -150,6 +150,7 @@ function untilEnd(
       timer = setTimeout(() => void stopWith({ kind: "time-limit" }), timeLimitMs);
     }
 
+    if (signal?.aborted) void stopWith(STOPPED);
     signal?.addEventListener("abort", () => void stopWith(STOPPED), { once: true });
 
     if (rule && "into" in rule) child.stdout.pipe(rule.into, { end: false });

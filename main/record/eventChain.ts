@@ -95,13 +95,13 @@ interface RememberedWalk {
 
 /** The last valid result for each log. */
 const remembered = new Map<string, RememberedWalk>();
+/** Checks that are still running. A second caller with the same bytes waits for the same result. */
+const running = new Map<string, Promise<EventChainWalk>>();
+
 /** The next check of each log reads all of its paths anew. */
 export function forgetWalks(): void {
   remembered.clear();
 }
-
-/** Checks that are still running. A second caller with the same bytes waits for the same result. */
-const running = new Map<string, Promise<EventChainWalk>>();
 
 /**
  * Checks bytes that were read from the log. If they are unchanged, the last result is reused; if

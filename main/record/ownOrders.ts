@@ -12,7 +12,8 @@ import { readProfileFile, writeProfileFile } from "../platform/profileFiles.js";
 /**
  * Whoever can write to a board's folder can record orders to its agents in the operator's name, and a
  * board may come from somebody else. So the data folder keeps the hash of each order that this profile
- * has recorded. No other order reaches an agent as the operator's.
+ * has recorded, and no other one reaches an agent as the operator's. For Windows, it also keeps the
+ * computers that he named.
  */
 const ORDERS: ReadonlySet<unknown> = new Set<RecordType>([
   "dispatch",
