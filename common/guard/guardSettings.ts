@@ -44,6 +44,11 @@ export type GuardRulesRead =
       readError?: string;
       /** Rules that the board's record names as changed. Null when the record can't be verified. */
       recordedRules: string[] | null;
+      /**
+       * Choices in the file that are milder than the rules as shipped, and that this operator hasn't
+       * made. They don't count, so `settings` shows these rules as shipped.
+       */
+      unconfirmed: GuardRuleChange[];
     } & GuardSettingsView)
   | { ok: false; message: string };
 

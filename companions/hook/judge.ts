@@ -1,9 +1,11 @@
 import { homedir } from "node:os";
 import { fixedAnswer } from "../../common/guard/guardAnswers.js";
 import { type GuardChoice, guardRuleSpec } from "../../common/guard/guardRuleControls.js";
+import type { GuardRuleChange } from "../../common/guard/guardSettings.js";
 import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { readGuardSettings, readOwnGuardRules } from "../../main/guard/guardSettingsFile.js";
+import { withoutChoices } from "../../main/guard/milderRules.js";
 import { type JudgedRuleId, ruleIf, rulesTrippedBy } from "./commandRules.js";
 import { rulesTrippedByFile } from "./fileRules.js";
 import { type FileSearch, type FileUse, filesSearched, filesUsedBy } from "./fileUses.js";
@@ -33,14 +35,19 @@ interface Finding {
   choice: GuardChoice;
 }
 
-/** Never throws: if an operation can't be judged, the operator decides. */
+/**
+ * `unconfirmed` are choices in the settings that don't count. Never throws: if an operation can't be
+ * judged, the operator decides.
+ */
 export function judge(
   operation: Operation,
   board: string,
   settings: Uint8Array | undefined,
+  unconfirmed: readonly GuardRuleChange[] = [],
 ): GuardCheckVerdict {
   try {
-    return withinTime(JUDGING_MS, () => strictest(findingsOf(operation, board, settings)));
+    const findings = () => findingsOf(operation, board, settings, unconfirmed);
+    return withinTime(JUDGING_MS, () => strictest(findings()));
   } catch (error) {
     const isSlow = error instanceof TooSlowError;
     return fixedAnswer(isSlow ? "guard.timeout" : "guard.error", errorMessageOf(error));
@@ -62,8 +69,14 @@ function strictest(findings: readonly Finding[]): GuardCheckVerdict {
   };
 }
 
-function findingsOf(operation: Operation, board: string, bytes: Uint8Array | undefined): Finding[] {
-  const { settings, state } = readGuardSettings(bytes);
+function findingsOf(
+  operation: Operation,
+  board: string,
+  bytes: Uint8Array | undefined,
+  unconfirmed: readonly GuardRuleChange[],
+): Finding[] {
+  const { settings: written, state } = readGuardSettings(bytes);
+  const settings = withoutChoices(unconfirmed, written);
   const tripped =
     "command" in operation
       ? trippedByCommand(operation, board)

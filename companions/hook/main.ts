@@ -6,8 +6,12 @@ import { GUARD_SETTINGS_FILE } from "../../common/guard/guardRuleControls.js";
 import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { JsonObject } from "../../common/lib/json.js";
+import { PRODUCT_NAME } from "../../common/product.js";
+import { milderChoices, unconfirmedChoices } from "../../main/guard/milderRules.js";
+import { userFolder } from "../../main/platform/userFolders.js";
 import { readBytes } from "../../main/platform/wholeFiles.js";
-import { judge } from "./judge.js";
+import { followOwnOrders } from "../../main/record/ownOrders.js";
+import { judge, type Operation } from "./judge.js";
 import { operationOf, readHookInput } from "./toolCall.js";
 
 /**
@@ -15,6 +19,9 @@ import { operationOf, readHookInput } from "./toolCall.js";
  * guard crashed, Claude Code would allow the call, so every error here becomes a question to the
  * operator. If this program can't even start, its launcher asks (`tools/companions.ts`).
  */
+
+const UNCONFIRMED =
+  "; this board's guard.json is milder here, which counts only once you confirm it in Ostrand, under Approvals";
 
 const [event = "", ...args] = process.argv.slice(2);
 const answer = { pretooluse, guard: check, sessionstart }[event] ?? unknownEvent;
@@ -37,7 +44,7 @@ async function pretooluse(): Promise<string> {
     call = await readHookInput();
     const operation = operationOf(call);
     if (!operation) return "";
-    verdict = judge(operation, board, await settingsOf(board));
+    verdict = await verdictOn(operation, board);
   } catch (error) {
     verdict = fixedAnswer("guard.error", errorMessageOf(error));
   }
@@ -52,7 +59,7 @@ async function check(): Promise<string> {
   const { board, check: command = "" } = optionsOf();
   const place = { home: homedir(), folder: process.cwd() };
   const operation = { command, dialect: "sh", place } as const;
-  const verdict = judge(operation, board, await settingsOf(board));
+  const verdict = await verdictOn(operation, board);
   if (verdict.decision === "allowed") return "allowed: not a protected operation\n";
   const { decision, title, why, rule, also } = verdict;
   const line = `${decision.toUpperCase()}: ${oneLine(title)} — ${oneLine(why)} [rule ${word(rule)}]\n`;
@@ -75,6 +82,22 @@ function optionsOf(): { board: string; check?: string } {
   const { board, check } = parseArgs({ args, options }).values;
   if (!board) throw new Error("no board is named");
   return { board, check };
+}
+
+/** Looks for who chose the settings only if the answer depends on it, because that takes time. */
+async function verdictOn(operation: Operation, board: string): Promise<GuardCheckVerdict> {
+  const settings = await settingsOf(board);
+  const milder = milderChoices(settings);
+  const verdict = judge(operation, board, settings, milder);
+  if (verdict.decision === "allowed") return verdict;
+  const tripped = [verdict.rule, ...verdict.also];
+  if (!milder.some(({ rule }) => tripped.includes(rule))) return verdict;
+  await followOwnOrders(userFolder("data", PRODUCT_NAME));
+  const unconfirmed = await unconfirmedChoices(board, settings);
+  const decided = judge(operation, board, settings, unconfirmed);
+  return decided.decision !== "allowed" && unconfirmed.some(({ rule }) => rule === decided.rule)
+    ? { ...decided, why: decided.why + UNCONFIRMED }
+    : decided;
 }
 
 /**

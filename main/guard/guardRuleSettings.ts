@@ -22,6 +22,7 @@ import {
   requireStartedBoard,
 } from "../record/boardPathSafety.js";
 import { applyGuardChanges, readGuardSettings } from "./guardSettingsFile.js";
+import { unconfirmedChoices, withoutChoices } from "./milderRules.js";
 
 /** The setting of each guard rule on a board. Creates nothing and never rejects. */
 export async function readGuardRuleSettings(input: unknown): Promise<GuardRulesRead> {
@@ -51,9 +52,13 @@ async function readBoard(board: string): Promise<GuardRulesRead> {
       ...file,
       ...readGuardSettings(undefined),
       state: "unreadable",
+      unconfirmed: [],
     };
   }
-  return { ...place, digest: digestOf(file.bytes), ...readGuardSettings(file.bytes) };
+  const view = readGuardSettings(file.bytes);
+  const unconfirmed = await unconfirmedChoices(board, file.bytes);
+  const settings = withoutChoices(unconfirmed, view.settings);
+  return { ...place, digest: digestOf(file.bytes), ...view, settings, unconfirmed };
 }
 
 const saves = createKeyedQueue();

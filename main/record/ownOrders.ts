@@ -12,13 +12,14 @@ import { readProfileFile, writeProfileFile } from "../platform/profileFiles.js";
 /**
  * Whoever can write to a board's folder can record orders to its agents in the operator's name, and a
  * board may come from somebody else. So the data folder keeps the hash of each order that this profile
- * has recorded, and no other one reaches an agent as the operator's. For Windows, it also keeps the
- * computers that he named.
+ * has recorded. No other one reaches an agent as the operator's, or makes the command guard milder. For
+ * Windows, it also keeps the computers that he named.
  */
 const ORDERS: ReadonlySet<unknown> = new Set<RecordType>([
   "dispatch",
   "operator_lane_command",
   "request_changes",
+  "guard_settings",
 ]);
 
 /** Undefined in a process that keeps no such file. Every order counts as the operator's there. */
@@ -94,8 +95,12 @@ export function isOwnOrder(
   boardFolderPath: string,
   { type, chainHash }: Pick<BoardEventRecord, "type" | "chainHash">,
 ): boolean {
-  if (file === undefined || !ORDERS.has(type) || own.has(chainHash)) return true;
-  return isEarlierBoard(boardFolderPath);
+  return !ORDERS.has(type) || own.has(chainHash) || isWhollyOwn(boardFolderPath);
+}
+
+/** Whether all that lies on the board counts as the operator's. */
+export function isWhollyOwn(boardFolderPath: string): boolean {
+  return file === undefined || isEarlierBoard(boardFolderPath);
 }
 
 function isEarlierBoard(boardFolderPath: string): boolean {

@@ -1,13 +1,16 @@
 import type { GuardSettingsProblem } from "../../common/guard/guardSettings.js";
 import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { userMessage } from "../lib/userMessage.js";
 import {
   formerFloorState,
   type GuardSettingsRead,
+  guardChoiceLabels,
   guardRulesEditable,
   guardRuleTitle,
 } from "./guardRules.js";
+import type { GuardSettings } from "./guardSettings.js";
 
 const UNREADABLE = userMessage({
   headline: "This board’s guard.json can’t be read.",
@@ -57,6 +60,38 @@ export function GuardFileProblems({ read }: { read: GuardSettingsRead }) {
           until it’s fixed.
         </p>
       )}
+    </Banner>
+  );
+}
+
+/** Asks about rules that are milder on this board, but not by this operator's choice. */
+export function MilderRulesQuestion({ guard, origin }: { guard: GuardSettings; origin: string }) {
+  const { read, saving, save } = guard;
+  if (!read || read.unconfirmed.length === 0) return null;
+  const { unconfirmed, settings } = read;
+  const asShipped = unconfirmed.map(({ rule }) => ({ rule, choice: settings[rule] ?? "ask" }));
+  const isBlocked = saving || !guardRulesEditable(read);
+  return (
+    <Banner tone="pending" role="status" title="This board makes the guard milder. May it?">
+      <div className="stack">
+        {unconfirmed.map(({ rule, choice }) => (
+          <p key={rule}>
+            {guardRuleTitle(rule, read)}: <b>{guardChoiceLabels[choice]}</b>
+          </p>
+        ))}
+        <p>
+          Nobody chose this in Ostrand on this computer, so it may come from whoever sent you the
+          board. Until you say yes, the guard does as shipped.
+        </p>
+        <p className="line">
+          <Button small disabled={isBlocked} onClick={() => void save(asShipped, origin)}>
+            No
+          </Button>
+          <Button small single disabled={isBlocked} onClick={() => void save(unconfirmed, origin)}>
+            Yes, it may
+          </Button>
+        </p>
+      </div>
     </Banner>
   );
 }

@@ -11,7 +11,7 @@ import { Disclosure } from "../components/ui/Disclosure.js";
 import { Log } from "../components/ui/Log.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { userMessage } from "../lib/userMessage.js";
-import { FormerFloorNotice, GuardFileProblems } from "./GuardFileNotes.js";
+import { FormerFloorNotice, GuardFileProblems, MilderRulesQuestion } from "./GuardFileNotes.js";
 import { GuardNoticeView } from "./GuardNoticeView.js";
 import {
   type GuardSettingsRead,
@@ -76,6 +76,7 @@ function SettingsOf({ read, guard }: { read: GuardSettingsRead; guard: GuardSett
   return (
     <>
       <GuardFileProblems read={read} />
+      <MilderRulesQuestion guard={guard} origin={ORIGIN} />
       <FormerFloorNotice read={read} />
       <div className="told">
         <GuardNoticeView notice={guard.notice} origin={ORIGIN} />

@@ -25,6 +25,7 @@ function readOf(digest: string): Extract<GuardRulesRead, { ok: true }> {
     ok: true,
     filePath: "",
     recordedRules: [],
+    unconfirmed: [],
     digest,
     ...settings,
     problems: [],

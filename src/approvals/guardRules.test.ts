@@ -24,6 +24,7 @@ function readOf(
     filePath: "/board/.tavrin/guard.json",
     digest: null,
     recordedRules: [],
+    unconfirmed: [],
     ...fields,
   };
 }

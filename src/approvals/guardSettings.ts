@@ -117,8 +117,13 @@ function saveMessage(
 ): UserMessage {
   if (!answer.ok) return userMessage({ headline: NOT_CHANGED, changed: answer.message });
   const { chainPosition, warning, notRecorded } = answer;
+  const isWithoutEffect = changes.some(({ rule }) =>
+    read?.unconfirmed.some((choice) => choice.rule === rule),
+  );
   return userMessage({
-    headline: guardSavedHeadline(changes, read),
+    headline: isWithoutEffect
+      ? "Saved, but the guard goes on as shipped."
+      : guardSavedHeadline(changes, read),
     changed:
       chainPosition === null
         ? "The change isn't on the board's record: the record couldn't take a new entry."
