@@ -185,15 +185,21 @@ async function restore(
   names: readonly string[],
   filtersMs: number | undefined,
 ): Promise<void> {
-  if (names.length === 0) return;
+  const free: string[] = [];
+  for (const name of names) {
+    // At a file in place of a folder, git would stop, and leave out all others too.
+    const inTheWay = await firstInTheWay(name, (place) => lookAt(repository, place));
+    if (inTheWay === null) free.push(name);
+  }
+  if (free.length === 0) return;
   const ask = ["check-attr", "--stdin", "-z", "filter"];
-  const answer = await tryGit(repository, ask, { ...LISTING, input: listOf(names) });
+  const answer = await tryGit(repository, ask, { ...LISTING, input: listOf(free) });
   const filtered = new Set(attributesIn(answer ?? "").map(([name]) => name));
   const write = (which: readonly string[], timeLimitMs?: number) => {
     const options = { ...BYTES, input: listOf(which), timeLimitMs };
     return askGit(repository, ["checkout-index", "--quiet", "-z", "--stdin"], options);
   };
-  await write(names.filter((name) => !filtered.has(name)));
+  await write(free.filter((name) => !filtered.has(name)));
   // A filter can take long, or fail, which ends git.
   if (filtered.size > 0) await write([...filtered], filtersMs);
 }
