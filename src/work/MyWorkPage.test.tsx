@@ -252,3 +252,21 @@ test("leads to the agent that was sent back, not to another one that couldn't fi
   const [first] = screen.getAllByRole("button", { name: /^Run (again|Claude)/ });
   expect(first?.textContent).toMatch(/^Run Claude/);
 });
+
+test("keeps the dialog open in which the operator is writing when the agent returns", async () => {
+  const { boardFolderPath, dispatch, filePath, packet } = await makeActBoard("IN_PROGRESS");
+  await dispatch("claude", { id: "d-1", pin: pinOf("/work/claude-copy") });
+  board = boardFolderPath;
+  await openPage([], TASK);
+  await screen.findByRole("button", { name: "STEER" });
+  press("STEER");
+  const note = screen.getByLabelText(/^Required steering note/);
+  const words = { taskId: TASK, agent: "claude", dispatchId: "d-1", verdict: "Sorted." };
+  const text = (await packet()).replace(/^State: .*/m, "State: REVIEW_READY");
+  await writeFile(filePath, `${text}\n${signalBlock({ ...words, state: "REVIEW_READY" })}\n`);
+  await act(() => boardClient.getState().refresh());
+  await screen.findByText("“Sorted.”");
+  expect(note.isConnected).toBe(true);
+  press(/^Esc/);
+  await screen.findByText(/^More — Hold/);
+});

@@ -54,6 +54,7 @@ import { TaskDrawer } from "./TaskDrawer.js";
 import { type StorySentence, taskStorySentences } from "./taskStory.js";
 import { type TimelineOptions, taskTimeline } from "./taskTimeline.js";
 import { type TaskWatch, taskWatchSummary } from "./taskWatch.js";
+import { useStillWhileInUse } from "./useStillWhileInUse.js";
 import { useTaskSteps } from "./useTaskSteps.js";
 import { standingFactsOf, whereItStands } from "./whereItStands.js";
 
@@ -119,6 +120,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const isOnlyInPacket = stage === "returned" || (state === "BLOCKED" && returned !== null);
   const isReviewed = onScreen !== undefined || (lanes.length === 0 && isOnlyInPacket);
   const agentId = onScreen?.agent ?? (isAccepted ? lanes[0]?.agent : undefined) ?? null;
+  const isVerdictFirst = (isReviewed && stage !== "ended") || isAccepted;
+  const layout = useStillWhileInUse(isVerdictFirst ? "review" : "stack", actions);
   const hasCopy = agentId !== null && trustedDispatchPin(ops, taskId, agentId).ok;
   const lane = { ops, boardFolderPath, taskId, agentId };
   const diff = useLaneDiff(onScreen ? lane : { ...lane, agentId: null });
@@ -197,7 +200,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
           )}
           <LockInDrawer ops={present} boardFolderPath={boardFolderPath} onRefresh={refresh} />
           <LaneOperatorControls
-            layout={(isReviewed && stage !== "ended") || isAccepted ? "review" : "stack"}
+            layout={layout}
             ops={present}
             boardFolderPath={boardFolderPath}
             taskId={taskId}

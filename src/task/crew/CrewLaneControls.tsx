@@ -81,6 +81,13 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       disabled={isLaunching || hold.kind !== "unheld"}
     />
   );
+  // The key keeps an open HOLD dialog when the agent returns.
+  const decide = (
+    <div key="decide" className="line">
+      {verdict}
+      {holdControl}
+    </div>
+  );
   const answer = own?.asksOperator && target && (
     <AnswerAgent
       {...{ boardFolderPath, target }}
@@ -94,10 +101,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
     return (
       <>
         {answer}
-        <div className="line">
-          {verdict}
-          {holdControl}
-        </div>
+        {decide}
         {!isLaunching && (
           <ResumeRun
             {...{ ops, boardFolderPath, taskId, agentId, packetPath, standing, onRefresh }}
@@ -124,10 +128,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         {...{ ops, boardFolderPath, taskId, packetPath, onRefresh }}
         laneId={target?.laneId}
       />
-      <div className="line">
-        {verdict}
-        {holdControl}
-      </div>
+      {decide}
       {!isLaunching && (
         <ResumeRun
           {...{ ops, boardFolderPath, taskId, agentId, packetPath, standing, onRefresh }}
