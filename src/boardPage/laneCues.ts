@@ -222,6 +222,9 @@ export function nextStep(row: LedgerRow): Pick<NextAction, "text" | "reason"> {
       reason: lane.blockedReason || nextAction.reason,
     };
   }
+  if (standing.lanes.some(({ asksOperator }) => asksOperator)) {
+    return { text: `Operator: answer ${ownerName}`, reason: nextAction.reason };
+  }
   const [next] = standing.acts;
   const checked = row.state === "RETURNED_UNREVIEWED" && next ? CHECKED_STEPS[next] : undefined;
   if (checked) return checked;
