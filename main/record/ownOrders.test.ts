@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { membersOf } from "../../common/lib/json.js";
@@ -7,6 +7,7 @@ import { makeFolder } from "../platform/testing/folders.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { withPresentPlaces } from "./boardPlaces.js";
 import {
+  followOwnOrders,
   isOwnOrder,
   keepOwnOrders,
   mayLookAt,
@@ -78,6 +79,16 @@ it("takes a board in the place of a deleted one for a new one", async () => {
   await keepOwnOrders(await makeFolder("data-"), async () => [deleted, away]);
   const order = { type: "dispatch", chainHash: "0" } as const;
   expect([deleted, away].map((board) => isOwnOrder(board, order))).toEqual([false, true]);
+});
+
+it("lets a tool that follows the console's file write nothing to it", async () => {
+  const [dataFolder, board] = [await makeFolder("data-"), await makeFolder("board-")];
+  await keepOwnOrders(dataFolder, async () => [board]);
+  const read = () => readFile(path.join(dataFolder, "own-orders.json"), "utf8");
+  const before = await read();
+  await followOwnOrders(dataFolder);
+  await noteEarlierBoard(board, []);
+  expect(await read()).toBe(before);
 });
 
 it("goes on knowing the operator's orders where their file is damaged or can't be written", async () => {

@@ -24,7 +24,7 @@ const ORDERS: ReadonlySet<unknown> = new Set<RecordType>([
 
 /** Undefined in a process that keeps no such file. Every order counts as the operator's there. */
 let file: string | undefined;
-/** Only the console writes the file. */
+/** Only the console notes anything. What an agent's tool records is the agent's. */
 let isKeeper = false;
 /** The hashes of his orders. */
 let own = new Set<string>();
@@ -73,6 +73,7 @@ async function isThere(folder: string): Promise<boolean> {
 
 /** For a tool that an agent starts, before each look at a board. It may run where it can't read the file. */
 export async function followOwnOrders(dataFolder: string): Promise<void> {
+  isKeeper = false;
   const kept = fileIn(dataFolder);
   file = (await readOwnOrders(kept)) ? kept : undefined;
 }
@@ -153,6 +154,7 @@ export async function noteEarlierBoard(
   boardFolderPath: string,
   records: readonly BoardEventRecord[],
 ): Promise<void> {
+  if (!isKeeper || earlierBoards.size === 0) return;
   // It may have been opened through a link.
   const names = [boardFolderPath, realOrResolved(boardFolderPath)].map((name) =>
     normalizedPath(name),

@@ -27,7 +27,7 @@ import { mayStartPrograms } from "./git/ownPrograms.js";
 /** Undefined in a process that keeps no such file. Every repository counts as known there. */
 let file: string | undefined;
 /** Only the console writes it. */
-let isKeeper = true;
+let isKeeper = false;
 let begun: Promise<void> = Promise.resolve();
 /** Git's folders of the known repositories, with the time at which each was made. */
 const known = new Map<string, string>();
@@ -49,6 +49,7 @@ export function judgeRepositories(
   earlierBoards: () => Promise<readonly string[]>,
 ): void {
   file = path.join(dataFolder, "known-repositories.json");
+  isKeeper = true;
   readAs = undefined;
   known.clear();
   declined = new Set();
