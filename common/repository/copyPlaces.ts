@@ -24,5 +24,5 @@ export function laneBranchFolder(agentId: string): string {
  * board's record can name any, while the operator gives commands with them to his shell.
  */
 export function isPlainInShell(branch: string): boolean {
-  return !/^-|["'`$;&|<>()!%\s]/.test(branch);
+  return /^[\p{L}\p{N}_][\p{L}\p{N}\p{M}_./+#@=-]*$/u.test(branch);
 }

@@ -64,10 +64,11 @@ test("offers no command for a path or branch that a shell would misread", () => 
   expect(mergeCommand("/my shop", "cv/claude/T")).toBe(
     'git -C "/my shop" merge --no-ff cv/claude/T',
   );
+  expect(mergeCommand("/shop", "für/a#1_b+c@2=3.4")).not.toBeNull();
   for (const path of ['/a"b', "/a$(x)", "C:\\%TEMP%", "/a`b`", "/a!b", "/a\nb", "/a;b\\"]) {
     expect(mergeCommand(path, "cv/claude/T")).toBeNull();
   }
-  for (const branch of ["a;b", "a\nb", "$(b)", "--exec=b"]) {
+  for (const branch of ["a;b", "a\nb", "$(b)", "--exec=b", "#b", "{a,b}", "a,b", "’b’"]) {
     expect(mergeCommand("/shop", branch)).toBeNull();
   }
 });
