@@ -149,6 +149,15 @@ it("knows a repository again that was renamed or cloned anew, and no other in it
   repositoryAt(at("renamed")).git("worktree", "repair", copy);
   expect(await mayLookAt(copy)).toBe(true);
 
+  // The folder with all of his repositories is moved, and a link left in its place.
+  const [own, moved] = [at("code"), at("disk")];
+  await knowRepository(makeTestRepository(path.join(own, "shop"), { "list.txt": "" }).top);
+  await rename(own, moved);
+  await symlink(moved, own);
+  await record(path.join(moved, "shop"));
+  judgeRepositories(at("data"), async () => []);
+  expect(await mayLookAt(path.join(own, "shop"))).toBe(true);
+
   const { git } = repositoryAt(folder.path);
   git("clone", "--quiet", at("renamed"), top);
   expect(await mayLookAt(top)).toBe(true);

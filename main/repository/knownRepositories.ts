@@ -189,10 +189,15 @@ async function isKnown(storage: string): Promise<boolean> {
   if (before !== undefined && ["", timeIn(made)].includes(timeIn(before))) return true;
   const isSame =
     before === undefined
-      ? made !== "" && [...known].some(([place, at]) => at === made && !existsSync(place))
+      ? made !== "" && [...known].some(([place, at]) => at === made && isMoved(place, storage))
       : !(await mayStartPrograms(storage));
   if (isSame) await save([storage], true);
   return isSame;
+}
+
+/** The operator may have left a link in the old place. */
+function isMoved(place: string, storage: string): boolean {
+  return !existsSync(place) || realOrResolved(place) === storage;
 }
 
 /**
