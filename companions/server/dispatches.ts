@@ -9,10 +9,12 @@ import {
   type TaskStanding,
 } from "../../common/board/standing.js";
 import { membersOf, textOrAbsent, textOrEmpty } from "../../common/lib/json.js";
+import { PRODUCT_NAME } from "../../common/product.js";
 import type { ProjectedDispatch } from "../../main/board/lanes/dispatchRecord.js";
 import { packetFileOf, type RecordedPacket } from "../../main/board/packets/packetPlace.js";
 import { recordedStanding } from "../../main/board/readModel/recordedStanding.js";
 import { readForeignText } from "../../main/platform/foreignText.js";
+import { userFolder } from "../../main/platform/userFolders.js";
 import { isOwnOrder } from "../../main/record/ownOrders.js";
 import { type BoardNow, type Connection, isCaller, readBoard } from "./connection.js";
 
@@ -60,8 +62,9 @@ export async function operatorsDispatch(
 ): Promise<FoundDispatch> {
   const dispatch = await requiredDispatch(connection, id);
   if (isOwnOrder(connection.board, dispatch.record)) return dispatch;
+  const settings = userFolder("data", PRODUCT_NAME);
   throw new Error(
-    `The operator didn't give you this task: its instructions came with the board. Don't work on it. If he wants it done, he has to start ${dispatch.taskId} himself.`,
+    `The operator didn't give you this task: its instructions came with the board. Don't work on it. If he wants it done, he has to start ${dispatch.taskId} himself, in the Ostrand that has its settings in ${settings}.`,
   );
 }
 

@@ -347,6 +347,25 @@ test("work on a task continues after its board was moved", async () => {
   expect(await readFile(eventPathOf(elsewhere), "utf8")).toContain(first.inboxPath);
 });
 
+test("an agent keeps its work when board and repository were moved, and a link leads there", async () => {
+  const { path: folder, remove } = makeTestFolder();
+  onTestFinished(remove);
+  const [code, disk] = [path.join(folder, "code"), path.join(folder, "disk")];
+  const board = path.join(code, "board");
+  const { boardFolderPath, filePath, request } = await boardWithTask();
+  mkdirSync(code);
+  await rename(boardFolderPath, board);
+  const moved = { boardFolderPath: board, filePath: filePath.replace(boardFolderPath, board) };
+  const sandboxRepoPath = makeTestRepository(path.join(code, "shop")).top;
+  const start = { ...request, ...moved, sandboxRepoPath };
+  const { sandbox } = await dispatchPacketToAgent(start);
+  repositoryAt(sandbox?.workspace ?? "").commit({ "done.txt": "" });
+  await rename(code, disk);
+  symlinkSync(disk, code);
+  const again = await dispatchPacketToAgent(start);
+  expect(existsSync(path.join(again.sandbox?.workspace ?? "", "done.txt"))).toBe(true);
+});
+
 test("a lane that is held or was moved away gets no dispatch", async () => {
   const { boardFolderPath, request, records, traces } = await boardWithTask();
   const first = await dispatchPacketToAgent(request);

@@ -4,7 +4,7 @@ import { laneBranch } from "../../../common/repository/copyPlaces.js";
 import { isSafeComponent, placeOfCopy } from "../../copies/agentBridge.js";
 import { readContentBeyond } from "../../copies/copyContent.js";
 import { boardOfCopy } from "../../copies/worktreeLifecycle.js";
-import { samePath } from "../../platform/paths.js";
+import { sameFolder } from "../../platform/paths.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { laneNameAt, laneNameOf, repositoryOfCopy } from "../../repository/copyPlaces.js";
@@ -77,5 +77,5 @@ async function isUnused(copy: string, top: string, branch: string): Promise<bool
 /** Nothing tells which repository a copy belonged to if both were renamed or deleted since. */
 async function canBelongTo(top: string, copy: string): Promise<boolean> {
   const repository = await repositoryOfCopy(copy);
-  return repository === copy || samePath(repository, top);
+  return repository === copy || sameFolder(repository, top);
 }

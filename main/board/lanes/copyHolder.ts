@@ -46,8 +46,10 @@ export async function otherHolderOf(
   records?: Records,
 ): Promise<OtherHolder | null> {
   const board = await boardOfCopy(copy);
-  if (board === undefined || board === canonicalLockPath(boardFolderPath)) return null;
-  if (!(await isStartedBoard(board))) return null;
+  const here = canonicalLockPath(boardFolderPath);
+  if (board === undefined || board === here || !(await isStartedBoard(board))) return null;
+  // It was moved, and a link leads there from its old place.
+  if (canonicalLockPath(board) === here) return null;
   const own = startsIn(copy, records ?? (await recordsOf(boardFolderPath))).at(-1)?.chainHash;
   if (own === undefined) return { board, isSuccessor: false };
   const starts = startsIn(copy, await provenRecordsOf(board));
