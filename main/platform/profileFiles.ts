@@ -8,7 +8,7 @@ import { writeFileAtomic } from "./wholeFiles.js";
  * folder. Nothing that he does may fail because such a file can't be read or written.
  */
 
-/** Undefined if it is missing or damaged. The console then begins as after an update from before it. */
+/** Undefined if it is missing or damaged. */
 export async function readProfileFile(file: string): Promise<JsonObject | undefined> {
   const content = parseJson(await readRegularFile(file, "utf8").catch(() => ""));
   return isJsonObject(content) ? content : undefined;

@@ -37,7 +37,10 @@ let earlierBoards = new Set<string>();
 let ownComputers = new Set<string>();
 const changes = createKeyedQueue();
 
-/** `boardsOfProfile` is asked only if there is no such file. */
+/**
+ * `boardsOfProfile` is asked only if an earlier version kept no such file, or if it is damaged. Otherwise
+ * all of the operator's agents would have to start anew.
+ */
 export async function keepOwnOrders(
   dataFolder: string,
   boardsOfProfile: () => Promise<readonly string[]>,

@@ -171,16 +171,18 @@ it("knows a repository again that was renamed or cloned anew, and no other in it
 it("knows what the boards of an earlier version name, and asks about later ones", async () => {
   const { copy } = await nameCopy("earlier");
   const answers = at("data", "known-repositories.json");
-  const lose = [() => rm(answers, { force: true }), () => writeFile(answers, '{"version')];
-  for (const each of lose) {
-    await each();
-    judgeRepositories(at("data"), async () => [board(), at("gone")]);
-    expect(await mayLookAt(copy)).toBe(true);
-  }
+  await rm(answers, { force: true });
+  judgeRepositories(at("data"), async () => [board(), at("gone")]);
+  expect(await mayLookAt(copy)).toBe(true);
   const later = await nameCopy("later");
   judgeRepositories(at("data"), async () => [board()]);
   expect(await mayLookAt(copy)).toBe(true);
   expect(await mayLookAt(later.copy)).toBe(false);
+
+  // He may have said no, so a damaged file is no earlier version.
+  await writeFile(answers, '{"version');
+  judgeRepositories(at("data"), async () => [board()]);
+  expect(await mayLookAt(copy)).toBe(false);
 });
 
 it("takes an answer that can't be written, and holds to it until the console quits", async () => {

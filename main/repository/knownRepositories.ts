@@ -42,7 +42,7 @@ const BOARD_WITHIN_MS = 5000;
 
 /**
  * From now on, unknown repositories are refused. A profile from before this file existed knows those
- * that its boards name.
+ * that its boards name. If the file is damaged, the operator is asked again: he may have said no.
  */
 export function judgeRepositories(
   dataFolder: string,
@@ -54,11 +54,12 @@ export function judgeRepositories(
   known.clear();
   declined = new Set();
   passed.clear();
-  begun = begin(file, earlierBoards).catch((error) => console.warn("[repositories]", error));
+  begun = existsSync(file)
+    ? Promise.resolve()
+    : beginFrom(earlierBoards).catch((error) => console.warn("[repositories]", error));
 }
 
-async function begin(kept: string, earlierBoards: () => Promise<readonly string[]>): Promise<void> {
-  if ((await readProfileFile(kept)) !== undefined) return;
+async function beginFrom(earlierBoards: () => Promise<readonly string[]>): Promise<void> {
   const found: string[] = [];
   for (const board of new Set(await earlierBoards())) {
     const read = () => walkEventChain(eventPathOf(board)).catch(() => null);
