@@ -1,7 +1,7 @@
 import { mkdir, symlink } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
-import { isUsuallySamePath, sameFolder, samePath } from "./paths.js";
+import { computerInPath, isUsuallySamePath, sameFolder, samePath } from "./paths.js";
 import { makeFolder } from "./testing/folders.js";
 
 test.each<[string, string, NodeJS.Platform, surely: boolean, usually: boolean]>([
@@ -16,6 +16,15 @@ test.each<[string, string, NodeJS.Platform, surely: boolean, usually: boolean]>(
 ])("%s and %s on %s: surely one place %s, usually %s", (one, other, platform, surely, usually) => {
   expect(samePath(one, other, platform)).toBe(surely);
   expect(isUsuallySamePath(one, other, platform)).toBe(usually);
+});
+
+test.each([
+  ["//Server/share/x", "server"],
+  ["\\\\?\\unc\\server\\x", "server"],
+  ["\\\\?\\C:\\x", undefined],
+  ["Z:\\x", undefined],
+])("%s lies on the computer %s", (target, computer) => {
+  expect(computerInPath(target)).toBe(computer);
 });
 
 test("the disk says which paths lead to one folder, also in which letter case", async () => {

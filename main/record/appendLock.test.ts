@@ -9,7 +9,7 @@ import { withEventLogLock } from "./appendLock.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLockWedgedError, LeaseNotPutBackError } from "./errors.js";
 import { eventPathOf, verifyEventChain } from "./headRecords.js";
-import { isNetworkPath, judgeLockFile } from "./staleLock.js";
+import { judgeLockFile } from "./staleLock.js";
 import { appendRecord, makeBoard } from "./testing/boards.js";
 import { hookedEffects } from "./testing/fileHook.js";
 import { runWriter, startHolder } from "./testing/secondWriter.js";
@@ -98,14 +98,6 @@ describe("a lock file that stands in the way", () => {
     expect(await readFile(lockOf(board), "utf8")).toBe(text);
     const waitedMs = effects.waited.reduce((sum, ms) => sum + ms, 0);
     expect(waitedMs).toBe(refusal === busy ? 5000 : 0);
-  });
-
-  it("knows a network path", () => {
-    expect(
-      ["//server/share/x", "\\\\?\\unc\\server\\x", "\\\\?\\C:\\x", "\\\\.\\pipe", "Z:\\x"].map(
-        isNetworkPath,
-      ),
-    ).toEqual([true, true, false, false, false]);
   });
 });
 

@@ -1,5 +1,6 @@
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { isMissing } from "../platform/heldFiles.js";
+import { computerInPath } from "../platform/paths.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 
 /** What a lock file says about the process that created it. */
@@ -123,16 +124,12 @@ export function restsOnClock(reason: LockReason): boolean {
   return reason === "unreadable_predates_boot" || reason === "predates_boot_pid_running";
 }
 
-/** A network share that is mapped to a drive letter isn't recognised. */
-export function isNetworkPath(target: string): boolean {
-  const path = target.replaceAll("/", "\\");
-  if (/^\\\\\?\\UNC\\/i.test(path)) return true;
-  return path.startsWith("\\\\") && !/^\\\\[?.]\\/.test(path);
-}
-
-/** On a share, the file may belong to another computer, whose start time isn't known here. */
+/**
+ * On a share, the file may belong to another computer, whose start time isn't known here. One that is
+ * mapped to a drive letter isn't recognised.
+ */
 async function wasWrittenBeforeBoot(lockPath: string, effects: BoardEffects): Promise<boolean> {
-  if (isNetworkPath(lockPath)) return false;
+  if (computerInPath(lockPath) !== undefined) return false;
   try {
     const { mtimeMs } = await effects.files.stat(lockPath);
     return mtimeMs < effects.bootTime() - BOOT_SLACK_MS;
