@@ -66,6 +66,9 @@ test("says what each agent waits for, and marks what only an agent says", () => 
     "no return",
     "on hold",
   ]);
+  // The row itself names the agent that is working.
+  const lanes = [lane("working", undefined, { agent: "claude" }), lane("returned", "accept")];
+  expect(cardOf({ standing: standingAt("working", { lanes }) }).waits).toBe("codex: to review");
 });
 
 test("shows a project by its most informative task, and other tasks on their own", () => {

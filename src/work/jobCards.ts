@@ -7,6 +7,7 @@ import type {
   TaskStanding,
 } from "../../common/board/standing.js";
 import { addTo } from "../../common/lib/groups.js";
+import { nameOnOpenBoard } from "../agents/agentNames.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { Tone } from "../components/ui/tone.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
@@ -90,14 +91,22 @@ function jobCardState(row: LedgerRow): JobCardState {
 }
 
 type Waiting = Pick<LaneStanding, "stage" | "acts"> &
-  Partial<Pick<LaneStanding, "returned" | "hasFailedRun">>;
+  Partial<Pick<LaneStanding, "agent" | "returned" | "hasFailedRun">>;
 
 /** What the operator is asked for, once if several agents wait for the same. */
 function waitsFor({ lanes, ...task }: TaskStanding): string {
   // Nothing else on the task can be done before the answer.
   if (lanes.some(({ asksOperator }) => asksOperator)) return "asks you";
   const waiting: readonly Waiting[] = lanes.length > 0 ? lanes : [task];
-  return [...new Set(waiting.flatMap((lane) => waitOf(lane) ?? []))].join(" · ");
+  const waits = waiting.flatMap((lane) => {
+    const wait = waitOf(lane);
+    if (!wait) return [];
+    // The row names only the agent that is working.
+    return task.stage === "working" && lane.agent
+      ? `${nameOnOpenBoard(lane.agent)}: ${wait}`
+      : wait;
+  });
+  return [...new Set(waits)].join(" · ");
 }
 
 function waitOf({ stage, acts: [next], ...lane }: Waiting): string | undefined {
