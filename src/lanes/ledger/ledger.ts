@@ -119,6 +119,9 @@ const NO_RETURNS: TaskFacts["lostReturns"] = [];
 /** The stages in which a former agent's return changes nothing for the operator. */
 const GOES_ON: ReadonlySet<Stage> = new Set<Stage>(["working", "merged"]);
 
+/** The stages in which the agent hasn't run yet. */
+const BEFORE_RUN: ReadonlySet<Stage> = new Set<Stage>(["new", "given"]);
+
 const NOTHING_RECORDED: StandingFacts = { isVerified: true, accepted: undefined, lanes: [] };
 
 function factsOf(
@@ -140,8 +143,8 @@ function factsOf(
     heldLanes: inputs.heldByTask.get(id) ?? NO_LANES,
     needsOperator: inputs.needsOperatorTaskIds.has(id) && !GOES_ON.has(standing.stage),
     lostReturns: inputs.lostReturnsOf?.(id, standing) ?? NO_RETURNS,
-    // A run from before the newest instructions says nothing about them.
-    run: standing.stage === "given" && lastRun ? null : lastRun,
+    // A run from before the newest instructions, or of a former agent, says nothing about this one.
+    run: lastRun && BEFORE_RUN.has(standing.stage) ? null : lastRun,
     agentReport: null,
     lastEventAt: inputs.taskTimes?.[id]?.last,
   };
