@@ -30,13 +30,14 @@ export const JobRow = memo(function JobRow(props: Props) {
   const { card, copy, now, selected, withState, ...rest } = props;
   const { isParking, problem, onOpen, onPark } = rest;
   const { jobId, state, title, taskId, packetPath, agents, lastEventAt, waits, lostReturns } = card;
-  const canPark = state !== "parked" && taskId && packetPath;
+  const canPark = state !== "parked" && !card.isParkedAtWork && taskId && packetPath;
   const details = [
     withState && (
       <span className={toneClass(jobCardStates[state].tone)} title={jobStateDefinition(state)}>
         {jobCardStates[state].label}
       </span>
     ),
+    card.isParkedAtWork && jobCardStates.parked.label,
     waits && <b className={toneClass("attention")}>{waits}</b>,
     lostReturns && <b className={toneClass("attention")}>{lostReturns}</b>,
     agents.join(", "),

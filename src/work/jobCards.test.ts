@@ -44,6 +44,8 @@ test("says what each agent waits for, and marks what only an agent says", () => 
     jobCardFromLedgerRow(ledgerRowOf("TASK-1", changes));
   expect(cardOf(reported).agentReportsWorking).toBe(true);
   expect(cardOf(working)).not.toHaveProperty("agentReportsWorking");
+  const parkedAtWork = standingAt("working", { state: "DEFERRED" });
+  expect(cardOf({ standing: parkedAtWork }).isParkedAtWork).toBe(true);
   const waits = (...acts: StandingAct[]) =>
     cardOf({ whoseMove: "your", standing: standingAt("accepted", { acts }) }).waits;
   expect(waits("merge", "requestChanges")).toBe("to merge");

@@ -62,6 +62,8 @@ export interface JobCard {
   packetPath?: string;
   /** The card counts as working only because its agent says so. */
   agentReportsWorking?: true;
+  /** The operator has parked it, and its agent is still working. */
+  isParkedAtWork?: true;
   /** What each of its agents waits for. */
   waits?: string;
   /** Names returns that don't count, which the operator has to know of. */
@@ -155,6 +157,7 @@ export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
     taskId,
     packetPath: row.packetPath,
     ...(state === "working" && row.run === null && { agentReportsWorking: true }),
+    ...(state === "working" && isParkedState(standing.state) && { isParkedAtWork: true }),
     // While one agent works, another one may wait for the operator.
     ...((state === "needs-you" || state === "working") && waits && { waits }),
     ...(state === "needs-you" &&
