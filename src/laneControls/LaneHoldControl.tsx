@@ -22,6 +22,8 @@ interface Props {
   holdView: LaneHoldView;
   ops: OpsSnapshot | null;
   agentLabel?: string | undefined;
+  /** Another button on the page is the main one. */
+  isSecond?: boolean;
   disabled?: boolean | undefined;
   disabledReason?: string | undefined;
   /** Called after each attempt, to read the board again. */
@@ -102,7 +104,7 @@ export function LaneHoldControl(props: Props) {
     <div className="line" data-testid="lane-hold" data-lane={laneId} data-state={holdView.kind}>
       <Button
         small
-        kind={held && !awaited ? "primary" : "plain"}
+        kind={held && !awaited && !props.isSecond ? "primary" : "plain"}
         busy={isSending}
         disabled={props.disabled || !isMatched || !boardFolderPath || awaited !== null}
         title={hint()}

@@ -24,6 +24,7 @@ export function TowerLaneActions({ tick, ops }: { tick: TowerTick; ops: OpsSnaps
         {...shared}
         holdView={laneHoldState(ops, target.taskId, target.agentId)}
         agentLabel={nameOnBoard(agentId, ops.agents)}
+        isSecond
       />
       <LaneCommandControl {...shared} isNarrow />
     </span>
