@@ -12,8 +12,7 @@ import { readProfileFile, writeProfileFile } from "../platform/profileFiles.js";
 /**
  * Whoever can write to a board's folder can record orders to its agents in the operator's name, and a
  * board may come from somebody else. So the data folder keeps the hash of each order that this profile
- * has recorded. No other one reaches an agent as the operator's, or makes the command guard milder. For
- * Windows, it also keeps the computers that he named.
+ * has recorded. No other one reaches an agent as the operator's, or makes the command guard milder.
  */
 const ORDERS: ReadonlySet<unknown> = new Set<RecordType>([
   "dispatch",
@@ -33,7 +32,7 @@ let own = new Set<string>();
  * records counts as the operator's.
  */
 let earlierBoards = new Set<string>();
-/** The computers on the network that he has named as places of work. */
+/** The computers on the network that he has named as places of work. Only Windows needs them. */
 let ownComputers = new Set<string>();
 const changes = createKeyedQueue();
 
