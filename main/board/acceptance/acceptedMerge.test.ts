@@ -460,6 +460,26 @@ test("what the operator changes just before the merge prevents it, and stays", a
   }
 });
 
+test("neither a conflict that the operator settles nor a file that git ignores is lost with a merge", async () => {
+  const { shop, copy, target, request } = await verifiedWork();
+  shop.commit({ "own.txt": "1\n", "old.log": "old\n" });
+  copy.git("merge", "--quiet", "--no-edit", "main");
+  copy.git("rm", "--quiet", "old.log");
+  copy.commit({ "README.md": "new\n" });
+  await verifyReturnedPacket(target);
+  appendFileSync(path.join(shop.top, ".git/info/exclude"), "*.log\n");
+  shop.write({ "own.txt": "2\n" });
+  shop.git("stash", "--quiet");
+  shop.commit({ "own.txt": "3\n" });
+  const acts = ["git stash pop", "echo settled >own.txt", "echo mine >old.log", "exit 1"];
+  const hook = path.join(shop.top, ".git/hooks/commit-msg");
+  await writeFile(hook, ["#!/bin/sh", ...acts].join("\n"), { mode: 0o755 });
+  await expect(promoteLaneBranch(request)).rejects.toThrow("WARNING");
+  expect(shop.git("status", "--porcelain")).toBe("M old.log\nUU own.txt");
+  expect(await readFile(path.join(shop.top, "own.txt"), "utf8")).toBe("settled\n");
+  expect(await readFile(path.join(shop.top, "old.log"), "utf8")).toBe("mine\n");
+});
+
 test("a merge is recorded for the branch that the operator changes to while a hook runs", async () => {
   const { shop, request, records } = await verifiedWork();
   const hook = path.join(shop.top, ".git/hooks/pre-merge-commit");
