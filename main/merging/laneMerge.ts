@@ -12,7 +12,11 @@ import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
 import { objectIds } from "../repository/git/objectIds.js";
 import { askGit, type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { ReplacedObjectsError } from "../repository/git/trueObjects.js";
-import { mergedHeads, newestMergedTree } from "../repository/git/unfinished.js";
+import {
+  mergedHeads,
+  newestMergedTree,
+  unfinishedOperation,
+} from "../repository/git/unfinished.js";
 import { foreignCommits } from "./laneHistory.js";
 import { putBack, uncommittedInTheWay, type WrittenFiles, writtenFiles } from "./mergedFiles.js";
 import { changesBetween, entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
@@ -237,7 +241,9 @@ async function takeBack({ repository, commit, plan, failure, left }: FailedMerge
       stay = await putBack(repository, { ...plan.written, after: plan.after, filtersMs });
     }
     // Otherwise the operator's next commit would be recorded as this merge, without its files.
-    if (heads.length > 0) await askGit(repository, ["merge", "--quit"]);
+    if ((await unfinishedOperation(repository)) === "merge") {
+      await askGit(repository, ["merge", "--quit"]);
+    }
   } catch {
     // The note says how the repository is.
   }

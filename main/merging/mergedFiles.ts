@@ -5,7 +5,7 @@ import { readCheckout } from "../copies/checkoutSettings.js";
 import { BYTES, withCommitView } from "../copies/copyView.js";
 import { pause } from "../platform/heldFiles.js";
 import { openRegularFile } from "../platform/regularFiles.js";
-import { required } from "../repository/git/answers.js";
+import { type GitAnswer, required } from "../repository/git/answers.js";
 import { headCommit } from "../repository/git/headCommit.js";
 import {
   attributesIn,
@@ -16,7 +16,13 @@ import {
   shownName,
   type TrackedEntry,
 } from "../repository/git/lists.js";
-import { askGit, OBSERVE_MAX_BUFFER, runGit, tryGit } from "../repository/git/runner.js";
+import {
+  askGit,
+  type GitOptions,
+  OBSERVE_MAX_BUFFER,
+  runGit,
+  tryGit,
+} from "../repository/git/runner.js";
 import { ABSENT, namesOtherwiseIn } from "./mergePreview.js";
 
 /**
@@ -67,28 +73,37 @@ export async function putBack(
   repository: string,
   { merged, after, filtersMs }: StoppedMerge,
 ): Promise<string[]> {
-  const otherThanMerged = async () => {
-    const compare = ["diff-index", "--cached", "--raw", "-z", "--no-renames", "--no-abbrev", after];
-    const text = await runGit(repository, compare, LISTING);
-    return new Map(rawEntries(text).map((entry) => [entry.name, entry]));
+  const notAsMerged = async (compare: string[]) => {
+    const form = ["--raw", "-z", "--no-renames", "--no-abbrev"];
+    const entries = rawEntries(await runGit(repository, [...compare, ...form], LISTING));
+    return new Map(entries.map((entry) => [entry.name, entry]));
   };
-  const edited = await otherThanMerged();
-  const staged = merged.filter(({ name }) => !edited.has(name));
-  if (staged.length > 0) await unstage(repository, staged);
-  // What is still as merged was committed by the operator.
-  const indexed = staged.length > 0 ? await otherThanMerged() : edited;
+  const inHead = await notAsMerged(["diff-tree", "-r", after, "HEAD"]);
+  const inIndex = await notAsMerged(["diff-index", "--cached", after]);
+  const staged = merged.filter(({ name }) => inHead.has(name) && !inIndex.has(name));
+  const isNew = ({ name }: TrackedEntry) =>
+    (inIndex.get(name) ?? inHead.get(name))?.mode === ABSENT;
+
   const settings = await optionalFilters(repository);
   const compare = ["diff", "--name-only", "-z", "--ignore-submodules=all"];
   const changed = new Set(namesIn(await runGit(repository, compare, { ...LISTING, settings })));
-  const isNew = ({ name }: TrackedEntry) => indexed.get(name)?.mode === ABSENT;
-  const written = merged.filter(
-    (entry) =>
-      ![ABSENT, SUBMODULE_MODE].includes(entry.mode) && (isNew(entry) || changed.has(entry.name)),
+  const unstaged = merged.filter(
+    (entry) => inIndex.has(entry.name) && (isNew(entry) || changed.has(entry.name)),
   );
-  const stay = await removeMerged(repository, written, settings);
-  const missing = new Set(
-    namesIn(await runGit(repository, ["ls-files", "--deleted", "-z"], LISTING)),
-  );
+  if (staged.length > 0) {
+    const answer = await askWhenFree(repository, REFRESH);
+    if (!answer.ok && answer.busy) throw new Error(answer.message);
+  }
+  // On a full disk, git needs the space of these files before it can write its index.
+  const stay = await removeMerged(repository, [...staged, ...unstaged], settings);
+  if (staged.length > 0) {
+    const input = listOf(staged.map(({ name }) => name));
+    const options = { ...BYTES, variables: LITERALLY, input };
+    required(await askWhenFree(repository, UNSTAGE, options));
+  }
+
+  const deleted = ["ls-files", "--deleted", "-z"];
+  const missing = new Set(namesIn(await runGit(repository, deleted, LISTING)));
   const names = merged.flatMap(({ name }) => (missing.has(name) ? name : []));
   await restore(repository, names, filtersMs);
   return stay.filter(isNew).map(({ name }) => shownName(name));
@@ -102,15 +117,18 @@ async function optionalFilters(repository: string): Promise<Record<string, strin
   return Object.fromEntries(names.map((name) => [`filter.${name}.required`, "false"]));
 }
 
-const FROM_LIST = ["--pathspec-from-file=-", "--pathspec-file-nul"];
+const REFRESH = ["update-index", "--refresh"];
+const UNSTAGE = ["reset", "--quiet", "--pathspec-from-file=-", "--pathspec-file-nul"];
 
-/** Other programs, such as editors, hold git's lock for moments only. */
-async function unstage(repository: string, entries: readonly TrackedEntry[]): Promise<void> {
-  const input = listOf(entries.map(({ name }) => name));
-  const options = { ...BYTES, variables: LITERALLY, input };
+/** Other programs, such as editors, mostly hold the lock of git's index for moments only. */
+async function askWhenFree(
+  repository: string,
+  command: readonly string[],
+  options?: GitOptions,
+): Promise<GitAnswer> {
   for (let tries = 20; ; tries -= 1) {
-    const answer = await askGit(repository, ["reset", "--quiet", ...FROM_LIST], options);
-    if (answer.ok || !answer.busy || tries === 1) return void required(answer);
+    const answer = await askGit(repository, command, options);
+    if (answer.ok || !answer.busy || tries === 1) return answer;
     await pause(100);
   }
 }
@@ -127,6 +145,7 @@ async function removeMerged(
 ): Promise<TrackedEntry[]> {
   const found = new Map<TrackedEntry, Stats>();
   for (const entry of entries) {
+    if ([ABSENT, SUBMODULE_MODE].includes(entry.mode)) continue;
     const look = (place: string) => lookAt(repository, place);
     // Behind a link lies something else.
     if ((await firstInTheWay(entry.name, look)) !== entry.name) continue;
