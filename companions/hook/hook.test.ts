@@ -83,6 +83,7 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     "npx -y rimraf dist",
     "ls | xargs rm -r",
     "cd build && rm -rf *",
+    "kubectl exec pod -c main -- rm -rf /data",
   ],
   [
     "fs.recursive_delete_root",

@@ -195,7 +195,8 @@ function startedBy(args: readonly string[], starter: Starter): string[] {
     if (!behind.includes(word)) return [];
     rest = word === "rimraf" ? rest : withoutOptions(more, starter);
   }
-  return withoutOptions(rest.slice(own), {});
+  // As in `kubectl exec pod -c main -- ls`.
+  return withoutOptions(rest.slice(own), starter);
 }
 
 function withoutOptions(args: readonly string[], { valued = "" }: Starter): string[] {
