@@ -1,5 +1,6 @@
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonObject, parseJson, prettyJson } from "../../common/lib/json.js";
+import { retryWhileHeld } from "./heldFiles.js";
 import { readRegularFile } from "./regularFiles.js";
 import { writeFileAtomic } from "./wholeFiles.js";
 
@@ -8,9 +9,13 @@ import { writeFileAtomic } from "./wholeFiles.js";
  * folder. Nothing that he does may fail because such a file can't be read or written.
  */
 
+/** Another program can hold the file, but an agent's tool that may not read it mustn't wait long. */
+const PATIENCE = { pauseMs: 20, budgetMs: 200 };
+
 /** Undefined if it is missing or damaged. */
 export async function readProfileFile(file: string): Promise<JsonObject | undefined> {
-  const content = parseJson(await readRegularFile(file, "utf8").catch(() => ""));
+  const read = () => readRegularFile(file, "utf8");
+  const content = parseJson(await retryWhileHeld(read, PATIENCE).catch(() => ""));
   return isJsonObject(content) ? content : undefined;
 }
 
