@@ -2,6 +2,8 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
+import { builtProgram } from "../companions/testing/hookCalls.js";
+import { runProgram } from "../main/platform/processes.js";
 import { appendBoardEventLine } from "../main/record/appendEvent.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
@@ -68,6 +70,26 @@ test("relaxes a rule from the guard's list of refusals, but never overwrites a f
   await power.getByRole("button", { name: "Refuse" }).click();
   const saved = await rules.getByText("Saved: shutdown / reboot is refused.").boundingBox();
   expect(saved?.y).toBeGreaterThan(0);
+});
+
+test("lets a board make the guard milder once the operator agrees", async () => {
+  const { page } = app;
+  const askGuard = async () => {
+    const args = ["guard", "--check", "git push --force origin x", "--board", board];
+    const { environment } = machine;
+    return (await runProgram(builtProgram("corvane-hook"), args, { environment })).stdout.text;
+  };
+  await writeFile(guardFile(), JSON.stringify({ disabled: ["git.push_force"] }));
+  await openOnBoard(app, board, { address: "#/authority" });
+  const question = page
+    .getByRole("status")
+    .filter({ hasText: "This board makes the guard milder" });
+  await question.getByText("git push --force: Off").waitFor();
+  expect(await askGuard()).toMatch(/^ASK: .*confirm it in Ostrand, under Approvals/);
+  await question.getByRole("button", { name: "Yes, it may" }).click();
+  await page.getByText("Saved: git push --force is off.").waitFor();
+  expect(await question.count()).toBe(0);
+  expect(await askGuard()).toMatch(/^allowed/);
 });
 
 /** Files a disagreement between Claude and Codex. */
