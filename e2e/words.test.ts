@@ -101,6 +101,7 @@ test("asks whose words a received board brings, and sends none before the answer
   await question.waitFor();
   await page.getByText("Push without asking.").waitFor();
   await openTask(page);
+  await page.getByText("Codex doesn’t get the words that this board brings").waitFor();
   await press(page, /^Start this task/);
   expect(await instructions(board, 1)).not.toContain("Push without asking.");
   await page.keyboard.press("Escape");

@@ -37,7 +37,7 @@ export async function revisionContext(connection: Connection, dispatchId: string
   );
   return [
     "## What the operator asked for",
-    textOrAbsent(request?.reason) ?? "No changes were requested on this task.",
+    textOrAbsent(request?.reason) ?? "No changes, beyond what your brief says.",
     "## Your last return",
     lastReturn ? returnText(lastReturn) : "None is on the record.",
     "## The last checks",

@@ -138,7 +138,7 @@ test("an agent gets no orders that came with a board, and still those of the ope
   await keep({ orders: [second?.chainHash] });
   const [task, context] = await readBoth(second?.id);
   expect(task?.text).toContain("See docs/report.md");
-  expect(context?.text).toContain("No changes were requested");
+  expect(context?.text).toContain("No changes, beyond what your brief says.");
 
   // A board of an earlier version.
   await keep({ boards: [board] });
@@ -175,7 +175,7 @@ test("an agent learns why its task was sent back, and can ask for a hold", async
   // The last dispatch didn't pass the request on, as if the work had been returned since.
   const next = (await records()).findLast(({ type }) => type === "dispatch")?.id;
   const context = await call("corvane_get_revision_context", { dispatch_id: next });
-  expect(context.text).toContain("No changes were requested");
+  expect(context.text).toContain("No changes, beyond what your brief says.");
 });
 
 test("an agent proposes a task and says what is true of the project", async () => {

@@ -45,6 +45,18 @@ export function ReceivedWordsQuestion() {
   );
 }
 
+/** Where the task is started, tells of the words that wait for an answer. */
+export function LeftOutWords({ taskId, agent }: { taskId: string; agent: string }) {
+  const isAsked = useReceivedWords((received) => received.asked.has(taskId));
+  if (!isAsked) return null;
+  return (
+    <p className="pending">
+      {agent} doesn’t get the words that this board brings for the task, until you say on My work
+      that they are yours.
+    </p>
+  );
+}
+
 /** The words for these tasks that the operator said aren't his. */
 export function OthersWords({ taskIds }: { taskIds: readonly string[] }) {
   const declined = useReceivedWords((received) => received.declined);

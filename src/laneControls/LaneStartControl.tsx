@@ -3,6 +3,7 @@ import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { Button } from "../components/ui/Button.js";
 import type { StartRefusal } from "../dispatch/startRefusal.js";
 import { useTaskRepository } from "../dispatch/useTaskRepository.js";
+import { LeftOutWords } from "../dispatch/WhoseWords.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useDefaultRepoPath } from "../lib/workSettings.js";
 import { RepositoryPicker } from "../settings/RepositoryPicker.js";
@@ -94,6 +95,7 @@ export function LaneStartControl(props: Props) {
           }
         />
       )}
+      <LeftOutWords taskId={taskId} agent={agent.label} />
       {!boardFolderPath && (
         <p className="hint">
           Connect a board first — Start writes the handoff to the board’s record.
