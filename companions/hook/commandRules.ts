@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { GuardRuleId } from "../../common/guard/guardRuleControls.js";
 import { addTo } from "../../common/lib/groups.js";
-import { isPathInside } from "../../main/platform/paths.js";
+import { isPathInside, realPathOfExistingPart } from "../../main/platform/paths.js";
 import { readRegularTextSync } from "../../main/platform/regularFiles.js";
 import { workTreeAround } from "../../main/repository/git/folders.js";
 import { type Call, foldersOfFind } from "./shellCalls.js";
@@ -318,5 +318,9 @@ function holdsEverything(written: string, { folder }: Call, place: ShellPlace): 
   if (target.includes(UNKNOWN)) return false;
   if (folder === undefined && !target.startsWith("/")) return /^[./\\]+$/.test(target);
   const absolute = resolve(folder ?? "/", target);
-  return [place.home, place.folder].some((kept) => kept && isPathInside(kept, absolute));
+  // Deleting a link leaves what it leads to, but deleting its content doesn't.
+  const deleted = target === written ? absolute : realPathOfExistingPart(absolute);
+  return [place.home, place.folder].some(
+    (kept) => kept && (isPathInside(kept, absolute) || isPathInside(kept, deleted)),
+  );
 }

@@ -41,6 +41,7 @@ beforeEach(async () => {
   await writeFile(join(project, "a.ts"), "");
   await writeFile(join(project, ".env"), "KEY=1");
   await symlink(board, join(project, "link"));
+  await symlink(home, join(project, "up"));
   await mkdir(join(home, ".claude"));
   await writeFile(claudeSettings(), guardedSettings());
 });
@@ -91,6 +92,8 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     'sudo -u x rm -fr "$HOME"/*',
     "X=rm; $X -rf /",
     "bash -lc 'cd / && rm -rf *'",
+    "rm -rf up/*",
+    "cd up && rm -rf *",
     "sudo --user root rm -rf /",
     "find ~ -type f -exec rm {} +",
     'for d in dist ~; do rm -rf "$d"; done',
