@@ -69,6 +69,20 @@ it("delays a read until a change has finished, and uses only the newest answer",
   expect(store.getState().read?.digest).toBe("c");
 });
 
+it("says that the guard doesn't become milder if the record takes no entry", async () => {
+  const changes = [{ rule: "git.clean", choice: "off" }] as const;
+  const read = { ...readOf("a"), unconfirmed: [...changes] };
+  const saved = { ok: true, read, chainPosition: null, notRecorded: "damaged" } as const;
+  const store = createGuardSettings(
+    { readGuardRules: async () => readOf("a"), setGuardRules: async () => saved },
+    BOARD,
+  );
+  await store.getState().refresh();
+  await store.getState().save(changes, "rules");
+  const headline = "Saved, but the guard goes on as shipped.";
+  expect(store.getState().notice).toMatchObject({ saved: false, message: { headline } });
+});
+
 it.each([
   ["refused", "Question too short.", null],
   ["saved", null, "Saved on the board, but not on its record: question too short."],

@@ -82,9 +82,9 @@ export function createGuardSettings(
       if (outcome.kind === "done") {
         const { answer } = outcome;
         if (answer.read) show(answer.read);
-        set({
-          notice: { origin, saved: answer.ok, message: saveMessage(answer, changes, get().read) },
-        });
+        const message = saveMessage(answer, changes, get().read);
+        const saved = answer.ok && !isWithoutEffect(changes, get().read);
+        set({ notice: { origin, saved, message } });
       } else {
         isReadWanted = true;
         set({ notice: { origin, saved: false, message: failureMessage(outcome.message) } });
@@ -117,11 +117,8 @@ function saveMessage(
 ): UserMessage {
   if (!answer.ok) return userMessage({ headline: NOT_CHANGED, changed: answer.message });
   const { chainPosition, warning, notRecorded } = answer;
-  const isWithoutEffect = changes.some(({ rule }) =>
-    read?.unconfirmed.some((choice) => choice.rule === rule),
-  );
   return userMessage({
-    headline: isWithoutEffect
+    headline: isWithoutEffect(changes, read)
       ? "Saved, but the guard goes on as shipped."
       : guardSavedHeadline(changes, read),
     changed:
@@ -131,6 +128,15 @@ function saveMessage(
     ...(warning !== undefined && { why: warning }),
     ...(notRecorded !== undefined && { details: notRecorded }),
   });
+}
+
+/** The guard becomes milder only by an entry on the board's record. */
+function isWithoutEffect(
+  changes: readonly GuardRuleChange[],
+  read: GuardSettingsRead | null,
+): boolean {
+  const unconfirmed = read?.unconfirmed.map(({ rule }) => rule) ?? [];
+  return changes.some(({ rule }) => unconfirmed.includes(rule));
 }
 
 function failureMessage(details: string): UserMessage {
