@@ -167,7 +167,7 @@ export async function mergeLane(
   if (!answer.ok) {
     // Hooks run after the commit, so git can report a failure although the merge is done.
     if (landing === null) {
-      const note = await takeBack({ repository, commit, plan, failure: answer, left });
+      const note = await takeBack({ repository, commit, plan, failure: answer, begun, left });
       throw new Error(
         `promotion merge failed and was aborted${note}: ${answer.said || answer.message}`,
       );
@@ -219,24 +219,40 @@ async function mergeWithGit(
 interface FailedMerge extends Pick<LaneMerge, "repository" | "commit"> {
   plan: MergePlan;
   failure: GitFailure;
+  /** When git was started, in milliseconds. */
+  begun: number;
   left: AbortSignal;
 }
 
-/** Git looks for such files before it writes any. */
-const FOUND_IN_THE_WAY = / would be (?:overwritten|removed) by merge/;
+/**
+ * With these, git hasn't written anything yet: a file is in the way, or another program, such as an
+ * editor, held the lock of the index.
+ */
+const NOT_BEGUN = / would be (?:overwritten|removed) by merge|Unable to write index/;
 /**
  * Undoes what a failed merge did, and tells what is left of it. A hook can take minutes, in which the
  * operator works on.
  */
-async function takeBack({ repository, commit, plan, failure, left }: FailedMerge): Promise<string> {
+async function takeBack({
+  repository,
+  commit,
+  plan,
+  failure,
+  begun,
+  left,
+}: FailedMerge): Promise<string> {
   const heads = await mergedHeads(repository);
   // The operator began a merge of his own in the meantime.
   if (heads.some((head) => head !== commit)) return "";
   let stay: string[] = [];
   try {
-    if (await isConflict(repository, failure)) {
+    // A hook can print the same.
+    const isWritten = (await newestMergedTree(repository, begun)) !== null;
+    if (NOT_BEGUN.test(failure.said) && !isWritten) {
+      // Nothing has to be taken back.
+    } else if (await isConflict(repository, failure)) {
       await runGit(repository, ["merge", "--abort"], { settings: SUBMODULES_STAY });
-    } else if (!FOUND_IN_THE_WAY.test(failure.said)) {
+    } else {
       const filtersMs = left.aborted ? WRITING_MS : undefined;
       stay = await putBack(repository, { ...plan.written, after: plan.after, filtersMs });
     }
