@@ -9,7 +9,7 @@ import { readLaunch } from "./launch.js";
 import { leaveNpmEnvironment } from "./npmEnvironment.js";
 import { releaseRecords } from "./quit.js";
 import { runSupervisor } from "./runSupervisor.js";
-import { createShell, type Shell } from "./shell.js";
+import { createShell } from "./shell.js";
 import { startUp } from "./startUp.js";
 
 /** There is no installer yet, so the application always runs from its source folder. */
@@ -25,7 +25,6 @@ async function run(): Promise<void> {
   delete process.env.CORVANE_DEV_JWT;
   // An agent may have opened the terminal. What this application starts isn't part of that run.
   delete process.env[START_LABEL];
-  let shell: Shell | undefined;
   const desktop = createDesktop({
     productName: PRODUCT_NAME,
     version: PRODUCT_VERSION,
@@ -34,12 +33,12 @@ async function run(): Promise<void> {
     reachableHosts: launch.trust.isDev ? ["localhost"] : [],
     developerTools: launch.isDev,
     ...(!packaged && debuggingPort && { debuggingPort }),
-    lastWork: async () => shell && releaseRecords(shell),
+    lastWork: releaseRecords,
   });
   desktop.system.setApplicationId(APPLICATION_ID);
   if (!(await desktop.life.claimSingleInstance())) return desktop.life.exit(0);
 
-  shell = createShell(desktop, launch, runSupervisor);
+  const shell = createShell(desktop, launch, runSupervisor);
   logProcessFailures(shell.appendRuntimeCrashLog);
   await startUp(shell);
 }

@@ -8,10 +8,11 @@ import { stopRunningChecks } from "../verify/checkRunner.js";
 import type { Shell } from "./shell.js";
 
 const FLUSH_WAIT_MS = 5000;
-/** The window has gone by then, and nobody waits for anything but a new start. */
+/**
+ * The window has gone by then, and nobody waits for anything but a new start. On a busy computer, it
+ * takes half of this to stop a merge and take it back.
+ */
 const RELEASE_WAIT_MS = 30_000;
-/** With a merge that the operator didn't want to wait for, which is stopped and taken back. */
-const RELEASE_LEFT_MERGE_WAIT_MS = 15_000;
 
 /**
  * What must be finished before the process ends. Everything starts at the same time and may delay
@@ -55,9 +56,8 @@ export function watchQuit(shell: Shell, openWindow: () => Promise<void>): void {
  * The very last work. Until the last page has closed, it can ask for changes of a board's record,
  * and a lock that stayed behind would block the board. The process must end right after this.
  */
-export async function releaseRecords({ quitSequence }: Shell): Promise<void> {
-  const waitMs = quitSequence.hasLeftMerge() ? RELEASE_LEFT_MERGE_WAIT_MS : RELEASE_WAIT_MS;
-  await bounded(whenRecordsReleased, waitMs);
+export async function releaseRecords(): Promise<void> {
+  await bounded(whenRecordsReleased, RELEASE_WAIT_MS);
   releaseIdleLocks();
 }
 

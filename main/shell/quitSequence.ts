@@ -54,6 +54,7 @@ const TELL_OF_MERGE_AFTER_MS = 500;
 export class QuitSequence {
   private settled = false;
   private ending = false;
+  /** The operator doesn't want to wait for a merge. */
   private leavesMerge = false;
   private inFlight: Promise<boolean> | undefined;
   /** Ends the wait for merges. Set while the operator can read that quitting waits for them. */
@@ -72,11 +73,6 @@ export class QuitSequence {
   /** The operator was asked everything, so the process ends as soon as its work is done. */
   isEnding(): boolean {
     return this.ending;
-  }
-
-  /** The operator didn't want to wait for a merge. */
-  hasLeftMerge(): boolean {
-    return this.leavesMerge;
   }
 
   /** Whether the operator has to be told something before the last window may close. */

@@ -231,14 +231,14 @@ describe("closing the last window", () => {
 
 test("the process waits for a change of a record, whose lock would otherwise stay behind", async () => {
   const eventPath = eventPathOf(await makeBoard());
-  const shell = await start();
+  await start();
   await new Promise<void>((isLocked) => {
     void withEventLogLock(eventPath, () => {
       isLocked();
       return pause(200);
     });
   });
-  await releaseRecords(shell);
+  await releaseRecords();
   expect(existsSync(lockPathOf(eventPath))).toBe(false);
 });
 
@@ -288,8 +288,8 @@ describe("quitting during a merge", () => {
     expect([shell.merges.areUnderWay(), accounted]).toEqual([true, 1]);
     expect(existsSync(lockPathOf(eventPath))).toBe(true);
     vi.useFakeTimers();
-    const released = releaseRecords(shell).finally(() => vi.useRealTimers());
-    await vi.advanceTimersByTimeAsync(15_000);
+    const released = releaseRecords().finally(() => vi.useRealTimers());
+    await vi.advanceTimersByTimeAsync(30_000);
     await released;
     expect(existsSync(lockPathOf(eventPath))).toBe(false);
   });
