@@ -137,6 +137,21 @@ describe("the isolated copy", () => {
     expect(workspace).toBe(path.join(`${renamed.top}-worktrees`, "codex-TASK-0008"));
   });
 
+  it("is kept when it was moved with its repository, once git knows it there", async () => {
+    await prepare();
+    const moved = path.join(folder.path, "moved");
+    mkdirSync(moved);
+    for (const place of [shop.top, path.dirname(copy)]) {
+      renameSync(place, path.join(moved, path.basename(place)));
+    }
+    const { top, git } = repositoryAt(path.join(moved, path.basename(shop.top)));
+    const workspace = path.join(`${top}-worktrees`, path.basename(copy));
+    const again = () => prepareWorkspace(top, "codex", "TASK-0007");
+    await expect(again()).rejects.toThrow(`Run “git worktree repair” in ${top}`);
+    git("worktree", "repair", workspace);
+    expect(await again()).toMatchObject({ workspace, created: false });
+  });
+
   it("is found again below a folder with a line feed and blanks in its name", async () => {
     shop = makeTestRepository(path.join(folder.path, "odd \nname "));
     const { workspace } = await prepare();

@@ -90,6 +90,11 @@ export async function prepareWorkspace(
   await makeFolderOfCopies(path.dirname(workspace));
   await assertCopyIsClosed(workspace);
   if (await isThere(workspace)) {
+    if (await wasMoved(repo, workspace)) {
+      throw new AgentBridgeError(
+        `${workspace} was moved with its repository, and git doesn't know it there. Run “git worktree repair” in ${repo}, followed by the path of this copy.`,
+      );
+    }
     throw new AgentBridgeError(
       `path exists but is not a registered worktree: ${workspace}. Remove it manually or pick a different task id.`,
     );
@@ -112,6 +117,15 @@ export async function prepareWorkspace(
     ...(madeFrom !== null && { madeFrom }),
     ...(hookFailure !== null && { hookFailure }),
   };
+}
+
+/** Git still has a copy of this name, in a place where there is none. */
+async function wasMoved(repo: string, workspace: string): Promise<boolean> {
+  for (const linked of await linkedWorktrees(repo).catch(() => [])) {
+    const isNamesake = path.basename(linked.path) === path.basename(workspace);
+    if (isNamesake && !(await isThere(linked.path))) return true;
+  }
+  return false;
 }
 
 function nameTaken(branch: string): LaneNameTakenError {
