@@ -13,7 +13,7 @@ import {
   sharedMachine,
   waitFor,
 } from "./machine.js";
-import { createTask, dispatchToCodex, openWorkshop, printReturn } from "./workshop.js";
+import { createTask, dispatchToCodex, holdHook, openWorkshop, printReturn } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -278,15 +278,15 @@ test("stops a batch at the first agent that can't start", async () => {
   for (const task of ["TASK-0002", "TASK-0003"]) {
     await chooseIn(page, `Agent for ${task}`, "Codex");
   }
-  // On a busy computer, all would be started between two calls, and the first one before the page
-  // is gone.
-  await page.getByRole("button", { name: "Run 2 selected tasks" }).evaluate((button) => {
-    (button as HTMLElement).click();
+  const checkout = await holdHook(repository, "post-checkout");
+  await press(page, "Run 2 selected tasks");
+  await checkout.begun();
+  await page.evaluate(() => {
     location.hash = "#/";
   });
-  await page
-    .getByText(/The batch ended when its page was left: [01] of 2 tasks started\./)
-    .waitFor();
+  await page.getByText("Every task on this board and where it stands.").waitFor();
+  await checkout.goOn();
+  await page.getByText("The batch ended when its page was left: 0 of 2 tasks started.").waitFor();
 });
 
 test("shows on all pages that the usage limit was reached, and starts nothing more", async () => {
