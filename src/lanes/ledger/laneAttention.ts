@@ -1,6 +1,7 @@
 import {
   acceptedStates,
   arrivalPacketState,
+  isParkedState,
   normalizeStateForRead,
 } from "../../../common/board/packet/states.js";
 import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
@@ -54,10 +55,9 @@ function conflictWithRecord(packet: PacketRecord): StateConflict | null {
 }
 
 function conflictWithSignals(packet: PacketRecord): StateConflict | null {
-  // Other agents can still return after the accept, which doesn't change the State.
-  const signals = acceptedStates.has(packet.state)
-    ? packet.signals.filter(isConsoleSignal)
-    : packet.signals;
+  // Agents can still return after the operator accepted or parked it, which doesn't change the State.
+  const isDecided = acceptedStates.has(packet.state) || isParkedState(packet.state);
+  const signals = isDecided ? packet.signals.filter(isConsoleSignal) : packet.signals;
   const signal = newestStateSignal({ signals });
   const claimed = signal?.state?.trim();
   if (!signal || !claimed) return null;

@@ -197,6 +197,15 @@ test.each<[string, StateRead, Record<string, string>[], boolean]>([
     false,
   ],
   [
+    "an agent returns after its task was parked",
+    "DEFERRED",
+    [
+      { action: "operator_parked", state: "DEFERRED" },
+      { action: "submit", agent: "claude", state: "REVIEW_READY" },
+    ],
+    false,
+  ],
+  [
     "a hold says nothing of the State",
     "READY",
     [{ action: "operator_hold", state: "HELD" }],
