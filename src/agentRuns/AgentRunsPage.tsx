@@ -36,7 +36,7 @@ export function AgentRunsPage() {
 
   const refreshAll = useCallback(() => {
     runStore.refresh();
-    void refreshBoard();
+    return refreshBoard();
   }, [refreshBoard]);
   const stop = useCallback(
     async (runId: string) => {

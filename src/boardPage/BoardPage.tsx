@@ -151,7 +151,7 @@ function Selected({ ledger, taskId, isListed, onClose }: SelectedProps) {
       card={card}
       ops={ops}
       boardFolderPath={folderPath}
-      onRefresh={() => void refresh()}
+      onRefresh={refresh}
       onClose={onClose}
     />
   );

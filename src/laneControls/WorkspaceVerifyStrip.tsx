@@ -21,7 +21,8 @@ interface Props {
   /** This is the next step for the work. */
   isNext?: boolean | undefined;
   disabled?: boolean | undefined;
-  onVerified: () => void;
+  /** Reads the board again. The checks count as running until it has ended. */
+  onVerified: () => unknown;
 }
 
 /** Shows the result of the lane's checks, with a button to run them. */

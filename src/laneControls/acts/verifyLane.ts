@@ -20,12 +20,12 @@ const UNRECORDED =
 
 /**
  * Runs the committed checks in an agent's copy. The result arrives with the next snapshot of the
- * board's record.
+ * board's record, which `readBoard` gets.
  */
 export async function runLaneChecks(
   act: LaneAct<ChecksPhase>,
   request: PacketVerificationRequest,
-  onVerified: () => void,
+  readBoard: () => unknown,
 ): Promise<void> {
   const bridge = getTavrinBridge();
   if (!bridge || act.phase()?.kind === "running") return;
@@ -44,8 +44,9 @@ export async function runLaneChecks(
     .filter(({ output }) => output !== "");
   const { summary } = answer;
   keepCheckOutputs(request.workspacePath, { summary, outputs });
+  // Before that, the page would say that no checks have run.
+  await readBoard();
   act.finish(note ? { kind: "noted", note, summary } : undefined, note ?? endOf(answer));
-  onVerified();
 }
 
 function endOf({ summary }: { summary: string }): string {

@@ -63,7 +63,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
     ({ name, place, phase }) =>
       name === "accept" && place.lane === target?.laneId && phase.kind === "accepted",
   );
-  const onRefresh = () => void refresh();
+  const onRefresh = () => refresh();
 
   const holdControl = target && (
     <LaneHoldControl

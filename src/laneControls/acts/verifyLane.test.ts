@@ -1,0 +1,16 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { laneAct } from "./laneActs.js";
+import { runLaneChecks } from "./verifyLane.js";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test("the checks count as running until the page knows their result", async () => {
+  const answer = { checks: [], signalAppended: true, summary: "1 check passed." };
+  vi.stubGlobal("tavrin", { verifyWorkspace: async () => answer });
+  const request = { boardFolderPath: "/board", taskId: "TASK-1", workspacePath: "/copy" };
+  const act = laneAct("checks", { ...request, lane: request.workspacePath });
+  const readBoard = vi.fn(async () => act.phase()?.kind);
+  await runLaneChecks(act, { ...request, filePath: "/board/queue/TASK-1.md" }, readBoard);
+  expect(await readBoard.mock.results[0]?.value).toBe("running");
+  expect(act.phase()).toBeUndefined();
+});
