@@ -202,7 +202,7 @@ async function mergeWithGit(
   options: GitOptions,
 ): Promise<GitAnswer> {
   const stop = new AbortController();
-  const ended = askGit(repository, call, { ...options, signal: stop.signal });
+  const ended = askGit(repository, call, { ...options, signal: stop.signal, lasts: true });
   let leftAt: number | undefined;
   for (;;) {
     const answer = await Promise.race([ended, pause(LOOK_EVERY_MS)]);

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { pause } from "./heldFiles.js";
 import {
   type RunOptions,
+  runLastingProgram,
   runProgram,
   runProgramSync,
   startDetachedProgram,
@@ -47,6 +48,28 @@ describe("the end of a program", () => {
     ],
   ])("tells %s", async (_, script, options: RunOptions, end) => {
     expect((await node(script, options)).end).toEqual(end);
+  });
+
+  it("is told too when the program would outlast this process, since it writes to files", async () => {
+    const script = "console.log(fs.fstatSync(1).isFile()); console.error('no'); process.exit(3)";
+    const done = await runLastingProgram(process.execPath, ["-e", script], {});
+    expect([done.end, done.stdout.text, done.stderr.text]).toEqual([
+      { kind: "exited", code: 3 },
+      "true\n",
+      "no\n",
+    ]);
+    const endless = ["-e", "setInterval(() => {}, 99)"];
+    const signal = AbortSignal.timeout(200);
+    const ends = await Promise.all([
+      runLastingProgram(process.execPath, endless, { timeLimitMs: 200 }),
+      runLastingProgram(process.execPath, endless, { signal }),
+      runLastingProgram(join(folder, "none"), [], {}),
+    ]);
+    expect(ends.map(({ end }) => end)).toMatchObject([
+      { kind: "time-limit" },
+      { kind: "signal", signal: "SIGTERM" },
+      { kind: "not-started", code: "ENOENT" },
+    ]);
   });
 
   it("distinguishes a missing program from a folder with its name", async () => {

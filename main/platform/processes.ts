@@ -1,4 +1,7 @@
 import { type ChildProcess, type ChildProcessByStdio, spawn, spawnSync } from "node:child_process";
+import { type FileHandle, mkdtemp, open, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { Readable, type Writable } from "node:stream";
 import { findProgram, isFullPath, ProgramNotFoundError } from "./findProgram.js";
 import { errorCodeOf, pause } from "./heldFiles.js";
@@ -178,6 +181,90 @@ function untilEnd(
     child.stdin?.on("error", () => {});
     if (child.stdin && input instanceof Readable) input.pipe(child.stdin);
     else child.stdin?.end(input);
+  });
+}
+
+/**
+ * The same for a program that must go on when this process ends before it. It writes to files, since
+ * a closed pipe would end it, or what it started.
+ */
+export async function runLastingProgram(
+  program: string,
+  programArguments: readonly string[],
+  options: Omit<RunOptions, "input">,
+): Promise<ProgramResult> {
+  let folder = "";
+  const files: FileHandle[] = [];
+  try {
+    folder = await mkdtemp(join(tmpdir(), "ostrand-output-"));
+    const openFile = async (name: string) => {
+      const file = await open(join(folder, name), "a+");
+      files.push(file);
+      return file;
+    };
+    const [stdout, stderr] = [await openFile("stdout"), await openFile("stderr")];
+    const file = findProgramToStart(program, options);
+    if (file === null) throw new ProgramNotFoundError(program);
+    const child = spawn(file, [...programArguments], {
+      ...spawnOptions(program, options),
+      detached: options.ownGroup === true && process.platform !== "win32",
+      stdio: ["ignore", stdout.fd, stderr.fd],
+    });
+    const ended = untilExit(child, options);
+    // Whoever has the files open can still use them, and nobody else would remove them later.
+    await removeFolder(folder);
+    const end = await ended;
+    return {
+      end,
+      stdout: await outputIn(stdout, options.stdout),
+      stderr: await outputIn(stderr, options.stderr),
+    };
+  } catch (error) {
+    const nothing = programOutput(Buffer.alloc(0), false);
+    return { end: notStarted(error), stdout: nothing, stderr: nothing };
+  } finally {
+    for (const file of files) await file.close();
+    await removeFolder(folder);
+  }
+}
+
+/** Windows removes no open files. */
+async function removeFolder(folder: string): Promise<void> {
+  if (folder !== "") await rm(folder, { recursive: true, force: true }).catch(() => {});
+}
+
+async function outputIn(file: FileHandle, rule = DEFAULT_OUTPUT): Promise<ProgramOutput> {
+  const sink = createOutputSink(rule);
+  for await (const chunk of file.createReadStream({ start: 0, autoClose: false })) sink.take(chunk);
+  return sink.end();
+}
+
+function untilExit(
+  child: ChildProcess,
+  { timeLimitMs, signal, stop = stopProcessAlone }: RunOptions,
+): Promise<ProgramEnd> {
+  return new Promise((resolve) => {
+    let stopping = false;
+    let timer: NodeJS.Timeout | undefined;
+    const stopWith = async (how: ProgramEnd) => {
+      if (stopping) return;
+      stopping = true;
+      await stop(child).catch(() => {});
+      resolve(how);
+    };
+    const settle = (how: ProgramEnd) => {
+      clearTimeout(timer);
+      if (!stopping) resolve(how);
+    };
+    if (timeLimitMs !== undefined) {
+      timer = setTimeout(() => void stopWith({ kind: "time-limit" }), timeLimitMs);
+    }
+    if (signal?.aborted) void stopWith(STOPPED);
+    signal?.addEventListener("abort", () => void stopWith(STOPPED), { once: true });
+    child.on("error", (error) => {
+      if (child.pid === undefined) settle(notStarted(error));
+    });
+    child.on("exit", (code, by) => settle(exitOf(code, by)));
   });
 }
 

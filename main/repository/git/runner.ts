@@ -1,6 +1,6 @@
 import { devNull } from "node:os";
 import type { Readable, Writable } from "node:stream";
-import { type ProgramResult, runProgram } from "../../platform/processes.js";
+import { type ProgramResult, runLastingProgram, runProgram } from "../../platform/processes.js";
 import { killProcessTree } from "../../platform/processStops.js";
 import type { OutputRule } from "../../platform/programOutput.js";
 import { whyNotLookedAt } from "../knownRepositories.js";
@@ -32,6 +32,8 @@ export interface GitOptions {
    * output.
    */
   keepPart?: boolean;
+  /** Git and its hooks go on when this process ends before them. Only the end of what they print is kept. */
+  lasts?: boolean;
   /** The arguments that error messages name. Default: all. */
   called?: readonly string[];
   /** Receives the standard output, which isn't kept then. */
@@ -139,17 +141,19 @@ async function startGit(
   gitArguments: readonly string[],
   options: GitOptions & { atMost: number },
 ): Promise<ProgramResult> {
-  const { atMost, keepPart, input, encoding } = options;
+  const { atMost, keepPart, lasts, input, encoding } = options;
   const observes = gitArguments[0] === "status" || gitArguments[0] === "diff";
   const call = [...(observes ? OBSERVING : []), "-C", folder, ...gitArguments];
-  const kept = keepPart ? { bytes: GIT_OUTPUT_KEEP_BYTES } : null;
+  const kept = keepPart || lasts ? { bytes: GIT_OUTPUT_KEEP_BYTES } : null;
   for (let tries = observes ? OBSERVING_TRIES : 1; ; tries -= 1) {
-    const result = await runProgram("git", call, {
+    const run = lasts ? runLastingProgram : runProgram;
+    const result = await run("git", call, {
       environment: { ...(observes && WITHOUT_LOCK), ...environmentOf(options) },
       timeLimitMs: options.timeLimitMs ?? limitOf(gitArguments),
       signal: options.signal,
       input: typeof input === "string" ? Buffer.from(input, encoding) : input,
-      stdout: stdoutRule(options) ?? (kept ? { keep: "head", ...kept } : { atMost }),
+      stdout:
+        stdoutRule(options) ?? (kept ? { keep: lasts ? "tail" : "head", ...kept } : { atMost }),
       stderr: kept ? { keep: "tail", ...kept } : { atMost },
       ownGroup: true,
       // When git is asked to stop first, it removes its own lock files.
