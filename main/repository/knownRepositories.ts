@@ -119,7 +119,7 @@ function refusalOf(storage: string): GitFailure {
   const isDeclined = declined.has(storage);
   const why = isDeclined
     ? "you said that it isn't yours. To change that, open the working notes of one of its tasks"
-    : "a board names it, and you never started a task in it. If it is yours, say so on My work";
+    : "a board names it, and you never started a task in it. If it is yours, say so on My work of that board, or choose it as the repository once more";
   const detail = `Ostrand doesn't look at ${repositoryAt(storage)}: ${why}`;
   const notLookedAt = isDeclined ? "declined" : "unknown";
   return { ok: false, notLookedAt, detail, message: `${detail}.`, said: "" };
