@@ -103,7 +103,11 @@ async function obstacleTo(
     const ignored = await uncommittedInTheWay(repository, written.added);
     return ignored === undefined ? null : notCommitted(ignored);
   }
-  if (answer.busy) return "another git program is at work in the repo — try again when it is done";
+  if (answer.busy) {
+    // Git leaves it behind when it is killed, as it always is on Windows.
+    const left = answer.lockFile && `. If none is running, delete ${answer.lockFile}`;
+    return `another git program is at work in the repo — try again when it is done${left ?? ""}`;
+  }
   const [, untracked] = /^Untracked working tree file '(.+)' would/s.exec(answer.detail) ?? [];
   if (untracked) return notCommitted(untracked);
   const [, edited] = /^Entry '(.+)' not uptodate/s.exec(answer.detail) ?? [];

@@ -245,7 +245,7 @@ test("the merge does what was shown, whatever the repository's settings say", as
   const { shop, copy, request } = await verifiedWork();
   const lock = path.join(shop.top, ".git/index.lock");
   await writeFile(lock, "");
-  await expect(promoteLaneBranch(request)).rejects.toThrow("another git program");
+  await expect(promoteLaneBranch(request)).rejects.toThrow(`If none is running, delete ${lock}`);
   await rm(lock);
   shop.git("config", "branch.main.mergeOptions", "--no-commit --squash --ff --strategy=ours");
   shop.git("config", "pull.twohead", "ours");
