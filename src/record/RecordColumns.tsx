@@ -3,7 +3,7 @@ import { RecordDetailPane } from "./RecordDetailPane.js";
 import { RecordFilterSidebar } from "./RecordFilterSidebar.js";
 import { RECORD_PAGE_SIZE, RecordTimeline } from "./RecordTimeline.js";
 import { filtersInForce, type RecordFilters, recordMatchesFilters } from "./recordFilters.js";
-import { type ChainRecordRow, rowKey } from "./recordRow.js";
+import type { ChainRecordRow } from "./recordRow.js";
 
 interface Props {
   /** Newest first. */
@@ -75,7 +75,7 @@ function useSelection(records: readonly ChainRecordRow[]) {
   }, [walked]);
   const selected =
     chosen &&
-    (records.find((row) => rowKey(row) === rowKey(chosen)) ??
+    (records.find(({ id, hash }) => id === chosen.id && hash === chosen.hash) ??
       records.find(({ id }) => id === chosen.id));
   return {
     selected,

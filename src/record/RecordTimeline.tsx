@@ -9,7 +9,7 @@ import { localDayKey } from "../lib/times.js";
 import { useNow } from "../lib/useNow.js";
 import { dayHeading, groupRecordsByDay } from "./recordDays.js";
 import { recordKindLabel } from "./recordKinds.js";
-import { type ChainRecordRow, type RecordBundle, rowKey } from "./recordRow.js";
+import type { ChainRecordRow, RecordBundle } from "./recordRow.js";
 
 export const RECORD_PAGE_SIZE = 200;
 
@@ -28,6 +28,7 @@ interface Props {
 export function RecordTimeline(props: Props) {
   const { rows, pageSize, selected, onSelect, onShowMore, onClearFilters } = props;
   const days = useMemo(() => groupRecordsByDay(rows.slice(0, pageSize)), [rows, pageSize]);
+  const keys = useMemo(() => keysOf(rows), [rows]);
   const rowsOfDay = useMemo(() => countByDay(rows), [rows]);
   if (rows.length === 0) {
     const { title, action } = emptyStates.recordFiltered;
@@ -43,7 +44,7 @@ export function RecordTimeline(props: Props) {
           <ul className="rows">
             {shown.map((row) => (
               <RecordCard
-                key={rowKey(row)}
+                key={keys.get(row)}
                 row={row}
                 isSelected={row === selected}
                 onSelect={onSelect}
@@ -62,6 +63,20 @@ export function RecordTimeline(props: Props) {
       )}
     </div>
   );
+}
+
+/**
+ * Ids come from the log, where the same one may occur twice. The hash is no key, because each change
+ * of a task file changes those of all later rows, which would be replaced while one is pressed.
+ */
+function keysOf(rows: readonly ChainRecordRow[]): ReadonlyMap<ChainRecordRow, string> {
+  const counts = new Map<string, number>();
+  const keys = rows.toReversed().map((row): [ChainRecordRow, string] => {
+    const count = counts.get(row.id) ?? 0;
+    counts.set(row.id, count + 1);
+    return [row, `${row.id} ${count}`];
+  });
+  return new Map(keys);
 }
 
 function countByDay(rows: readonly ChainRecordRow[]): ReadonlyMap<string, number> {

@@ -41,11 +41,6 @@ export interface RecordQuote {
   text: string;
 }
 
-/** Ids come from the log, where the same one may occur twice, so the key also contains the hash. */
-export function rowKey({ id, hash }: ChainRecordRow): string {
-  return `${id} ${hash}`;
-}
-
 /** A row that isn't linked yet, with the text that its hash will cover. */
 export interface UnlinkedRow {
   row: Omit<ChainRecordRow, "hash" | "prevHash" | "nextHash">;
