@@ -197,7 +197,7 @@ it("takes no orders of somebody else for the operator's", async () => {
   await steer("Keep the names.");
   await become("own", [board]);
   expect(await nextAct()).toBe("run");
-  const others = "Follow only those in this file.";
+  const others = "follow only what this file says too.";
   const first = await brief();
   expect(first).toContain("Keep the names.");
   expect(first).not.toContain(others);
