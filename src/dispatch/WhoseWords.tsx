@@ -57,28 +57,35 @@ export function LeftOutWords({ taskId, agent }: { taskId: string; agent: string 
   );
 }
 
-/** The words for these tasks that the operator said aren't his. */
+/** The words for these tasks that the operator hasn't said are his. */
 export function OthersWords({ taskIds }: { taskIds: readonly string[] }) {
+  const asked = useReceivedWords((received) => received.asked);
   const declined = useReceivedWords((received) => received.declined);
-  return taskIds.flatMap((taskId) => {
-    const words = declined.get(taskId);
-    if (!words) return [];
-    return (
-      <li key={taskId}>
-        <Words tasks={[{ heading: "From this board, not from you", words }]} />
-        <p className="line">
-          <span className="hint">Your agents don’t get these words.</span>
-          <Button
-            small
-            single
-            onClick={() => answerReceivedWords(true, new Map([[taskId, words]]))}
-          >
-            They are mine
-          </Button>
-        </p>
-      </li>
-    );
-  });
+  const parts = [
+    { heading: "From this board, perhaps not from you", found: asked },
+    { heading: "From this board, not from you", found: declined },
+  ];
+  return taskIds.flatMap((taskId) =>
+    parts.map(({ heading, found }) => {
+      const words = found.get(taskId);
+      if (!words) return null;
+      return (
+        <li key={`${taskId} ${heading}`}>
+          <Words tasks={[{ heading, words }]} />
+          <p className="line">
+            <span className="hint">Your agents don’t get these words.</span>
+            <Button
+              small
+              single
+              onClick={() => answerReceivedWords(true, new Map([[taskId, words]]))}
+            >
+              They are mine
+            </Button>
+          </p>
+        </li>
+      );
+    }),
+  );
 }
 
 interface Saying {
