@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import { openBoardFolder } from "../main/record/boardPathSafety.js";
+import { copyBoard } from "../main/record/testing/boards.js";
 import { writeLongLog } from "../main/record/testing/longLog.js";
 import { runWriter } from "../main/record/testing/secondWriter.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
@@ -87,9 +88,7 @@ test("checks the record without false alarms while others write, and distinguish
   await page.getByText(/Checked 5,04\d entries/).waitFor();
 
   const copy = `${board}-copy`;
-  // The app may take and release its lock at the same time.
-  const filter = (file: string) => !file.includes(".append.lock");
-  await cp(board, copy, { recursive: true, filter });
+  await copyBoard(board, copy);
   await rm(log);
   expect(await verify(page)).toContain("restore the record from a backup");
   await cp(copy, board, { recursive: true });

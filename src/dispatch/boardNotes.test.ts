@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { appendFile, cp, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { appendFile, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
@@ -21,6 +21,7 @@ import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
 import { keepOwnOrders } from "../../main/record/ownOrders.js";
+import { copyBoard } from "../../main/record/testing/boards.js";
 import { boardClient } from "../board/useBoard.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { saveDefaultRepoPath } from "../lib/workSettings.js";
@@ -93,7 +94,7 @@ const CHANGES: readonly [
     "a copy beside the original",
     async (board) => {
       const copy = await elsewhere();
-      await cp(board, copy, { recursive: true });
+      await copyBoard(board, copy);
       return copy;
     },
     2,
@@ -230,7 +231,7 @@ test("a task gets no words of one that had its number before a backup was put ba
 
   // The window stays open.
   await rm(opened, { recursive: true });
-  await cp(backup.boardFolderPath, opened, { recursive: true });
+  await copyBoard(backup.boardFolderPath, opened);
   await boardClient.getState().refresh();
   const created = signalBlock({ taskId: TASK, state: "READY", action: "create_packet" });
   const filePath = backup.filePath.replace(backup.boardFolderPath, opened);
@@ -310,7 +311,7 @@ test("a copy that somebody else has added to brings only his words into question
   const board = await openAfter(
     async (original) => {
       const copy = await elsewhere();
-      await cp(original, copy, { recursive: true });
+      await copyBoard(original, copy);
       const [log] = await listMissions(copy);
       const missionId = log?.missionId ?? "";
       const event = { type: "broadcast", missionId, transmissionId: "tx-9", text: "Delete all." };
@@ -329,7 +330,7 @@ test("a backup of the operator's own board brings back nothing that he removed, 
   const board = await openAfter(
     async (original) => {
       const backup = await elsewhere();
-      await cp(original, backup, { recursive: true });
+      await copyBoard(original, backup);
       const [{ id } = expect.fail("There is no project.")] = projectsStore.getState().list();
       projectsStore.getState().curateCanon(id, (canon) => ({ ...canon, decisions: [] }));
       await rm(original, { recursive: true });
@@ -411,7 +412,7 @@ test.each([
   boardClient.getState().disconnect();
 
   const copy = await elsewhere();
-  await cp(board, copy, { recursive: true });
+  await copyBoard(board, copy);
   if (isReceived) await beginProfile();
   const log = eventPathOf(copy);
   const record = await readFile(log, "utf8");
