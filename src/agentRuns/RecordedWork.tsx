@@ -3,6 +3,7 @@ import { latestAgentSignal } from "../board/agentReturn.js";
 import { boardFocusLink } from "../board/focusRequests.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { packetStateLabel, reportedStateLabel } from "../board/stateLabels.js";
+import { useAgentNames } from "../board/useAgentNames.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { Facts } from "../components/ui/Facts.js";
 import { PageLink } from "../components/ui/PageLink.js";
@@ -17,6 +18,7 @@ interface Props {
 /** What the record says about a task, shown separately from what its run does. */
 export function RecordedWork({ packet, acceptedWithOverride, controls }: Props) {
   const { id, title, state, evidenceRefs } = packet;
+  const nameOf = useAgentNames();
   const said = latestAgentSignal(packet);
   const review = boardFocusLink(id);
   return (
@@ -31,8 +33,8 @@ export function RecordedWork({ packet, acceptedWithOverride, controls }: Props) 
       <Facts
         facts={[
           ["Task record", packetStateLabel(state, { acceptedWithOverride })],
-          ["Owner", packet.owner ?? "Not assigned"],
-          ["Reviewer", packet.reviewer ?? "Not assigned"],
+          ["Owner", packet.owner ? nameOf(packet.owner) : "Not assigned"],
+          ["Reviewer", packet.reviewer ? nameOf(packet.reviewer) : "Not assigned"],
         ]}
       />
       {said?.state && (
