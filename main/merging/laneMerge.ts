@@ -245,9 +245,9 @@ async function takeBack({
   begun,
   left,
 }: FailedMerge): Promise<string> {
-  const heads = await mergedHeads(repository);
-  // The operator began a merge of his own in the meantime.
-  if (heads.some((head) => head !== commit)) return "";
+  // The operator can begin a merge of his own at any moment.
+  const isHis = async () => (await mergedHeads(repository)).some((head) => head !== commit);
+  if (await isHis()) return "";
   let stay: string[] = [];
   try {
     // A hook can print the same.
@@ -261,13 +261,13 @@ async function takeBack({
       stay = await putBack(repository, { ...plan.written, after: plan.after, filtersMs });
     }
     // Otherwise the operator's next commit would be recorded as this merge, without its files.
-    if ((await unfinishedOperation(repository)) === "merge") {
+    if ((await unfinishedOperation(repository)) === "merge" && !(await isHis())) {
       await askGit(repository, ["merge", "--quit"]);
     }
   } catch {
     // The note says how the repository is.
   }
-  return await restoredNote(repository, stay);
+  return (await isHis()) ? "" : await restoredNote(repository, stay);
 }
 
 /** The operator can have conflicts of his own by now, for example from a stash. */
