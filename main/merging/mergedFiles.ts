@@ -150,7 +150,7 @@ async function removeMerged(
     // Behind a link lies something else.
     if ((await firstInTheWay(entry.name, look)) !== entry.name) continue;
     const status = await look(entry.name);
-    if (status) found.set(entry, status);
+    if (status && !status.isDirectory()) found.set(entry, status);
   }
   const commit = required(await headCommit(repository));
   const own = { folder: repository, commit, isOperators: true } as const;
@@ -182,19 +182,27 @@ async function isBeginningOf({ id, name }: TrackedEntry, repository: string): Pr
   const handle = await openRegularFile(path.join(repository, shownName(name))).catch(() => null);
   if (handle === null) return false;
   try {
-    const { size } = await handle.stat();
+    const status = await handle.stat();
+    if (!status.isFile()) return false;
     let at = 0;
     let isSame = true;
     const onStdout = (chunk: Buffer) => {
-      const part = Buffer.alloc(Math.max(0, Math.min(chunk.length, size - at)));
-      readSync(handle.fd, part, 0, part.length, at);
-      isSame &&= part.equals(chunk.subarray(0, part.length));
+      const part = Buffer.alloc(Math.max(0, Math.min(chunk.length, status.size - at)));
+      isSame &&= readWhole(handle.fd, part, at) && part.equals(chunk.subarray(0, part.length));
       at += chunk.length;
     };
     const isThere = (await askGit(repository, ["cat-file", "blob", id], { onStdout })).ok;
-    return isThere && isSame && at >= size;
+    return isThere && isSame && at >= status.size;
   } finally {
     await handle.close();
+  }
+}
+
+function readWhole(file: number, part: Buffer, at: number): boolean {
+  try {
+    return readSync(file, part, 0, part.length, at) === part.length;
+  } catch {
+    return false;
   }
 }
 

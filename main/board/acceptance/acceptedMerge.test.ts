@@ -310,6 +310,7 @@ test("what the operator edits while a merge is still writing files stays when it
     "b-new": "x\n",
     "d.far": "2\n",
     "e.far": "2\n",
+    "z-new": "x\n",
   });
   await verifyReturnedPacket(target);
   const [begun, go] = ["begun", "go"].map((name) => path.join(shop.top, "..", name));
@@ -325,7 +326,12 @@ test("what the operator edits while a merge is still writing files stays when it
   const merge = promoteLaneBranch(request);
   merge.catch(() => {});
   await vi.waitFor(() => access(begun ?? ""), { timeout: 20_000 });
-  const own = { "a.txt": "1\n2\nmine\n", "c.txt": "mine\n", "a-new": "mine\n" };
+  const own = {
+    "a.txt": "1\n2\nmine\n",
+    "c.txt": "mine\n",
+    "a-new": "mine\n",
+    "z-new/own": "mine\n",
+  };
   // Git can be stopped in the middle of a file, and has to read the last one again.
   shop.write({ ...own, "b.txt": "1\n2", "e.far": "1\n" });
   await writeFile(go ?? "", "");
@@ -336,6 +342,7 @@ test("what the operator edits while a merge is still writing files stays when it
     " M c.txt",
     " D d.far",
     "?? a-new",
+    "?? z-new/",
   ]);
   for (const [name, text] of Object.entries(own)) {
     expect(await readFile(path.join(shop.top, name), "utf8")).toBe(text);
