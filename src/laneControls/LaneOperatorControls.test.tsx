@@ -34,6 +34,7 @@ import { shownCommitOf, useLaneDiff } from "../lanes/useLaneDiff.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { laneAct } from "./acts/laneActs.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
+import { LaneStartControl } from "./LaneStartControl.js";
 
 const bridge = {
   ...startBridge(),
@@ -320,6 +321,27 @@ test("a press on Run isn't lost when the board tells of the start in the same mo
   const resume = { ...run, agentId: agent.agentId, last: undefined, isUnfinished: false };
   rerender(<Panel work={work} state="READY" resumeRuns={[resume]} />);
   expect(await button(/^Run Claude now/)).toBe(pressed);
+});
+
+test("an answered agent can run again where the return of its last run is still told of", async () => {
+  const agent = { agentId: "claude", label: "Claude" };
+  const handoff = { taskId: TASK, packetPath: "/1.md", handoffPath: "/h.md", mode: "execute" };
+  const run = { handoff: { ...handoff, workspace: "/copy" }, canRun: true };
+  const place = { boardFolderPath: "/b", taskId: TASK, lane: laneControlId(TASK, agent.agentId) };
+  const outcome = { kind: "returned", headline: "Returned." } as const;
+  laneAct("start", place).set({
+    ...{ agent, kind: "run-ended", run: { ...run, repo: null }, runId: "r-1", outcome },
+  });
+  const control = (resume?: ComponentProps<typeof LaneStartControl>["resume"]) => (
+    <LaneStartControl
+      {...{ boardFolderPath: "/b", packetPath: "/1.md", taskId: TASK, agent, resume }}
+      onDispatched={() => {}}
+    />
+  );
+  const { rerender } = render(control());
+  screen.getByText("Returned.");
+  rerender(control({ ...run, agentId: agent.agentId, last: undefined, isUnfinished: true }));
+  await button("Run again");
 });
 
 test("nothing runs on the old instructions while the new ones are written", async () => {

@@ -53,7 +53,10 @@ export function LaneStartControl(props: Props) {
     kind: "sent",
     run: resumedContext(resume),
   };
-  const phase = begun ?? resumed;
+  // The operator has answered what the agent returned, which can go on now.
+  const isAnswered =
+    resume?.isUnfinished && begun?.kind === "run-ended" && begun.outcome.kind === "returned";
+  const phase = isAnswered ? resumed : (begun ?? resumed);
   const request =
     boardFolderPath && packetPath ? { boardFolderPath, packetPath, taskId, agent } : null;
   const proceed = async (task: StartRequest, run: RunContext) => {
