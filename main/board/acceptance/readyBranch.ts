@@ -27,7 +27,7 @@ function notReady(message: string): Error {
 /** To commit such a merge by hand would pass over the gate and the record. */
 function cutShort(undo: string): Error {
   return notReady(
-    `git was stopped while it merged an agent's work into this repo, and the files of that merge are still there — undo it with “${undo}”, which also discards what you have staged since, then merge again`,
+    `a merge of an agent's work into this repo hasn't ended, and its files are still there — if no hook of it runs any more, undo it with “${undo}”, which also discards what you have staged since, then merge again`,
   );
 }
 
