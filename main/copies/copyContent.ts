@@ -5,8 +5,8 @@ import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import { type StatusEntry, SUBMODULE_MODE, statusEntries } from "../repository/git/lists.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
-import { newlyConverted } from "./commitRules.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
+import { newlyConverted } from "./ignoreLists.js";
 import { foldersAround, namesMadeByTools } from "./madeByTools.js";
 
 /**

@@ -3,8 +3,8 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import type { StatusEntry } from "../repository/git/lists.js";
-import { ignoringLists, isMarkedCache } from "./commitRules.js";
 import type { CopyView } from "./copyView.js";
+import { ignoringLists, isMarkedCache } from "./ignoreLists.js";
 
 /**
  * Of the new files in a copy, those that tools made for themselves and can make again. `hiding` are

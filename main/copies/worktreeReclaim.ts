@@ -19,9 +19,9 @@ import { mergeBase } from "../repository/git/mergeBase.js";
 import { askGit, tryGit } from "../repository/git/runner.js";
 import { topFolder } from "../repository/git/topFolder.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
-import { newlyIgnored } from "./commitRules.js";
 import { compareWithHead, repositoryInside } from "./copyContent.js";
 import { withCopyView } from "./copyView.js";
+import { newlyIgnored } from "./ignoreLists.js";
 import { onlyCopies } from "./onlyCopies.js";
 import {
   isInsideDir,

@@ -2,7 +2,6 @@ import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { readCheckoutAsNoted } from "../copies/checkoutSettings.js";
-import { ignoredNames } from "../copies/commitRules.js";
 import {
   BYTES,
   type CommitView,
@@ -11,6 +10,7 @@ import {
   requireTrueInView,
   withCommitView,
 } from "../copies/copyView.js";
+import { ignoredNames } from "../copies/ignoreLists.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { checkedOutBeside } from "../repository/git/checkedOut.js";

@@ -4,8 +4,8 @@ import type { CheckInputRecord, CheckInputsStatus } from "../../common/verify/ch
 import type { CheckResult, RunningCheck, VerifyOutcome } from "../../common/verify/verification.js";
 import { workspaceKey } from "../../common/verify/verifyPass.js";
 import { requireWorkspace } from "../copies/agentBridge.js";
-import { namesIgnoredAt } from "../copies/commitRules.js";
 import type { Exam } from "../copies/examFiles.js";
+import { namesIgnoredAt } from "../copies/ignoreLists.js";
 import { comparableName } from "../platform/paths.js";
 import { askGit } from "../repository/git/runner.js";
 import { checkInputKeys, foldersAbove, programInputKeys, unique } from "./checkInputKeys.js";
