@@ -12,7 +12,7 @@ import { createKnownBoards, type KnownBoards } from "./knownBoards.js";
 import type { Launch } from "./launch.js";
 import { createMerges, type Merges } from "./merges.js";
 import { openPageValues, type PageValues } from "./pageValues.js";
-import { askAboutLiveRuns, tellOfMerge } from "./quitQuestion.js";
+import { askAboutLiveRuns, tellOfMerge } from "./quitDialogs.js";
 import { QuitSequence } from "./quitSequence.js";
 import type { RunSupervisor } from "./supervisedRuns.js";
 import { openWindowStateStore, type WindowStateStore } from "./windowState.js";

@@ -11,10 +11,10 @@ import { assertCopyIsClosed } from "../../repository/copiesAccess.js";
 import { assertMayRunIn } from "../../repository/knownRepositories.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { assertOwnCopy } from "../lanes/copyHolder.js";
+import { assertLaneNotHeld } from "../lanes/heldLane.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { assertLaneNotHeld } from "../lanes/spawnBrake.js";
 import { packetFileOf } from "../packets/packetPlace.js";
 
 /** The members of a run's start that are checked. */

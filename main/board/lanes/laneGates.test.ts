@@ -8,9 +8,9 @@ import { makeBoard } from "../../record/testing/boards.js";
 import { runWriter, startHolder } from "../../record/testing/secondWriter.js";
 import { holdRecord } from "./controlRecords.js";
 import { laneTarget } from "./fields.js";
+import { assertLaneAdmitsSpawn } from "./heldLane.js";
 import { heldLanesFromEventPath } from "./laneProjection.js";
 import { withLaneVerbWrite } from "./laneVerbLock.js";
-import { assertLaneAdmitsSpawn } from "./spawnBrake.js";
 
 const TASK = "TASK-0007";
 const lane = (agent: string) => laneTarget(TASK, agent, path.resolve(`/board/queue/${TASK}-a.md`));

@@ -5,7 +5,7 @@ import type { ForeignKillApproval } from "../../../common/runs/leftovers.js";
 import type { RunStartInput } from "../../../common/runs/runs.js";
 import { launchConfiguredAgent } from "../../agents/agentLaunch.js";
 import { folderWithSettings } from "../../agents/repositorySettings.js";
-import { assertLaneAdmitsSpawn } from "../../board/lanes/spawnBrake.js";
+import { assertLaneAdmitsSpawn } from "../../board/lanes/heldLane.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { enforceNeverOrThrow } from "../../runs/autonomyEnforce.js";
 import {

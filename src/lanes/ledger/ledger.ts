@@ -12,7 +12,6 @@ import { keepUnchanged } from "../../lib/keepUnchanged.js";
 import { byTime } from "../../lib/times.js";
 import { agentLivery } from "./agentLivery.js";
 import { agentReportFreshness } from "./agentReport.js";
-import { attentionPill, ledgerState } from "./attentionPill.js";
 import { laneAttention } from "./laneAttention.js";
 import type {
   LaneObservation,
@@ -23,6 +22,7 @@ import type {
   ObservedRun,
   WhoseMove,
 } from "./ledgerRow.js";
+import { attentionPill, ledgerState } from "./ledgerState.js";
 import { nextActionForPacket } from "./nextAction.js";
 import { proofOfPacket } from "./proof.js";
 import { isOverruled, type TaskFacts } from "./taskFacts.js";
