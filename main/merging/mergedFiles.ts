@@ -80,6 +80,7 @@ export async function putBack(
   };
   const inHead = await notAsMerged(["diff-tree", "-r", after, "HEAD"]);
   const inIndex = await notAsMerged(["diff-index", "--cached", after]);
+  // What HEAD has as merged was committed by the operator.
   const staged = merged.filter(({ name }) => inHead.has(name) && !inIndex.has(name));
   const isNew = ({ name }: TrackedEntry) =>
     (inIndex.get(name) ?? inHead.get(name))?.mode === ABSENT;
@@ -87,6 +88,7 @@ export async function putBack(
   const settings = await optionalFilters(repository);
   const compare = ["diff", "--name-only", "-z", "--ignore-submodules=all"];
   const changed = new Set(namesIn(await runGit(repository, compare, { ...LISTING, settings })));
+  // Git writes its index last, and the operator can have staged something else.
   const unstaged = merged.filter(
     (entry) => inIndex.has(entry.name) && (isNew(entry) || changed.has(entry.name)),
   );
