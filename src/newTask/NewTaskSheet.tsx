@@ -50,8 +50,12 @@ export function NewTaskSheet({ bridge, visible, planner }: Props) {
   const { create, creating, problem, setProblem } = useCreateTask();
   const titleField = useRef<HTMLInputElement>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: runs each time the open form is requested again
-  useEffect(() => titleField.current?.focus(), [recallCount]);
+  const recalled = useRef(recallCount);
+  // At first the drawer itself moves the focus there.
+  useEffect(() => {
+    if (recalled.current !== recallCount) titleField.current?.focus();
+    recalled.current = recallCount;
+  }, [recallCount]);
 
   const change = (changes: Partial<NewTaskFields>) => {
     setExample(null);

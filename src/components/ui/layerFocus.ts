@@ -33,6 +33,7 @@ export function useLayerFocus({ begin, end }: LayerFocus = {}) {
   const before = useRef(visited);
   return {
     onOpenAutoFocus(event: Event): void {
+      document.addEventListener("mousedown", keepFocus, { capture: true, once: true });
       before.current = visited;
       const layer = event.currentTarget;
       if (!(layer instanceof HTMLElement)) return;
@@ -54,6 +55,11 @@ export function useLayerFocus({ begin, end }: LayerFocus = {}) {
       focusableElements(document.body)[0]?.focus();
     },
   };
+}
+
+/** Many people double-click each button. The second half would take the focus out of the layer. */
+function keepFocus(event: MouseEvent): void {
+  if (event.detail > 1) event.preventDefault();
 }
 
 const FIELDS =

@@ -94,6 +94,16 @@ test("closes one layer at a time with Escape, and restores the focus", async () 
   await waitFor(() => expect(focused()).toBe("Open the drawer"));
 });
 
+test("keeps the focus in its field when the button that opened it is double-clicked", async () => {
+  render(
+    <Dialog open onClose={() => {}} title="Dialog">
+      <TextInput aria-label="First field" />
+    </Dialog>,
+  );
+  const focusLeaves = (detail: number) => fireEvent.mouseDown(document.body, { detail });
+  expect([focusLeaves(2), focusLeaves(2)]).toEqual([false, true]);
+});
+
 test("keeps the focus nearby if the button that opened the dialog is gone", async () => {
   render(<List />);
   screen.getByRole("button", { name: "first" }).focus();
