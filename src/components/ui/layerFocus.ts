@@ -41,6 +41,9 @@ export function useLayerFocus({ begin, end }: LayerFocus = {}) {
       if (!field) return;
       event.preventDefault();
       field.focus();
+      if (field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) {
+        goToEnd(field);
+      }
     },
     onCloseAutoFocus(event: Event): void {
       event.preventDefault();
@@ -55,6 +58,13 @@ export function useLayerFocus({ begin, end }: LayerFocus = {}) {
       focusableElements(document.body)[0]?.focus();
     },
   };
+}
+
+/** The operator goes on where the text ends that he left there. */
+function goToEnd(field: HTMLTextAreaElement | HTMLInputElement): void {
+  const { length } = field.value;
+  // Only fields for text have a selection.
+  if (field.selectionStart !== null) field.setSelectionRange(length, length);
 }
 
 /** Many people double-click each button. The second half would take the focus out of the layer. */
