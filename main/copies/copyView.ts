@@ -141,7 +141,7 @@ async function openView(
   return { commit, top, repository: copied, own, optionsAt, checkout, origin };
 }
 
-/** The variable in which filters find their folder. In a command, git would replace "%f" in its name. */
+/** In this variable, filters find their folder. In a command, git would replace "%f" in its name. */
 const FILTERS_FOLDER = "CORVANE_FILTERS_FOLDER";
 
 /**

@@ -112,8 +112,9 @@ export function isPathInside(
 }
 
 /**
- * The computer on the network that a Windows path names, in lower case. Undefined for a path on a drive.
- * All forms count in which Windows reads one: `\\nas\code`, `//nas/code`, `\\?\UNC\nas\code`.
+ * The computer on the network that a Windows path names, in lower case. Undefined for a path on a
+ * drive. All forms count in which Windows reads one: `\\nas\code`, `//nas/code`,
+ * `\\?\UNC\nas\code`.
  */
 export function computerInPath(target: string): string | undefined {
   const [, name] =

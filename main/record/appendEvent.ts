@@ -137,7 +137,7 @@ async function appendLocked(
   const record = { ...plain, chainPrev, chainPosition };
   const chainHash = computeChainHash(record, chainPrev);
   const line = JSON.stringify({ ...record, chainHash });
-  // Paths on this computer could not be read before.
+  // The record is the first to name a computer, whose paths weren't looked at before.
   if (await noteOwnOrder(record, chainHash)) forgetWalks();
   await appendDurableLine(eventPath, line, before.size, effects);
 

@@ -37,8 +37,8 @@ let ownComputers = new Set<string>();
 const changes = createKeyedQueue();
 
 /**
- * `boardsOfProfile` is asked only if an earlier version kept no such file, or if it is damaged. Otherwise
- * all of the operator's agents would have to start anew.
+ * `boardsOfProfile` is asked only if an earlier version kept no such file, or if it is damaged.
+ * Otherwise all of the operator's agents would have to start anew.
  */
 export async function keepOwnOrders(
   dataFolder: string,
@@ -73,7 +73,7 @@ async function isThere(folder: string): Promise<boolean> {
   return error === undefined || !isMissing(error);
 }
 
-/** For a tool that an agent starts, before each look at a board. It may run where it can't read the file. */
+/** For a tool that an agent starts, before each look at a board. The file may be out of its reach. */
 export async function followOwnOrders(dataFolder: string): Promise<void> {
   isKeeper = false;
   const kept = fileIn(dataFolder);

@@ -8,7 +8,7 @@ const FENCE_LINE_MAX = 200;
 /** How much of the end of the output is kept. */
 const END_CHARS = 300;
 
-/** The return in a signal block, or null. `endsOutput` is true if the agent printed nothing after it. */
+/** The return in a signal block, or null. With `endsOutput`, the agent printed nothing after it. */
 type ReadReturn = (block: string, endsOutput?: boolean) => string | null;
 
 interface Scope {

@@ -9,7 +9,7 @@ import { ownPythonSources, PROJECT_FILES } from "./pythonSources.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
 /** A package of a copy, and where a check would really import it from. */
-export interface PythonImport {
+interface PythonImport {
   name: string;
   /** Where it lies in the copy, as Python's path would name it. */
   source: string;

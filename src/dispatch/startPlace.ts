@@ -99,7 +99,7 @@ interface TaskPlace {
 }
 
 /** The copies in which agents have worked on a task. They may be gone. */
-export interface TaskCopies {
+interface TaskCopies {
   own: string | undefined;
   /** Those of other agents, the newest first. */
   others: readonly string[];

@@ -20,7 +20,10 @@ interface Props {
   > | null;
 }
 
-/** For returned work that isn't committed: the agent can commit it in another round, or the operator. */
+/**
+ * For returned work that isn't committed: the agent can commit it in another round, or the
+ * operator.
+ */
 export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, diff }: Props) {
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) {

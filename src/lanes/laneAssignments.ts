@@ -143,7 +143,7 @@ export function laneTargetsForTask(ops: Ops, taskId: string, packetPath?: string
 
 // Facts about an assignment
 
-export interface ReassignTarget {
+interface ReassignTarget {
   /** The agent's slug. */
   id: string;
   label: string;

@@ -77,7 +77,6 @@ interface FakeWindow extends AppWindow {
   close(): boolean;
   /** Whether the page may navigate to an address, according to the function that was set. */
   mayNavigate(address: string): boolean;
-  askForNewWindow(address: string): void;
 }
 
 export function createFakeDesktop(
@@ -224,7 +223,6 @@ function createFakeWindow(
 ): FakeWindow {
   const events = createEvents<WindowEvents>();
   let judge: (address: string) => boolean = () => true;
-  let hearNewWindow: (address: string) => void = () => {};
   const state: FakeWindow["state"] = {
     address: "",
     loaded: false,
@@ -297,16 +295,13 @@ function createFakeWindow(
     judgeNavigation(judgeAddress) {
       judge = judgeAddress;
     },
-    onNewWindow(listener) {
-      hearNewWindow = listener;
-    },
+    onNewWindow() {},
     close() {
       if (wasHeld((detail) => events.emit("closing", detail))) return false;
       window.destroy();
       return true;
     },
     mayNavigate: (address) => judge(address),
-    askForNewWindow: (address) => hearNewWindow(address),
   };
   return window;
 }

@@ -32,7 +32,7 @@ export interface GitOptions {
    * output.
    */
   keepPart?: boolean;
-  /** Git and its hooks go on when this process ends before them. Only the end of what they print is kept. */
+  /** Git and its hooks may outlive this process. Only the end of what they print is kept. */
   lasts?: boolean;
   /** The arguments that error messages name. Default: all. */
   called?: readonly string[];
