@@ -20,10 +20,7 @@ interface Props {
   > | null;
 }
 
-/**
- * For returned work that isn't committed: the agent can commit it in another round, or the
- * operator.
- */
+/** For returned work that isn't committed. Its agent can do it in another round, or the operator. */
 export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, diff }: Props) {
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) {

@@ -40,10 +40,7 @@ function isCopy(signal: RecentSignal, ops: OpsSnapshot): boolean {
   );
 }
 
-/**
- * Finds the checks that ran on a return, and so after it. Each agent of a task works in its own
- * copy.
- */
+/** Finds the checks that ran on a return, and so after it. Each agent works in its own copy. */
 export function isCheckOf(
   returned: Pick<RecentSignal, "taskId" | "agent" | "chainPosition">,
   ops: OpsSnapshot,
