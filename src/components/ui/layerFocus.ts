@@ -62,9 +62,10 @@ export function useLayerFocus({ begin, end }: LayerFocus = {}) {
 
 /** The operator goes on where the text ends that he left there. */
 function goToEnd(field: HTMLTextAreaElement | HTMLInputElement): void {
-  const { length } = field.value;
-  // Only fields for text have a selection.
-  if (field.selectionStart !== null) field.setSelectionRange(length, length);
+  const { selectionStart, selectionEnd, value } = field;
+  // An example is selected, so that typing replaces it. Only fields for text have a selection.
+  if (selectionStart === null || selectionStart !== selectionEnd) return;
+  field.setSelectionRange(value.length, value.length);
 }
 
 /** Many people double-click each button. The second half would take the focus out of the layer. */
