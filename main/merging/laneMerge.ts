@@ -116,10 +116,10 @@ async function obstacleTo(
     : answer.detail;
 }
 
-/** A branch that got the merge, and its last commit. */
-type Landing = Pick<LaneMerge, "into" | "commit">;
-
-interface MergedLane extends Landing {
+interface MergedLane {
+  /** The branch that got the merge, and its last commit. */
+  into: string;
+  commit: string;
   /**
    * The merge commit contains exactly what was planned. The repository's hooks and merge drivers
    * can change that.
@@ -165,12 +165,13 @@ export async function mergeLane(
   const begun = Date.now();
   const whole = ["--strategy=ort", "--no-squash", "--commit", "--no-ff"];
   const call = ["merge", ...whole, "--no-edit", "-m", message, commit];
-  const landed = () => landingOf(merge, before);
+  const landed = () => tipWithMerge(merge, before, `refs/heads/${into}`);
   const answer = await mergeWithGit(repository, { call, begun, left, landed }, options);
-  const landing = await landed();
+  let branch = into;
+  let tip = await landed();
   if (!answer.ok) {
     // Hooks run after the commit, so git can report a failure although the merge is done.
-    if (landing === null) {
+    if (tip === null) {
       const note = await takeBack({ repository, commit, plan, failure: answer, begun, left });
       throw new Error(
         `promotion merge failed and was aborted${note}: ${answer.said || answer.message}`,
@@ -178,18 +179,23 @@ export async function mergeLane(
     }
     // Git was stopped before it could remove its notes about the merge.
     await askGit(repository, ["merge", "--quit"], options);
+  } else if (tip === null) {
+    // The operator can change to a new branch while a hook runs, and git then merges into that one.
+    branch = orNull(await currentBranch(repository)) ?? into;
+    tip = await tipWithMerge(merge, before, "HEAD");
   }
-  if (landing === null) return null;
-  const contents = [`${landing.commit}^{tree}`, `${plan.after}^{tree}`];
+  if (tip === null) return null;
+  const contents = [`${tip}^{tree}`, `${plan.after}^{tree}`];
   const [content, planned] = required(await objectIds(repository, contents));
-  return { ...landing, isAsPlanned: content === planned };
+  return { into: branch, commit: tip, isAsPlanned: content === planned };
 }
 
 interface GitMerge {
   call: readonly string[];
   begun: number;
   left: AbortSignal;
-  landed(): Promise<Landing | null>;
+  /** The branch's last commit once it has got the merge. */
+  landed(): Promise<string | null>;
 }
 
 const LOOK_EVERY_MS = 100;
@@ -292,22 +298,14 @@ async function restoredNote(repository: string, stay: readonly string[]): Promis
   }
 }
 
-/**
- * Where the merge of the lane's commit is. The operator can change to another branch while a hook
- * runs, and git then merges into that one.
- */
-async function landingOf(
-  { repository, into, commit }: LaneMerge,
+/** The last commit of a branch that has got the merge, or null if it hasn't. */
+async function tipWithMerge(
+  { repository, commit }: LaneMerge,
   before: string,
-): Promise<Landing | null> {
-  const tips = orNull(await objectIds(repository, [`refs/heads/${into}`, "HEAD^{commit}"])) ?? [];
-  for (const [at, tip] of tips.entries()) {
-    if (tip === null || tip === before) continue;
-    const merges = ["rev-list", "--merges", "--parents", `${before}..${tip}`];
-    const parents = (await tryGit(repository, merges, { realHistory: true })) ?? "";
-    if (!`${parents}\n`.includes(` ${commit}\n`)) continue;
-    const branch = at === 0 ? into : orNull(await currentBranch(repository));
-    return { into: branch ?? into, commit: tip };
-  }
-  return null;
+  branch: string,
+): Promise<string | null> {
+  const ask = ["rev-list", "--first-parent", "--parents", `${before}..${branch}`];
+  const newer = (await tryGit(repository, ask, { realHistory: true })) ?? "";
+  const [tip = ""] = newer.split(" ", 1);
+  return newer.includes(` ${before} ${commit}\n`) ? tip : null;
 }

@@ -498,6 +498,18 @@ test("a merge is recorded for the branch that the operator changes to while a ho
   });
 });
 
+test("an earlier merge into a branch that the operator changes to doesn't count as this one", async () => {
+  const { shop, request, types } = await verifiedWork();
+  shop.git("checkout", "--quiet", "-b", "next");
+  shop.git("merge", "--quiet", "--no-ff", "--no-edit", `cv/claude/${TASK}`);
+  shop.git("checkout", "--quiet", "main");
+  const hook = path.join(shop.top, ".git/hooks/pre-merge-commit");
+  await writeFile(hook, "#!/bin/sh\ngit checkout --quiet next\nexit 1\n", { mode: 0o755 });
+  await expect(promoteLaneBranch(request)).rejects.toThrow("merge failed");
+  expect(await types()).not.toContain("promotion");
+  expect(shop.git("status", "--porcelain")).toBe("");
+});
+
 test("a merge that the operator begins at the same moment goes on", async () => {
   const { shop, copy, request } = await verifiedWork();
   shop.git("branch", "--quiet", "own");
