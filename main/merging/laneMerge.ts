@@ -2,13 +2,13 @@ import path from "node:path";
 import type { ForeignCommits } from "../../common/verify/laneDiff.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasTrackedChanges } from "../copies/copyContent.js";
-import { BYTES, type CommitView, withCommitView } from "../copies/copyView.js";
+import { type CommitView, withCommitView } from "../copies/copyView.js";
 import type { CheckoutSettings } from "../copies/dispatchPin.js";
 import { pause } from "../platform/heldFiles.js";
 import { type GitAnswer, type GitFailure, orNull, required } from "../repository/git/answers.js";
 import { currentBranch } from "../repository/git/currentBranch.js";
 import { headCommit } from "../repository/git/headCommit.js";
-import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
+import { type ChangedEntry, SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
 import { objectIds } from "../repository/git/objectIds.js";
 import { askGit, type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { ReplacedObjectsError } from "../repository/git/trueObjects.js";
@@ -18,8 +18,8 @@ import {
   unfinishedOperation,
 } from "../repository/git/unfinished.js";
 import { foreignCommits } from "./laneHistory.js";
-import { putBack, uncommittedInTheWay, type WrittenFiles, writtenFiles } from "./mergedFiles.js";
-import { changesBetween, entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
+import { putBack, uncommittedInTheWay } from "./mergedFiles.js";
+import { entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
 
 /** A merge into the branch that the operator has checked out. */
 export interface LaneMerge {
@@ -40,7 +40,8 @@ export interface MergePlan extends MergePreview {
   unpulled: ForeignCommits["upstream"];
   /** Submodules that get another commit. */
   submodules: string[];
-  written: WrittenFiles;
+  /** All files that change, as the merge leaves them. */
+  merged: readonly ChangedEntry[];
 }
 
 /** What a merge would change, and whether git can do it. Changes no file. */
@@ -59,22 +60,20 @@ export async function planMerge(
     const { into, onto, shared } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
-      const written = { added: [], merged: [] };
-      return { ...preview, isMerged: false, obstacle, unpulled: null, submodules: [], written };
+      return { ...preview, isMerged: false, obstacle, unpulled: null, submodules: [], merged: [] };
     }
     const { before, after } = preview;
     const merged = await entriesBetween(view, before, after);
-    const written = writtenFiles(await changesBetween(view, before, after, BYTES), merged);
     const obstacle =
       shared === null
         ? `the lane and ${into} have no commit in common, and git merges no such branches`
-        : await obstacleTo(preview, written, repository, view);
+        : await obstacleTo(preview, merged, repository, view);
     const { upstream: unpulled } = await foreignCommits(repository, into ?? "HEAD", commit);
     const submodules = merged.flatMap(({ mode, name }) =>
       mode === SUBMODULE_MODE ? shownName(name) : [],
     );
     const isMerged = shared === commit;
-    return { ...preview, isMerged, obstacle, unpulled, submodules, written };
+    return { ...preview, isMerged, obstacle, unpulled, submodules, merged };
   });
 }
 
@@ -84,7 +83,7 @@ export async function planMerge(
  */
 async function obstacleTo(
   { onto, after, conflicts }: MergePreview,
-  written: WrittenFiles,
+  merged: readonly ChangedEntry[],
   repository: string,
   view: CommitView,
 ): Promise<string | null> {
@@ -100,7 +99,7 @@ async function obstacleTo(
     answer = await askGit(repository, trial, { variables });
   }
   if (answer.ok) {
-    const ignored = await uncommittedInTheWay(repository, written.added);
+    const ignored = await uncommittedInTheWay(repository, merged);
     return ignored === undefined ? null : notCommitted(ignored);
   }
   if (answer.busy) {
@@ -264,7 +263,7 @@ async function takeBack({
       await runGit(repository, ["merge", "--abort"], { settings: SUBMODULES_STAY });
     } else {
       const filtersMs = left.aborted ? WRITING_MS : undefined;
-      stay = await putBack(repository, { ...plan.written, after: plan.after, filtersMs });
+      stay = await putBack(repository, { ...plan, filtersMs });
     }
     // Otherwise the operator's next commit would be recorded as this merge, without its files.
     if ((await unfinishedOperation(repository)) === "merge" && !(await isHis())) {

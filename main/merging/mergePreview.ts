@@ -15,7 +15,9 @@ import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { checkedOutBeside } from "../repository/git/checkedOut.js";
 import {
+  ABSENT,
   type BoundGit,
+  type ChangedEntry,
   indexInfo,
   type NameStatusEntry,
   nameStatusEntries,
@@ -156,18 +158,20 @@ export async function changesBetween(
   view: CommitView,
   before: string,
   after: string,
-  options?: typeof BYTES,
 ): Promise<NameStatusEntry[]> {
   const list = ["diff", "--name-status", "-z", "--ignore-submodules=none", before, after];
-  return nameStatusEntries(await gitAt(view, view.top)(list, options));
+  return nameStatusEntries(await gitAt(view, view.top)(list));
 }
 
-/** The second side of what differs between two commits or trees. */
+/**
+ * What differs between two commits or trees. Each character of a name stands for one byte, since
+ * names needn't be UTF-8.
+ */
 export async function entriesBetween(
   view: CommitView,
   from: string,
   to: string,
-): Promise<TrackedEntry[]> {
+): Promise<ChangedEntry[]> {
   const list = ["diff", "--raw", "-z", "--no-renames", "--no-abbrev", from, to];
   return rawEntries(await gitAt(view, view.top)(list, BYTES));
 }
@@ -221,9 +225,6 @@ async function withoutUnseenWork(
   const before = (await git(["write-tree"], { variables })).trim();
   return { before, differing: differing.map(shownName) };
 }
-
-/** The mode of an entry that doesn't exist. */
-export const ABSENT = "000000";
 
 /** The names of entries that are missing or different in a folder. */
 export async function namesOtherwiseIn(

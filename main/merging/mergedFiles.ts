@@ -8,8 +8,9 @@ import { openRegularFile } from "../platform/regularFiles.js";
 import { type GitAnswer, required } from "../repository/git/answers.js";
 import { headCommit } from "../repository/git/headCommit.js";
 import {
+  ABSENT,
   attributesIn,
-  type NameStatusEntry,
+  type ChangedEntry,
   namesIn,
   rawEntries,
   SUBMODULE_MODE,
@@ -23,29 +24,7 @@ import {
   runGit,
   tryGit,
 } from "../repository/git/runner.js";
-import { ABSENT, namesOtherwiseIn } from "./mergePreview.js";
-
-/**
- * What a merge writes in the operator's folder. Each character of a name stands for one byte, since
- * names needn't be UTF-8.
- */
-export interface WrittenFiles {
-  /** The names of files that the operator's branch doesn't contain yet. */
-  added: string[];
-  /** All files that change, as the merge leaves them. */
-  merged: readonly TrackedEntry[];
-}
-
-export function writtenFiles(
-  changes: readonly NameStatusEntry[],
-  merged: readonly TrackedEntry[],
-): WrittenFiles {
-  const added = changes.flatMap(({ code, paths: [name, newName] }) => {
-    if (newName !== undefined) return newName;
-    return code === "A" ? name : [];
-  });
-  return { added, merged };
-}
+import { namesOtherwiseIn } from "./mergePreview.js";
 
 function lookAt(repository: string, name: string): Promise<Stats | null> {
   return lstat(placeOf(repository, name)).catch(() => null);
@@ -57,7 +36,9 @@ function placeOf(repository: string, name: string): Buffer {
 
 const LITERALLY = { GIT_LITERAL_PATHSPECS: "1" };
 
-interface StoppedMerge extends Pick<WrittenFiles, "merged"> {
+interface StoppedMerge {
+  /** All files that the merge changes, as it leaves them. */
+  merged: readonly TrackedEntry[];
   /** The commit or tree that the merge would have led to. */
   after: string;
   /** How long git may wait for the filters of the files that it restores. */
@@ -239,7 +220,7 @@ async function restore(
  */
 export async function uncommittedInTheWay(
   repository: string,
-  newNames: readonly string[],
+  merged: readonly ChangedEntry[],
 ): Promise<string | undefined> {
   const looked = new Map<string, Promise<Stats | null>>();
   const look = (place: string) => {
@@ -248,8 +229,8 @@ export async function uncommittedInTheWay(
     return found;
   };
   const asked = new Set<string>();
-  for (const name of newNames) {
-    const place = await firstInTheWay(name, look);
+  for (const { name, isNew } of merged) {
+    const place = isNew ? await firstInTheWay(name, look) : null;
     if (place === null || asked.has(place)) continue;
     asked.add(place);
     const own = await ownFileAt(repository, place);

@@ -1,6 +1,6 @@
 import { BYTES, type CommitView, gitAt } from "../copies/copyView.js";
 import { required } from "../repository/git/answers.js";
-import { SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
+import { ABSENT, SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
 import { storedObjects } from "../repository/git/objectIds.js";
 import { askGit } from "../repository/git/runner.js";
 import {
@@ -70,8 +70,6 @@ export async function packMerge(
   const all = new Map([...objects, [after, ""], ...written]);
   await requireTrueObjects(into, all, { from: view.optionsAt(view.top) });
 }
-
-const ABSENT = "000000";
 
 /** The files and folders that differ between two commits or trees, each as both sides have it. */
 async function differingObjects(

@@ -64,6 +64,8 @@ export interface TrackedEntry {
 }
 
 export const SUBMODULE_MODE = "160000";
+/** The mode of an entry that doesn't exist. */
+export const ABSENT = "000000";
 
 /** Runs git in a fixed folder and returns its output. */
 export type BoundGit = (gitArguments: readonly string[], options?: GitOptions) => Promise<string>;
@@ -77,16 +79,19 @@ export async function trackedEntries(git: BoundGit, options?: GitOptions): Promi
   });
 }
 
-/**
- * The second side of the output of `git diff --raw -z --no-renames --no-abbrev`. The mode is 0 for
- * a file that doesn't exist there.
- */
-export function rawEntries(text: string): TrackedEntry[] {
+/** What differs between two sides, as the second one has it. The mode can be `ABSENT`. */
+export interface ChangedEntry extends TrackedEntry {
+  /** The first side doesn't contain it. */
+  isNew: boolean;
+}
+
+/** Reads the output of `git diff --raw -z --no-renames --no-abbrev`. */
+export function rawEntries(text: string): ChangedEntry[] {
   const fields = text.split("\0");
-  const entries: TrackedEntry[] = [];
+  const entries: ChangedEntry[] = [];
   for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [, mode = "", , id = ""] = (fields[at] ?? "").split(" ");
-    entries.push({ mode, id, name: fields[at + 1] ?? "" });
+    const [oldMode, mode = "", , id = ""] = (fields[at] ?? "").split(" ");
+    entries.push({ mode, id, name: fields[at + 1] ?? "", isNew: oldMode === `:${ABSENT}` });
   }
   return entries;
 }
