@@ -1,9 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
+import { mkdir, realpath, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { PRODUCT_NAME } from "../../common/product.js";
-import { sweepAbandonedFolders } from "../platform/abandonedFiles.js";
+import { withClosedFolder } from "../platform/closedFolder.js";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
-import { makeClosedFolder, userFolder } from "../platform/userFolders.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
 import { required } from "../repository/git/answers.js";
@@ -68,31 +66,17 @@ export interface CopyView extends CommitView {
   tracked: readonly TrackedEntry[];
 }
 
-/** A process that was killed leaves these. The number is its process id. */
-const VIEW_FOLDER = /^(\d+)-/;
-let isSwept = false;
-
 /**
  * Gives git a separate, temporary git folder, which contains only the commit and access to the
  * objects of the operator's repository. Whatever an agent wrote to the shared repository has no
- * effect there, such as ignore lists, attributes, settings or flags in the index. It lies in the
- * application's own folder, because agents and other accounts can write to the system's folder for
- * temporary files, and git would start a hook that they add.
+ * effect there, such as ignore lists, attributes, settings or flags in the index. No agent can write to
+ * it, or git would start a hook that it adds.
  */
 export async function withCommitView<T>(
   copy: CopyAtCommit,
   work: (view: CommitView) => Promise<T>,
 ): Promise<T> {
-  const views = makeClosedFolder(userFolder("data", PRODUCT_NAME), "views");
-  if (!isSwept) void sweepAbandonedFolders(views, VIEW_FOLDER);
-  isSwept = true;
-  const own = await mkdtemp(path.join(views, `${process.pid}-`));
-  try {
-    return await work(await openView(own, copy));
-  } finally {
-    // A virus scanner may hold a file for a moment. What remains then is deleted later.
-    await rm(own, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
-  }
+  return await withClosedFolder(async (own) => work(await openView(own, copy)));
 }
 
 /** The same, with the copy as the work tree and its list of files loaded. */

@@ -4,6 +4,7 @@ import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasTrackedChanges } from "../copies/copyContent.js";
 import { type CommitView, withCommitView } from "../copies/copyView.js";
 import type { CheckoutSettings } from "../copies/dispatchPin.js";
+import { withClosedFolder } from "../platform/closedFolder.js";
 import { pause } from "../platform/heldFiles.js";
 import { type GitAnswer, type GitFailure, orNull, required } from "../repository/git/answers.js";
 import { currentBranch } from "../repository/git/currentBranch.js";
@@ -211,7 +212,9 @@ async function mergeWithGit(
   options: GitOptions,
 ): Promise<GitAnswer> {
   const stop = new AbortController();
-  const ended = askGit(repository, call, { ...options, signal: stop.signal, lasts: true });
+  const ended = withClosedFolder((outputFolder) =>
+    askGit(repository, call, { ...options, signal: stop.signal, outputFolder }),
+  );
   let leftAt: number | undefined;
   for (;;) {
     const answer = await Promise.race([ended, pause(LOOK_EVERY_MS)]);

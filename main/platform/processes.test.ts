@@ -52,7 +52,8 @@ describe("the end of a program", () => {
 
   it("is told too when the program would outlast this process, since it writes to files", async () => {
     const script = "console.log(fs.fstatSync(1).isFile()); console.error('no'); process.exit(3)";
-    const done = await runLastingProgram(process.execPath, ["-e", script], {});
+    const outputFolder = folder;
+    const done = await runLastingProgram(process.execPath, ["-e", script], { outputFolder });
     expect([done.end, done.stdout.text, done.stderr.text]).toEqual([
       { kind: "exited", code: 3 },
       "true\n",
@@ -61,9 +62,9 @@ describe("the end of a program", () => {
     const endless = ["-e", "setInterval(() => {}, 99)"];
     const signal = AbortSignal.timeout(200);
     const ends = await Promise.all([
-      runLastingProgram(process.execPath, endless, { timeLimitMs: 200 }),
-      runLastingProgram(process.execPath, endless, { signal }),
-      runLastingProgram(join(folder, "none"), [], {}),
+      runLastingProgram(process.execPath, endless, { outputFolder, timeLimitMs: 200 }),
+      runLastingProgram(process.execPath, endless, { outputFolder, signal }),
+      runLastingProgram(join(folder, "none"), [], { outputFolder }),
     ]);
     expect(ends.map(({ end }) => end)).toMatchObject([
       { kind: "time-limit" },

@@ -1,6 +1,5 @@
 import { type ChildProcess, type ChildProcessByStdio, spawn, spawnSync } from "node:child_process";
-import { type FileHandle, mkdtemp, open, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { type FileHandle, open } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable, type Writable } from "node:stream";
 import { findProgram, isFullPath, ProgramNotFoundError } from "./findProgram.js";
@@ -185,20 +184,18 @@ function untilEnd(
 }
 
 /**
- * The same for a program that must go on when this process ends before it. It writes to files, since
- * a closed pipe would end it, or what it started.
+ * The same for a program that must go on when this process ends before it. It writes to files in
+ * `outputFolder`, since a closed pipe would end it, or what it started.
  */
 export async function runLastingProgram(
   program: string,
   programArguments: readonly string[],
-  options: Omit<RunOptions, "input">,
+  { outputFolder, ...options }: Omit<RunOptions, "input"> & { outputFolder: string },
 ): Promise<ProgramResult> {
-  let folder = "";
   const files: FileHandle[] = [];
   try {
-    folder = await mkdtemp(join(tmpdir(), "ostrand-output-"));
     const openFile = async (name: string) => {
-      const file = await open(join(folder, name), "a+");
+      const file = await open(join(outputFolder, name), "a+");
       files.push(file);
       return file;
     };
@@ -210,10 +207,7 @@ export async function runLastingProgram(
       detached: options.ownGroup === true && process.platform !== "win32",
       stdio: ["ignore", stdout.fd, stderr.fd],
     });
-    const ended = untilExit(child, options);
-    // Whoever has the files open can still use them, and nobody else would remove them later.
-    await removeFolder(folder);
-    const end = await ended;
+    const end = await untilExit(child, options);
     return {
       end,
       stdout: await outputIn(stdout, options.stdout),
@@ -224,13 +218,7 @@ export async function runLastingProgram(
     return { end: notStarted(error), stdout: nothing, stderr: nothing };
   } finally {
     for (const file of files) await file.close();
-    await removeFolder(folder);
   }
-}
-
-/** Windows removes no open files. */
-async function removeFolder(folder: string): Promise<void> {
-  if (folder !== "") await rm(folder, { recursive: true, force: true }).catch(() => {});
 }
 
 async function outputIn(file: FileHandle, rule = DEFAULT_OUTPUT): Promise<ProgramOutput> {

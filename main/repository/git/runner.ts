@@ -1,6 +1,11 @@
 import { devNull } from "node:os";
 import type { Readable, Writable } from "node:stream";
-import { type ProgramResult, runLastingProgram, runProgram } from "../../platform/processes.js";
+import {
+  type ProgramResult,
+  type RunOptions,
+  runLastingProgram,
+  runProgram,
+} from "../../platform/processes.js";
 import { killProcessTree } from "../../platform/processStops.js";
 import type { OutputRule } from "../../platform/programOutput.js";
 import { whyNotLookedAt } from "../knownRepositories.js";
@@ -32,8 +37,11 @@ export interface GitOptions {
    * output.
    */
   keepPart?: boolean;
-  /** Git and its hooks may outlive this process. Only the end of what they print is kept. */
-  lasts?: boolean;
+  /**
+   * Git and its hooks may outlive this process, and print into this folder. Only the end of that is
+   * kept.
+   */
+  outputFolder?: string;
   /** The arguments that error messages name. Default: all. */
   called?: readonly string[];
   /** Receives the standard output, which isn't kept then. */
@@ -141,24 +149,27 @@ async function startGit(
   gitArguments: readonly string[],
   options: GitOptions & { atMost: number },
 ): Promise<ProgramResult> {
-  const { atMost, keepPart, lasts, input, encoding } = options;
+  const { atMost, keepPart, outputFolder, input, encoding } = options;
   const observes = gitArguments[0] === "status" || gitArguments[0] === "diff";
   const call = [...(observes ? OBSERVING : []), "-C", folder, ...gitArguments];
-  const kept = keepPart || lasts ? { bytes: GIT_OUTPUT_KEEP_BYTES } : null;
+  const kept = keepPart || outputFolder ? { bytes: GIT_OUTPUT_KEEP_BYTES } : null;
   for (let tries = observes ? OBSERVING_TRIES : 1; ; tries -= 1) {
-    const run = lasts ? runLastingProgram : runProgram;
-    const result = await run("git", call, {
+    const run: RunOptions = {
       environment: { ...(observes && WITHOUT_LOCK), ...environmentOf(options) },
       timeLimitMs: options.timeLimitMs ?? limitOf(gitArguments),
       signal: options.signal,
       input: typeof input === "string" ? Buffer.from(input, encoding) : input,
       stdout:
-        stdoutRule(options) ?? (kept ? { keep: lasts ? "tail" : "head", ...kept } : { atMost }),
+        stdoutRule(options) ??
+        (kept ? { keep: outputFolder ? "tail" : "head", ...kept } : { atMost }),
       stderr: kept ? { keep: "tail", ...kept } : { atMost },
       ownGroup: true,
       // When git is asked to stop first, it removes its own lock files.
       stop: killProcessTree,
-    });
+    };
+    const result = outputFolder
+      ? await runLastingProgram("git", call, { ...run, outputFolder })
+      : await runProgram("git", call, run);
     if (tries === 1 || !foundFileCutShort(result)) return result;
   }
 }
