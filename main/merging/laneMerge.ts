@@ -64,12 +64,14 @@ export async function planMerge(
       return { ...preview, isMerged: false, obstacle, unpulled: null, submodules: [], merged: [] };
     }
     const { before, after } = preview;
-    const merged = await entriesBetween(view, before, after);
+    const [merged, { upstream: unpulled }] = await Promise.all([
+      entriesBetween(view, before, after),
+      foreignCommits(repository, into ?? "HEAD", commit),
+    ]);
     const obstacle =
       shared === null
         ? `the lane and ${into} have no commit in common, and git merges no such branches`
         : await obstacleTo(preview, merged, repository, view);
-    const { upstream: unpulled } = await foreignCommits(repository, into ?? "HEAD", commit);
     const submodules = merged.flatMap(({ mode, name }) =>
       mode === SUBMODULE_MODE ? shownName(name) : [],
     );
