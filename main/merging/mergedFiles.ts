@@ -12,10 +12,8 @@ import {
   attributesIn,
   type ChangedEntry,
   namesIn,
-  rawEntries,
   SUBMODULE_MODE,
   shownName,
-  type TrackedEntry,
 } from "../repository/git/lists.js";
 import {
   askGit,
@@ -38,7 +36,7 @@ const LITERALLY = { GIT_LITERAL_PATHSPECS: "1" };
 
 interface StoppedMerge {
   /** All files that the merge changes, as it leaves them. */
-  merged: readonly TrackedEntry[];
+  merged: readonly ChangedEntry[];
   /** The commit or tree that the merge would have led to. */
   after: string;
   /** How long git may wait for the filters of the files that it restores. */
@@ -55,23 +53,20 @@ export async function putBack(
   { merged, after, filtersMs }: StoppedMerge,
 ): Promise<string[]> {
   const notAsMerged = async (compare: string[]) => {
-    const form = ["--raw", "-z", "--no-renames", "--no-abbrev"];
-    const entries = rawEntries(await runGit(repository, [...compare, ...form], LISTING));
-    return new Map(entries.map((entry) => [entry.name, entry]));
+    const form = ["--name-only", "-z", "--no-renames"];
+    return new Set(namesIn(await runGit(repository, [...compare, ...form], LISTING)));
   };
   const inHead = await notAsMerged(["diff-tree", "-r", after, "HEAD"]);
   const inIndex = await notAsMerged(["diff-index", "--cached", after]);
   // What HEAD has as merged was committed by the operator.
   const staged = merged.filter(({ name }) => inHead.has(name) && !inIndex.has(name));
-  const isNew = ({ name }: TrackedEntry) =>
-    (inIndex.get(name) ?? inHead.get(name))?.mode === ABSENT;
 
   const settings = await optionalFilters(repository);
   const compare = ["diff", "--name-only", "-z", "--ignore-submodules=all"];
   const changed = new Set(namesIn(await runGit(repository, compare, { ...LISTING, settings })));
   // Git writes its index last, and the operator can have staged something else.
   const unstaged = merged.filter(
-    (entry) => inIndex.has(entry.name) && (isNew(entry) || changed.has(entry.name)),
+    ({ name, isNew }) => inIndex.has(name) && (isNew || changed.has(name)),
   );
   if (staged.length > 0) {
     const answer = await askWhenFree(repository, REFRESH);
@@ -89,7 +84,7 @@ export async function putBack(
   const missing = new Set(namesIn(await runGit(repository, deleted, LISTING)));
   const names = merged.flatMap(({ name }) => (missing.has(name) ? name : []));
   await restore(repository, names, filtersMs);
-  return stay.filter(isNew).map(({ name }) => shownName(name));
+  return stay.flatMap(({ name, isNew }) => (isNew ? shownName(name) : []));
 }
 
 const LISTING = { ...BYTES, atMost: OBSERVE_MAX_BUFFER };
@@ -123,10 +118,10 @@ function listOf(names: readonly string[]): string {
 /** Removes the files that hold what the merge brings, and returns the others that are there. */
 async function removeMerged(
   repository: string,
-  entries: readonly TrackedEntry[],
+  entries: readonly ChangedEntry[],
   settings: Record<string, string>,
-): Promise<TrackedEntry[]> {
-  const found = new Map<TrackedEntry, Stats>();
+): Promise<ChangedEntry[]> {
+  const found = new Map<ChangedEntry, Stats>();
   for (const entry of entries) {
     if ([ABSENT, SUBMODULE_MODE].includes(entry.mode)) continue;
     const look = (place: string) => lookAt(repository, place);
@@ -141,7 +136,7 @@ async function removeMerged(
     const optionsAt = (place: string) => ({ ...view.optionsAt(place), settings });
     return new Set(await namesOtherwiseIn(repository, [...found.keys()], { ...view, optionsAt }));
   });
-  const stay: TrackedEntry[] = [];
+  const stay: ChangedEntry[] = [];
   for (const [entry, { ctimeMs, ino }] of found) {
     const isMerged = !differing.has(entry.name) || (await isBeginningOf(entry, repository));
     const now = await lookAt(repository, entry.name);
@@ -161,7 +156,7 @@ async function removeFile(repository: string, name: string): Promise<void> {
 }
 
 /** Whether git could have been stopped while it wrote this file. */
-async function isBeginningOf({ id, name }: TrackedEntry, repository: string): Promise<boolean> {
+async function isBeginningOf({ id, name }: ChangedEntry, repository: string): Promise<boolean> {
   const handle = await openRegularFile(path.join(repository, shownName(name))).catch(() => null);
   if (handle === null) return false;
   try {
