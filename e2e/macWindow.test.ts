@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { WINDOW_TITLE } from "../common/product.js";
 import { clickToClose, type Machine, openMachine, prepareRuns, waitFor } from "./machine.js";
 import { pressKeys } from "./pressKeys.js";
@@ -14,10 +14,10 @@ import { dispatchToCodex, openWorkshop } from "./workshop.js";
  * windows. A second start of that browser and its own end have the same effect on any system.
  */
 let machine: Machine;
-beforeAll(async () => {
+beforeEach(async () => {
   machine = await openMachine("darwin");
+  onTestFinished(machine.close);
 });
-afterAll(() => machine.close());
 
 const browserProgram = () =>
   join(machine.home, "Applications/Chromium.app/Contents/MacOS/Chromium");

@@ -28,6 +28,9 @@ test("the folder that a killed process left is deleted, and none in the system's
     await mkdir(path.join(place, "objects"), { recursive: true });
     await utimes(place, 0, 0);
   }
+  // The first view of a process looks for them.
+  vi.resetModules();
+  const { withCommitView } = await import("./copyView.js");
   await withCommitView({ folder: top, commit: git("rev-parse", "HEAD") }, async ({ own }) => {
     expect(path.dirname(own)).toBe(path.dirname(left));
     expect((await stat(own)).mode & 0o777).toBe(0o700);

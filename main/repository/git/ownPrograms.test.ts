@@ -1,5 +1,5 @@
 import path from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -12,13 +12,13 @@ let folder: TestFolder;
 let repository: TestRepository;
 const answer = () => mayStartPrograms(path.join(repository.top, ".git"));
 
-beforeAll(() => {
+beforeEach(() => {
   folder = makeTestFolder();
   repository = makeTestRepository(path.join(folder.path, "shop"), { "a.txt": "a" });
   repository.git("remote", "add", "origin", "https://example.com/shop.git");
   repository.git("config", "branch.main.remote", "origin");
 });
-afterAll(() => folder.remove());
+afterEach(() => folder.remove());
 
 it.each([
   ["core.fsmonitor", "./a"],
@@ -32,7 +32,6 @@ it.each([
   expect(await answer()).toBe(false);
   repository.git("config", name, value);
   expect(await answer()).toBe(true);
-  repository.git("config", "--unset", name);
 });
 
 it("sees hooks, and takes for the worst what it can't read", async () => {
