@@ -243,6 +243,7 @@ interface FailedMerge extends Pick<LaneMerge, "repository" | "commit"> {
  * editor, held the lock of the index.
  */
 const NOT_BEGUN = / would be (?:overwritten|removed) by merge|Unable to write index/;
+
 /**
  * Undoes what a failed merge did, and tells what is left of it. A hook can take minutes, in which the
  * operator works on.

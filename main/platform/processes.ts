@@ -55,10 +55,7 @@ export function startProgram(
 ): StartedProgram {
   const file = findProgramToStart(program, options);
   if (file === null) throw new ProgramNotFoundError(program);
-  const how = {
-    ...spawnOptions(program, options),
-    detached: options.ownGroup === true && process.platform !== "win32",
-  };
+  const how = ownGroupOptions(program, options);
   return options.input
     ? spawn(file, [...programArguments], { ...how, stdio: ["pipe", "pipe", "pipe"] })
     : spawn(file, [...programArguments], { ...how, stdio: ["ignore", "pipe", "pipe"] });
@@ -125,8 +122,9 @@ function untilEnd(
   child: StartedProgram,
   stdout: OutputSink,
   stderr: OutputSink,
-  { input, timeLimitMs, signal, stop = stopProcessAlone, stdout: rule }: RunOptions,
+  options: RunOptions,
 ): Promise<ProgramEnd> {
+  const { input, timeLimitMs, stop = stopProcessAlone, stdout: rule } = options;
   return new Promise((resolve) => {
     let closed = false;
     let stopping = false;
@@ -148,12 +146,7 @@ function untilEnd(
       while (!closed && performance.now() < deadline) await pause(20);
       settle(how);
     };
-    if (timeLimitMs !== undefined) {
-      timer = setTimeout(() => void stopWith({ kind: "time-limit" }), timeLimitMs);
-    }
-
-    if (signal?.aborted) void stopWith(STOPPED);
-    signal?.addEventListener("abort", () => void stopWith(STOPPED), { once: true });
+    timer = watchLimits(options, stopWith);
 
     if (rule && "into" in rule) child.stdout.pipe(rule.into, { end: false });
     else {
@@ -203,8 +196,7 @@ export async function runLastingProgram(
     const file = findProgramToStart(program, options);
     if (file === null) throw new ProgramNotFoundError(program);
     const child = spawn(file, [...programArguments], {
-      ...spawnOptions(program, options),
-      detached: options.ownGroup === true && process.platform !== "win32",
+      ...ownGroupOptions(program, options),
       stdio: ["ignore", stdout.fd, stderr.fd],
     });
     const end = await untilExit(child, options);
@@ -227,33 +219,37 @@ async function outputIn(file: FileHandle, rule = DEFAULT_OUTPUT): Promise<Progra
   return sink.end();
 }
 
-function untilExit(
-  child: ChildProcess,
-  { timeLimitMs, signal, stop = stopProcessAlone }: RunOptions,
-): Promise<ProgramEnd> {
+function untilExit(child: ChildProcess, options: RunOptions): Promise<ProgramEnd> {
+  const { stop = stopProcessAlone } = options;
   return new Promise((resolve) => {
     let stopping = false;
-    let timer: NodeJS.Timeout | undefined;
     const stopWith = async (how: ProgramEnd) => {
       if (stopping) return;
       stopping = true;
       await stop(child).catch(() => {});
       resolve(how);
     };
+    const timer = watchLimits(options, stopWith);
     const settle = (how: ProgramEnd) => {
       clearTimeout(timer);
       if (!stopping) resolve(how);
     };
-    if (timeLimitMs !== undefined) {
-      timer = setTimeout(() => void stopWith({ kind: "time-limit" }), timeLimitMs);
-    }
-    if (signal?.aborted) void stopWith(STOPPED);
-    signal?.addEventListener("abort", () => void stopWith(STOPPED), { once: true });
     child.on("error", (error) => {
       if (child.pid === undefined) settle(notStarted(error));
     });
     child.on("exit", (code, by) => settle(exitOf(code, by)));
   });
+}
+
+/** Stops the program at its time limit or by its signal. Returns the timer for the limit. */
+function watchLimits(
+  { timeLimitMs, signal }: RunOptions,
+  stopWith: (how: ProgramEnd) => Promise<void>,
+): NodeJS.Timeout | undefined {
+  if (signal?.aborted) void stopWith(STOPPED);
+  signal?.addEventListener("abort", () => void stopWith(STOPPED), { once: true });
+  if (timeLimitMs === undefined) return undefined;
+  return setTimeout(() => void stopWith({ kind: "time-limit" }), timeLimitMs);
 }
 
 interface SyncRunOptions extends ProgramOptions {
@@ -357,6 +353,11 @@ function spawnOptions(program: string, options: ProgramOptions) {
     windowsVerbatimArguments: options.verbatimArguments,
     windowsHide: true,
   };
+}
+
+function ownGroupOptions(program: string, options: ProgramOptions) {
+  const detached = options.ownGroup === true && process.platform !== "win32";
+  return { ...spawnOptions(program, options), detached };
 }
 
 function exitOf(code: number | null, signal: NodeJS.Signals | null): ProgramEnd {
