@@ -10,6 +10,9 @@ installSystemPackages([BROWSER, ...TEST_PACKAGES]);
 /** Journeys drive real windows: on a machine that others use too, one of them may come too late. */
 const patience = process.env.CI ? ["--retry=1"] : [];
 
+/** How many characters of a failed program's output are repeated at the end. */
+const LAST_WORDS = 6000;
+
 /** Starts a program of an installed package. Starting `npx` would take half a second longer. */
 function start(program: string, ...args: string[]) {
   const run = spawn(join("node_modules", ".bin", program), args, {
@@ -25,13 +28,18 @@ function start(program: string, ...args: string[]) {
   return { command: [program, ...args], run, output };
 }
 
-const failed: string[] = [];
+/** What the failed programs said last, by their commands. */
+const failed = new Map<string, string>();
 
 /** Prints what a program says until it ends. */
 async function finish({ command, run, output }: ReturnType<typeof start>): Promise<void> {
   console.log(`\n> ${command.join(" ")}`);
-  for await (const text of output) process.stdout.write(text);
-  if (run.exitCode !== 0) failed.push(command.join(" "));
+  let end = "";
+  for await (const text of output.setEncoding("utf8")) {
+    process.stdout.write(text);
+    end = (end + text).slice(-LAST_WORDS);
+  }
+  if (run.exitCode !== 0) failed.set(command.join(" "), end);
 }
 
 const tests = start("vitest", "run", "--project=journeys", "--project=modules", ...patience);
@@ -41,10 +49,10 @@ await finish(start("biome", "check", "--error-on-warnings", "."));
 await finish(start("tsc", "--noEmit"));
 // Loading what all pages need takes a worker as long as most of their tests, so one has them all.
 await finish(start("vitest", "run", "--project=page", "--maxWorkers=1"));
-// The last lines always say whether the journeys passed, even after another failure.
 await finish(tests);
 
-if (failed.length > 0) {
-  console.log(`\nFailed: ${failed.join(", ")}`);
+if (failed.size > 0) {
+  // Of a long output, often only the end is kept.
+  for (const [command, end] of failed) console.log(`\nFailed: ${command}\n${end}`);
   process.exit(1);
 }
