@@ -19,6 +19,7 @@ import {
 import { scanQueueFolder } from "../../main/board/queueScan.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
+import { openBoardFolder } from "../../main/record/boardPathSafety.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
 import { keepOwnOrders } from "../../main/record/ownOrders.js";
 import { copyBoard } from "../../main/record/testing/boards.js";
@@ -42,7 +43,10 @@ startBoardNotes();
 beforeEach(async () => {
   await beginProfile();
   vi.stubGlobal("tavrin", {
-    scanBoardFolder: (folder: string) => scanQueueFolder(folder, { taskFileRe: TASK_FILE_RE }),
+    scanBoardFolder: async (folder: string, options: { connect: boolean }) => {
+      await openBoardFolder(folder, options);
+      return await scanQueueFolder(folder, { taskFileRe: TASK_FILE_RE });
+    },
     watchBoardFolder: () => () => {},
     loadWendrelLinks: async () => null,
     readOpsSnapshot,
@@ -157,10 +161,11 @@ async function openAfter(
     flushCanonSidecarSave();
     await vi.waitFor(() => readFile(continuityCanonPath(boardFolderPath)));
   }
+  await boardClient.getState().refresh();
   boardClient.getState().disconnect();
 
   const opened = await change(boardFolderPath);
-  await boardClient.getState().scan(opened);
+  await boardClient.getState().scan(opened, { connect: true });
   await notesOfBoard(opened);
   return opened;
 }
