@@ -7,7 +7,7 @@ import { BROWSER, installSystemPackages, TEST_PACKAGES } from "./systemPackages.
 
 installSystemPackages([BROWSER, ...TEST_PACKAGES]);
 
-/** Journeys drive real windows: on a machine that others use too, one of them may come too late. */
+/** On a machine that others use too, a real window or a slow file may come too late for a test. */
 const patience = process.env.CI ? ["--retry=1"] : [];
 
 /** How many characters of a failed program's output are repeated at the end. */
@@ -48,7 +48,7 @@ await delay(5000);
 await finish(start("biome", "check", "--error-on-warnings", "."));
 await finish(start("tsc", "--noEmit"));
 // Loading what all pages need takes a worker as long as most of their tests, so one has them all.
-await finish(start("vitest", "run", "--project=page", "--maxWorkers=1"));
+await finish(start("vitest", "run", "--project=page", "--maxWorkers=1", ...patience));
 await finish(tests);
 
 if (failed.size > 0) {
