@@ -10,6 +10,7 @@ import {
   openBoardFolder,
   placeOnBoard,
 } from "./boardPathSafety.js";
+import { realEffects } from "./effects.js";
 import { BoardFolderMissingError, SyncRootedBoardError } from "./errors.js";
 import { makeBoard } from "./testing/boards.js";
 
@@ -125,6 +126,19 @@ it.each([
 ])("refuses %j as a board", async (board, reason) => {
   const append = appendBoardEventLine(board, { id: "e", type: "verify", at: "2026-03-02" });
   await expect(append).rejects.toThrow(reason);
+});
+
+it("a folder with only a queue stays a board while another reader begins its record", async () => {
+  const board = await makeFolder("queue-only-");
+  await mkdir(join(board, "queue"));
+  const stat: typeof realEffects.files.stat = async (...place) => {
+    const entry = await realEffects.files.stat(...place).catch((error) => error);
+    await mkdir(join(board, ".tavrin"), { recursive: true });
+    if (entry instanceof Error) throw entry;
+    return entry;
+  };
+  const effects = { ...realEffects, files: { ...realEffects.files, stat } };
+  expect(await isStartedBoard(board, effects)).toBe(true);
 });
 
 it("finds the place of a file on its board, and refuses links that lead out", async () => {

@@ -171,7 +171,9 @@ async function isTaskQueue(boardFolderPath: string, { files }: BoardEffects): Pr
   const names = await files.readdir(path.join(boardFolderPath, "queue"));
   if (names.some((name) => TASK_FILE_RE.test(name))) return true;
   const beside = await files.readdir(boardFolderPath);
-  return beside.includes("handoffs") || (names.length === 0 && beside.length === 1);
+  if (beside.includes("handoffs")) return true;
+  // Another reader may just have begun the record.
+  return names.length === 0 && beside.every((name) => name === "queue" || name === ".tavrin");
 }
 
 /** Call this before creating any file or folder in a board. */
