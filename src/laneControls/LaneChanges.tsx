@@ -19,11 +19,16 @@ import { groupedCountNoun } from "../lib/shortTexts.js";
 
 const SHOWN_FILES = 500;
 
+interface ShowChangesProps {
+  diff: LaneDiff;
+  isOpen: boolean;
+  onToggle: (open: boolean) => void;
+}
+
 /** Shows the changes only when opened, because a long patch takes time to render. */
-export function ShowChanges({ diff }: { diff: LaneDiff }) {
-  const [isOpen, setIsOpen] = useState(false);
+export function ShowChanges({ diff, isOpen, onToggle }: ShowChangesProps) {
   return (
-    <Disclosure summary="Show the changes" onToggle={setIsOpen}>
+    <Disclosure summary="Show the changes" open={isOpen} onToggle={onToggle}>
       {isOpen && <LaneChanges diff={diff} />}
     </Disclosure>
   );

@@ -12,16 +12,18 @@ import { scanQueueFolder } from "../../main/board/queueScan.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
 import { boardClient } from "../board/useBoard.js";
+import { laneDiffOf } from "../lanes/testing/laneDiffOf.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { runStore } from "../runs/useRuns.js";
 import { MyWorkPage } from "./MyWorkPage.js";
 
 let board: string;
+let operations: Record<string, unknown>;
 
 /** Uses a real board. All other requests of the page have no answer. */
 beforeEach(async () => {
   board = await makeBoard(1);
-  const operations: Record<string, unknown> = {
+  operations = {
     appendPacketEvent,
     scanBoardFolder: (folder: string) => scanQueueFolder(folder, { taskFileRe: TASK_FILE_RE }),
     readOpsSnapshot,
@@ -251,6 +253,27 @@ test("leads to the agent that was sent back, not to another one that couldn't fi
   await screen.findByText(/^You sent this back/);
   const [first] = screen.getAllByRole("button", { name: /^Run (again|Claude)/ });
   expect(first?.textContent).toMatch(/^Run Claude/);
+});
+
+test("keeps the changes open that the operator looks at while their return is being recorded", async () => {
+  const { boardFolderPath, dispatch, filePath, packet } = await makeActBoard("IN_PROGRESS");
+  await dispatch("codex", { id: "d-1", pin: pinOf("/work/codex-copy") });
+  const words = { taskId: TASK, agent: "codex", dispatchId: "d-1", verdict: "Sorted." };
+  const text = (await packet()).replace(/^State: .*/m, "State: REVIEW_READY");
+  await writeFile(filePath, `${text}\n${signalBlock({ ...words, state: "REVIEW_READY" })}\n`);
+  let isRecorded = false;
+  operations.readOpsSnapshot = async (folder: string) => {
+    const ops = await readOpsSnapshot(folder);
+    return isRecorded ? ops : { ...ops, latestLaneReturns: [] };
+  };
+  operations.laneDiff = async () => laneDiffOf({ patch: "+sorted" });
+  board = boardFolderPath;
+  await openPage([], TASK);
+  fireEvent.click(await screen.findByText("Show the changes"));
+  await screen.findByText("+sorted");
+  isRecorded = true;
+  await act(() => boardClient.getState().refresh());
+  await screen.findByText("+sorted");
 });
 
 test("keeps the dialog open in which the operator is writing when the agent returns", async () => {

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { profileForAgent } from "../../../common/agents/agentVendors.js";
 import { repositoryBesideCopy } from "../../../common/repository/copyPlaces.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
@@ -156,6 +157,8 @@ const LISTED_FILES = 8;
 
 function WhatChanged({ diff }: { diff: LaneDiffRead }) {
   const { hasCopy, value, error } = diff;
+  // When the return is recorded, its changes are read once more, and those on screen stay open.
+  const [openPatch, setOpenPatch] = useState<string | null>();
   if (!hasCopy) return <p>No isolated copy is pinned for this run — nothing to diff.</p>;
   if (error !== null) {
     return (
@@ -166,7 +169,7 @@ function WhatChanged({ diff }: { diff: LaneDiffRead }) {
   }
   if (!value) return <p className="muted">Reading the isolated copy…</p>;
   const { headline, detail } = laneDiffSummary(value);
-  const { files } = value;
+  const { files, patchSha256 } = value;
   return (
     <>
       <p>
@@ -176,7 +179,14 @@ function WhatChanged({ diff }: { diff: LaneDiffRead }) {
       <MergeNotes diff={value} />
       {files.length > 0 && <ChangedFiles files={files.slice(0, LISTED_FILES).map(readableFile)} />}
       {files.length > LISTED_FILES && <p className="muted">+{files.length - LISTED_FILES} more</p>}
-      {files.length > 0 && <ShowChanges key={value.patchSha256} diff={value} />}
+      {files.length > 0 && (
+        <ShowChanges
+          key={patchSha256}
+          diff={value}
+          isOpen={openPatch === patchSha256}
+          onToggle={(open) => setOpenPatch(open ? patchSha256 : undefined)}
+        />
+      )}
     </>
   );
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import { taskObjectiveLine } from "../../board/taskObjective.js";
 import { parseScopeVerdict } from "../../drift/scopeVerdict.js";
+import { laneDiffOf } from "../../lanes/testing/laneDiffOf.js";
 import { laneDiffSummary } from "./laneDiffSummary.js";
 import { type CheckedFacts, type RefereeFacts, reviewCheckedReceipt } from "./reviewReceipt.js";
 
@@ -17,27 +17,10 @@ test.each([
 });
 
 test("summarizes a change with git's own numbers", () => {
-  const diff: LaneDiff = {
-    schemaVersion: "corvane-lane-diff.v1",
-    workspace: "/copy",
-    branch: "cv/codex/TASK-1",
-    commit: "fedcba9876543210",
-    into: "main",
-    base: "0123456789abcdef",
+  const diff = laneDiffOf({
     stat: " a.ts | 3 ---\n 1 file changed, 3 deletions(-)\n a.ts | 1 +\n 1 file changed, 1 insertion(+)",
-    files: [{ path: "a.ts", status: "M" }],
-    conflicts: [],
-    differing: [],
-    movedFrom: null,
-    undone: [],
-    foreign: { upstream: null, branches: [] },
-    patch: "",
-    truncated: false,
-    patchSha256: "",
     uncommitted: true,
-    unpushed: [],
-    toLeaveOut: [],
-  };
+  });
   expect(laneDiffSummary(diff)).toEqual({
     headline: "1 file changed · +1 −3",
     detail: [
