@@ -58,8 +58,8 @@ async function runInDrawer() {
   return { app, page, row, drawer, press };
 }
 
-/** Waits until the button is enabled and has the focus, and presses it with the keyboard. */
-async function pressNext(page: Page, name: string | RegExp): Promise<void> {
+/** Waits until the button is enabled and has the focus. */
+async function waitForNext(page: Page, name: string | RegExp): Promise<void> {
   const button = page.getByRole("button", { name, disabled: false });
   await waitFor(`the focus on ${name}`, async () => {
     const isNext = await button
@@ -67,6 +67,11 @@ async function pressNext(page: Page, name: string | RegExp): Promise<void> {
       .catch(() => false);
     return isNext || undefined;
   });
+}
+
+/** Presses the button with the keyboard as soon as it is enabled and has the focus. */
+async function pressNext(page: Page, name: string | RegExp): Promise<void> {
+  await waitForNext(page, name);
   await page.keyboard.press("Enter");
 }
 
@@ -143,10 +148,11 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
     .click();
   await pressNext(page, "Run checks");
   await stands(", and its checks passed.");
-  // Its agent tidies up in its own terminal.
+  await waitForNext(page, "Accept");
+  // Its agent tidies up in its own terminal, and the page doesn't know of it yet.
   const copy = repositoryAt(join(`${repository.top}-worktrees`, "codex-TASK-0001"));
   copy.commit({ "notes.txt": "tidy\n" });
-  await pressNext(page, "Accept");
+  await page.keyboard.press("Enter");
   await drawer.getByText(/^Not verified: the lane advanced/).waitFor();
   await pressNext(page, "Run checks");
   await pressNext(page, "Accept");
