@@ -13,6 +13,7 @@ import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
 import { boardClient } from "../board/useBoard.js";
 import { laneDiffOf } from "../lanes/testing/laneDiffOf.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { runStore } from "../runs/useRuns.js";
 import { MyWorkPage } from "./MyWorkPage.js";
@@ -161,6 +162,23 @@ test("says when the file of an open task disappears, and shows the task again wh
   await rename(away, packetPath("TASK-0001"));
   await act(() => boardClient.getState().refresh());
   await screen.findByRole("dialog", { name: "Story for Title 1" });
+});
+
+test("stays with the open task when it gets a project, and when another one of that begins to move", async () => {
+  await openPage(["READY", "RETURNED"]);
+  press(/^Title 2/);
+  const drawer = () => within(screen.getByTestId("task-drawer"));
+  drawer().getByText("TASK-0002");
+  const { create, updateCrewStatus } = projectsStore.getState();
+  const task = { taskId: "TASK-0001", boardFolderPath: board };
+  act(() => {
+    const { id } = create({ ask: "Sort", workflow: "build", agents: ["codex"], ...task });
+    updateCrewStatus(id, [{ id: "codex", status: "returned", taskId: "TASK-0002" }]);
+  });
+  drawer().getByText("TASK-0002");
+  await writeFile(packetPath("TASK-0001"), "# TASK-0001 - Title 1\n\nState: IN_PROGRESS\n");
+  await act(() => boardClient.getState().refresh());
+  drawer().getByText("TASK-0002");
 });
 
 test("shows the return of an agent that asks something before that of another one", async () => {

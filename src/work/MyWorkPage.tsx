@@ -87,8 +87,12 @@ export function MyWorkPage() {
   );
   const focusNote = useFocusedCard(cards, (card) => openCard(card, true));
 
-  const selected = cards.find(({ jobId }) => jobId === selection?.jobId);
-  const row = selected?.taskId ? rows.get(selected.taskId) : undefined;
+  const selected =
+    cards.find(({ jobId }) => jobId === selection?.jobId) ??
+    // The task has got a project meanwhile.
+    cards.find(({ taskId }) => taskId && taskId === selection?.taskId);
+  // Not the card's, since that of a project moves on to another task when that one comes first.
+  const row = rows.get(selection?.taskId ?? "");
   useWindowTitle(row?.taskId);
 
   const openOnBoard = (taskId: string) => {
@@ -157,14 +161,14 @@ export function MyWorkPage() {
         canOpen={(taskId) => cards.some((card) => card.taskId === taskId)}
         onOpen={openTask}
       />
-      {selection && selected && row && (
+      {selection && row && (
         <OpenTask
           key={selection.opening}
           row={row}
-          project={projects[selected.projectId ?? ""]}
+          project={projects[selected?.projectId ?? ""]}
           openedAt={selection.openedAt}
           onClose={() => setSelection(null)}
-          placeInList={() => placeInList(selected, groups)}
+          placeInList={() => (selected ? placeInList(selected, groups) : null)}
           onOpenBoard={() => openOnBoard(row.taskId)}
           onOpenTask={openTask}
         />
