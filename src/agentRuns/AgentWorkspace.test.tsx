@@ -117,3 +117,23 @@ test("resets selection and search for another board", async () => {
   expect(screen.getByLabelText("Search tasks and agents")).toHaveProperty("value", "");
   screen.getByText("No agent is running.");
 });
+
+test("stays with the run on screen when another one begins, and after its end", async () => {
+  const taskControls = ({ id }: { id: string }) => <p>Controls of {id}</p>;
+  const { rerender } = render(<Workspace taskControls={taskControls} />);
+  await press("Focus view");
+  screen.getByText("Controls of TASK-0042");
+  const other = testPacket("TASK-0043", "IN_PROGRESS");
+  const packets = [packet, other];
+  const known = {
+    taskControls,
+    packets,
+    packetsById: new Map(packets.map((one) => [one.id, one])),
+  };
+  const begun = { ...live, runId: "r-new", taskId: other.id };
+  rerender(<Workspace {...known} runs={[begun, live]} />);
+  screen.getByText("Controls of TASK-0042");
+  await press("Active");
+  rerender(<Workspace {...known} runs={[begun, { ...live, status: "exited", exitCode: 0 }]} />);
+  screen.getByText("Controls of TASK-0042");
+});

@@ -74,12 +74,19 @@ export function AgentWorkspace(props: Props) {
   );
   const tasks = useMemo(() => findTasks(packets, search), [packets, search]);
 
-  const selectedRun = shownRuns.find(({ runId }) => runId === view.runId) ?? shownRuns[0];
+  const isGrid = view.layout === "grid";
+  // Runs begin and end at any time, and mustn't take the place of the one that the operator looks at
+  // until he looks for another.
+  const wanted = `${view.filter} ${search}`;
+  const known = view.wanted === wanted ? boardRuns : shownRuns;
+  const selectedRun = known.find(({ runId }) => runId === view.runId) ?? shownRuns[0];
+  if (!isGrid && selectedRun && (selectedRun.runId !== view.runId || view.wanted !== wanted)) {
+    view.keepRun(selectedRun.runId, wanted);
+  }
   const runTitle = selectedRun && `${nameOf(selectedRun.agent)} / ${selectedRun.taskId}`;
   const focusedTaskId = view.taskId ?? selectedRun?.taskId;
   const focusedPacket = focusedTaskId === undefined ? undefined : packetsById.get(focusedTaskId);
-  const isGrid = view.layout === "grid";
-  const isEmpty = shownRuns.length === 0 && view.taskId === undefined;
+  const isEmpty = shownRuns.length === 0 && (isGrid || !selectedRun) && view.taskId === undefined;
   const isFiltered = view.search.trim() !== "" || view.filter !== "all";
 
   return (
@@ -201,6 +208,8 @@ function useWorkspaceView(folderPath: string | null) {
   const [filter, setFilter] = useState<RunListView>("all");
   const [layout, setLayout] = useState<Layout>("grid");
   const [runId, setRunId] = useState<string>();
+  /** What the operator looked for when this run came on screen. */
+  const [wanted, setWanted] = useState<string>();
   const [taskId, setTaskId] = useState<string>();
 
   const [folder, setFolder] = useState(folderPath);
@@ -231,6 +240,11 @@ function useWorkspaceView(folderPath: string | null) {
       if (next === "grid") setTaskId(undefined);
     },
     runId,
+    wanted,
+    keepRun(id: string, among: string) {
+      setRunId(id);
+      setWanted(among);
+    },
     taskId,
     focusRun,
     focusTask,
