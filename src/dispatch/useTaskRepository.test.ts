@@ -1,4 +1,4 @@
-import { renderHook, waitFor } from "@testing-library/react";
+import { act, renderHook, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { RecentDispatch } from "../../common/board/opsSnapshot.js";
 import { boardClient } from "../board/useBoard.js";
@@ -11,8 +11,11 @@ test("names the repository of the agent's copy, or for another agent the project
   vi.stubGlobal("tavrin", startBridge());
   const taskId = "TASK-1";
   const pin = { sandboxWorkspace: "/old-worktrees/codex-TASK-1" };
+  const otherPin = { sandboxWorkspace: "/old-worktrees/gemini-TASK-1" };
   const sent = { taskId, agentId: "codex", agent: "Codex", chainPosition: 3, pin };
-  const opsSnapshot = freshOps({ recentDispatches: [sent as unknown as RecentDispatch] });
+  const opsWith = (...sendings: object[]) =>
+    freshOps({ recentDispatches: sendings as unknown as RecentDispatch[] });
+  const opsSnapshot = opsWith(sent);
   boardClient.setState({ folderPath: "/b", opsSnapshot });
   const asked = { ask: "Sort", workflow: "build", taskId, boardFolderPath: "/b" } as const;
   const source = { kind: "repo", target: "/mine" } as const;
@@ -22,6 +25,9 @@ test("names the repository of the agent's copy, or for another agent the project
     initialProps: "codex",
   });
   await waitFor(() => expect(result.current).toBe("/old"));
+  const other = { ...sent, agentId: "gemini", agent: "Gemini", chainPosition: 4 };
+  act(() => boardClient.setState({ opsSnapshot: opsWith(sent, { ...other, pin: otherPin }) }));
+  expect(result.current).toBe("/old");
   rerender("claude");
   expect(result.current).toBe("/mine");
   vi.unstubAllGlobals();

@@ -26,11 +26,18 @@ export function useTaskRepository(
   }, [taskId, boardFolderPath, ops, projects]);
   const copies = taskId && ops ? copiesOfTask(ops, { taskId, agentId: agentId ?? "" }) : null;
   const key = copies && JSON.stringify([copies, source]);
-  const { value } = useKeyedBridgeRead(key, async () => {
-    const bridge = getTavrinBridge();
-    const place = bridge && copies && (await placeOfTask(bridge, source ? { source } : {}, copies));
-    return place?.folder ?? null;
-  });
+  const lane = JSON.stringify([boardFolderPath, taskId, agentId, source]);
+  const { value } = useKeyedBridgeRead(
+    key,
+    async () => {
+      const bridge = getTavrinBridge();
+      const place =
+        bridge && copies && (await placeOfTask(bridge, source ? { source } : {}, copies));
+      return place?.folder ?? null;
+    },
+    // With another one in between, what the operator is setting up for this one would start anew.
+    { identity: () => lane },
+  );
   // Until it is known whether the agent has a copy, what the operator attached is the best answer.
   return value ?? ownFolder(source ? { source } : undefined);
 }
