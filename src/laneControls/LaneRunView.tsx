@@ -60,9 +60,10 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
           : `Run ${agent.label} now — uses your account or API key`}
     </Button>
   );
+  // The key keeps the field in which the operator is writing, when the result of the run disappears.
   const runAgain = (mayHaveAsked: boolean) =>
     mayHaveAsked && request ? (
-      <Answer agent={agent} request={request}>
+      <Answer key="answer" agent={agent} request={request}>
         {(sendWritten) => runButton(true, sendWritten)}
       </Answer>
     ) : (

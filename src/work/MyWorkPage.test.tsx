@@ -3,6 +3,7 @@ import path from "node:path";
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { MemoryRouter } from "react-router";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { laneControlId } from "../../common/board/lanes.js";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
 import { signalBlock } from "../../common/board/packet/signalBlock.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
@@ -12,8 +13,10 @@ import { scanQueueFolder } from "../../main/board/queueScan.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
 import { boardClient } from "../board/useBoard.js";
+import { laneAct } from "../laneControls/acts/laneActs.js";
 import { laneDiffOf } from "../lanes/testing/laneDiffOf.js";
 import { projectsStore } from "../project/projectsStore.js";
+import { runOutcome } from "../runs/runOutcome.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { runStore } from "../runs/useRuns.js";
 import { MyWorkPage } from "./MyWorkPage.js";
@@ -62,6 +65,16 @@ async function openPage(states: readonly string[], focusTaskId?: string): Promis
     </MemoryRouter>,
   );
 }
+
+/** Its packet tells of the return before the record does. */
+async function returnWork(work: ActBoard, agent: string, verdict = "Sorted."): Promise<void> {
+  const said = { taskId: TASK, agent, dispatchId: `d-${agent}`, verdict };
+  const text = (await work.packet()).replace(/^State: .*/m, "State: REVIEW_READY");
+  const block = signalBlock({ ...said, state: "REVIEW_READY" });
+  await writeFile(work.filePath, `${text}\n${block}\n`);
+}
+
+type ActBoard = Awaited<ReturnType<typeof makeActBoard>>;
 
 const group = (name: string) => screen.getByRole("region", { name });
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
@@ -231,18 +244,13 @@ test("sends what was written to an agent before it runs again, also without a pr
 });
 
 test("stays with the return that is being judged when another agent returns too", async () => {
-  const { boardFolderPath, dispatch, filePath, packet } = await makeActBoard("IN_PROGRESS");
-  const returnWork = async (agent: string, verdict: string) => {
-    const words = { taskId: TASK, agent, dispatchId: `d-${agent}`, state: "REVIEW_READY" } as const;
-    const text = (await packet()).replace(/^State: .*/m, "State: REVIEW_READY");
-    await writeFile(filePath, `${text}\n${signalBlock({ ...words, verdict })}\n`);
-  };
-  for (const agent of ["claude", "codex"]) await dispatch(agent, { id: `d-${agent}` });
-  await returnWork("claude", "Sorted upwards.");
-  board = boardFolderPath;
+  const work = await makeActBoard("IN_PROGRESS");
+  for (const agent of ["claude", "codex"]) await work.dispatch(agent, { id: `d-${agent}` });
+  await returnWork(work, "claude", "Sorted upwards.");
+  board = work.boardFolderPath;
   await openPage([], TASK);
   await screen.findByText("“Sorted upwards.”");
-  await returnWork("codex", "Sorted downwards.");
+  await returnWork(work, "codex", "Sorted downwards.");
   await act(() => boardClient.getState().refresh());
   await screen.findByRole("button", { name: "Codex" });
   screen.getByText("“Sorted upwards.”");
@@ -274,18 +282,16 @@ test("leads to the agent that was sent back, not to another one that couldn't fi
 });
 
 test("keeps the changes open that the operator looks at while their return is being recorded", async () => {
-  const { boardFolderPath, dispatch, filePath, packet } = await makeActBoard("IN_PROGRESS");
-  await dispatch("codex", { id: "d-1", pin: pinOf("/work/codex-copy") });
-  const words = { taskId: TASK, agent: "codex", dispatchId: "d-1", verdict: "Sorted." };
-  const text = (await packet()).replace(/^State: .*/m, "State: REVIEW_READY");
-  await writeFile(filePath, `${text}\n${signalBlock({ ...words, state: "REVIEW_READY" })}\n`);
+  const work = await makeActBoard("IN_PROGRESS");
+  await work.dispatch("codex", { id: "d-codex", pin: pinOf("/work/codex-copy") });
+  await returnWork(work, "codex");
   let isRecorded = false;
   operations.readOpsSnapshot = async (folder: string) => {
     const ops = await readOpsSnapshot(folder);
     return isRecorded ? ops : { ...ops, latestLaneReturns: [] };
   };
   operations.laneDiff = async () => laneDiffOf({ patch: "+sorted" });
-  board = boardFolderPath;
+  board = work.boardFolderPath;
   await openPage([], TASK);
   fireEvent.click(await screen.findByText("Show the changes"));
   await screen.findByText("+sorted");
@@ -295,19 +301,53 @@ test("keeps the changes open that the operator looks at while their return is be
 });
 
 test("keeps the dialog open in which the operator is writing when the agent returns", async () => {
-  const { boardFolderPath, dispatch, filePath, packet } = await makeActBoard("IN_PROGRESS");
-  await dispatch("claude", { id: "d-1", pin: pinOf("/work/claude-copy") });
-  board = boardFolderPath;
+  const work = await makeActBoard("IN_PROGRESS");
+  await work.dispatch("claude", { id: "d-claude", pin: pinOf("/work/claude-copy") });
+  board = work.boardFolderPath;
   await openPage([], TASK);
   await screen.findByRole("button", { name: "STEER" });
   press("STEER");
   const note = screen.getByLabelText(/^Required steering note/);
-  const words = { taskId: TASK, agent: "claude", dispatchId: "d-1", verdict: "Sorted." };
-  const text = (await packet()).replace(/^State: .*/m, "State: REVIEW_READY");
-  await writeFile(filePath, `${text}\n${signalBlock({ ...words, state: "REVIEW_READY" })}\n`);
+  await returnWork(work, "claude");
   await act(() => boardClient.getState().refresh());
   await screen.findByText("“Sorted.”");
   expect(note.isConnected).toBe(true);
   press(/^Esc/);
   await screen.findByText(/^More — Hold/);
+});
+
+test("keeps the field in which the operator answers an agent when another one returns", async () => {
+  const work = await makeActBoard("IN_PROGRESS");
+  for (const agent of ["claude", "codex"]) {
+    await work.dispatch(agent, { id: `d-${agent}`, pin: pinOf(`/work/${agent}-copy`) });
+  }
+  board = work.boardFolderPath;
+  await openPage([], TASK);
+  const endedAt = new Date().toISOString();
+  const run = runRecord("r-1", { agent: "claude", dispatchId: "d-claude", endedAt });
+  act(() => runStore.setState({ observed: true, boardRuns: [run] }));
+  const workspace = "/work/claude-copy";
+  const handoff = {
+    taskId: TASK,
+    packetPath: work.filePath,
+    handoffPath: "",
+    mode: "execute",
+    workspace,
+  } as const;
+  const place = { boardFolderPath: board, taskId: TASK, lane: laneControlId(TASK, "claude") };
+  act(() =>
+    laneAct("start", place).set({
+      kind: "run-ended",
+      agent: { agentId: "claude", label: "Claude" },
+      run: { handoff, canRun: true, repo: null },
+      runId: run.runId,
+      outcome: runOutcome(run, "Claude"),
+    }),
+  );
+  const field = await screen.findByLabelText(/^Your answer to Claude/);
+  field.focus();
+  await returnWork(work, "codex");
+  await act(() => boardClient.getState().refresh());
+  await screen.findByText("“Sorted.”");
+  expect(field.isConnected).toBe(true);
 });
