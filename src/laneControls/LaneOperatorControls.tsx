@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode } from "react";
+import { Fragment, type ReactNode, useRef } from "react";
 import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { laneOf, type StandingAct, type TaskStanding } from "../../common/board/standing.js";
@@ -10,6 +10,7 @@ import { type LaneTarget, laneLabel, normalizeTaskId } from "../lanes/laneTarget
 import { noLaneNote, type TaskLanes, taskLanes } from "../lanes/taskLanes.js";
 import { laneVerifyRecord } from "../lanes/verifyState.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
+import { useStillWhileInUse } from "../lib/useStillWhileInUse.js";
 import { AnswerAgent } from "./AnswerAgent.js";
 import {
   type BegunAct,
@@ -137,6 +138,8 @@ function TaskControls(props: TaskProps) {
   const { startAgents = [], resumeRuns = [] } = props;
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
   const lanes = taskLanes(ops, taskId, packetPath);
+  const panel = useRef<HTMLDivElement>(null);
+  const isSingle = useStillWhileInUse(lanes.command.length === 1, panel);
   const isOnlyStart =
     startAgents.length > 0 &&
     resumeRuns.length === 0 &&
@@ -172,10 +175,10 @@ function TaskControls(props: TaskProps) {
   return props.layout === "review" ? (
     <ReviewLayout {...props} lanes={lanes} acts={acts} started={started} />
   ) : (
-    <div className="stack">
+    <div ref={panel} className="stack">
       {started}
       <DispatchScreenStrip taskId={props.taskId} />
-      {lanes.command.length === 1 ? (
+      {isSingle ? (
         lanes.command.map((target) => (
           <Fragment key={target.laneId}>
             <div className="line">

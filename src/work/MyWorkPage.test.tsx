@@ -300,7 +300,7 @@ test("keeps the changes open that the operator looks at while their return is be
   await screen.findByText("+sorted");
 });
 
-test("keeps the dialog open in which the operator is writing when the agent returns", async () => {
+test("keeps the dialog open in which the operator is writing when another agent gets the task, and when one returns", async () => {
   const work = await makeActBoard("IN_PROGRESS");
   await work.dispatch("claude", { id: "d-claude", pin: pinOf("/work/claude-copy") });
   board = work.boardFolderPath;
@@ -308,6 +308,10 @@ test("keeps the dialog open in which the operator is writing when the agent retu
   await screen.findByRole("button", { name: "STEER" });
   press("STEER");
   const note = screen.getByLabelText(/^Required steering note/);
+  await work.dispatch("codex", { id: "d-codex", pin: pinOf("/work/codex-copy") });
+  await act(() => boardClient.getState().refresh());
+  expect(screen.getAllByText("STEER")).toHaveLength(2);
+  expect(note.isConnected).toBe(true);
   await returnWork(work, "claude");
   await act(() => boardClient.getState().refresh());
   await screen.findByText("“Sorted.”");

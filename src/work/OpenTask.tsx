@@ -42,6 +42,7 @@ import {
   trustedDispatchPin,
 } from "../lanes/verifyState.js";
 import { useGoTo } from "../lib/goTo.js";
+import { useStillWhileInUse } from "../lib/useStillWhileInUse.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { runsByTask } from "../runs/runRecords.js";
 import { isAtWork } from "../runs/runStates.js";
@@ -54,7 +55,6 @@ import { TaskDrawer } from "./TaskDrawer.js";
 import { type StorySentence, taskStorySentences } from "./taskStory.js";
 import { type TimelineOptions, taskTimeline } from "./taskTimeline.js";
 import { type TaskWatch, taskWatchSummary } from "./taskWatch.js";
-import { useStillWhileInUse } from "./useStillWhileInUse.js";
 import { useTaskSteps } from "./useTaskSteps.js";
 import { standingFactsOf, whereItStands } from "./whereItStands.js";
 
