@@ -139,7 +139,7 @@ function TaskControls(props: TaskProps) {
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
   const lanes = taskLanes(ops, taskId, packetPath);
   const panel = useRef<HTMLDivElement>(null);
-  const isSingle = useStillWhileInUse(lanes.command.length === 1, panel);
+  const isSingle = useStillWhileInUse(lanes.command.length < 2, panel);
   const isOnlyStart =
     startAgents.length > 0 &&
     resumeRuns.length === 0 &&
