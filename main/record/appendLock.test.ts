@@ -235,13 +235,13 @@ describe("giving the lock back", () => {
 });
 
 it.each([
-  ["whose disk was away", (board: string) => board],
-  ["that was renamed", (board: string) => `${board}-renamed`],
+  ["whose disk was away", async (board: string) => board],
+  ["that was renamed", async () => join(await makeFolder("renamed-"), "board")],
 ])("frees the lock of a board %s when its writer finished", async (_, placeLater) => {
   const board = await makeBoard();
   const away = `${board}-away`;
   await withEventLogLock(eventPathOf(board), () => rename(board, away));
-  const later = placeLater(board);
+  const later = await placeLater(board);
   await rename(away, later);
   expect(await readdir(dirname(lockOf(later)))).toContain("events.jsonl.append.lock");
   await appendRecord(await makeBoard(), "elsewhere");

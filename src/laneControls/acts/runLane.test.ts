@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { pinOf } from "../../../main/board/lanes/testing/chain.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
+import { makeFolder } from "../../../main/platform/testing/folders.js";
 import { boardClient } from "../../board/useBoard.js";
 import { startBridge } from "../../dispatch/testing/startBridge.js";
 import { deleteCanonDecision } from "../../project/canonChanges.js";
@@ -144,7 +145,7 @@ test.each<[what: string, change: Parameters<typeof runAfter>[0], words: object]>
   [
     "a move of the board",
     async ({ boardFolderPath, filePath }) => {
-      const moved = `${boardFolderPath}-moved`;
+      const moved = path.join(await makeFolder("moved-"), "board");
       await rename(boardFolderPath, moved);
       return path.join(moved, "queue", path.basename(filePath));
     },
