@@ -37,6 +37,9 @@ export function refuseSignals(): () => void {
   return allow;
 }
 
+/** The processes of a run are found by its id, and other tests run at the same moment. */
+export const runId = (number: number) => `run-${number}-${process.pid}`;
+
 /** The record of a run at its start. */
 export function startedRun(runId: string, pid: number): RunRecord {
   const task = { boardFolderPath: "/board", taskId: "TASK-0007", agent: "codex", mode: "execute" };
