@@ -21,7 +21,7 @@ interface Props {
   card: LedgerRow;
   ops: OpsSnapshot | null;
   boardFolderPath: string | null;
-  onRefresh: () => void;
+  onRefresh: () => Promise<unknown>;
   onClose: () => void;
 }
 

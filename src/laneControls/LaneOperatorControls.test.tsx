@@ -72,18 +72,16 @@ function Panel({
 >) {
   const { boardFolderPath, filePath } = work.request;
   const [ops, setOps] = useState<OpsSnapshot | null>(null);
-  const refresh = useCallback(
-    () =>
-      void reads.push(
-        readOpsSnapshot(boardFolderPath).then((opsSnapshot) => {
-          boardClient.setState({ folderPath: boardFolderPath, opsSnapshot });
-          setOps(opsSnapshot);
-        }),
-      ),
-    [boardFolderPath],
-  );
+  const refresh = useCallback(() => {
+    const read = readOpsSnapshot(boardFolderPath).then((opsSnapshot) => {
+      boardClient.setState({ folderPath: boardFolderPath, opsSnapshot });
+      setOps(opsSnapshot);
+    });
+    reads.push(read);
+    return read;
+  }, [boardFolderPath]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the board is read
-  useEffect(refresh, [refresh, changes]);
+  useEffect(() => void refresh(), [refresh, changes]);
   return (
     <LaneOperatorControls
       ops={ops}
@@ -501,7 +499,7 @@ test("what was typed is there again after the record couldn't be trusted for a m
       taskId={TASK}
       packetPath={work.request.filePath}
       standing={standingOnBoard({ ops: null, taskId: TASK, state: "REVIEW_READY", runs: [] })}
-      onRefresh={() => {}}
+      onRefresh={async () => {}}
     />,
   );
   expect(container.textContent).toBe(

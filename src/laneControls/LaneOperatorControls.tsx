@@ -44,7 +44,8 @@ interface Props {
   startAgents?: readonly StartAgent[];
   /** The agents whose next step is a run. */
   resumeRuns?: readonly ResumableRun[];
-  onRefresh: () => void;
+  /** Reads the board again. */
+  onRefresh: () => Promise<unknown>;
   /** `review` shows the verdict first and everything else under "More". */
   layout?: "stack" | "review";
   /** That return holds changes that aren't committed, so checks wouldn't help. */

@@ -22,7 +22,7 @@ interface Props {
   isNext?: boolean | undefined;
   disabled?: boolean | undefined;
   /** Reads the board again. The checks count as running until it has ended. */
-  onVerified: () => unknown;
+  onVerified: () => Promise<unknown>;
 }
 
 /** Shows the result of the lane's checks, with a button to run them. */

@@ -25,7 +25,7 @@ const UNRECORDED =
 export async function runLaneChecks(
   act: LaneAct<ChecksPhase>,
   request: PacketVerificationRequest,
-  readBoard: () => unknown,
+  readBoard: () => Promise<unknown>,
 ): Promise<void> {
   const bridge = getTavrinBridge();
   if (!bridge || act.phase()?.kind === "running") return;

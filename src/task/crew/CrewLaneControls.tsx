@@ -41,7 +41,7 @@ interface Props {
 /** The actions on one agent's lane, the same as on every other page. */
 export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...props }: Props) {
   const page = useTaskPageStore();
-  const refresh = useBoard((board) => board.refresh);
+  const onRefresh = useBoard((board) => board.refresh);
   const taskId = normalizeTaskId(props.taskId);
   const packet = useBoard((board) => board.packetsById.get(taskId));
   const { ops, boardFolderPath } = read;
@@ -63,7 +63,6 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
     ({ name, place, phase }) =>
       name === "accept" && place.lane === target?.laneId && phase.kind === "accepted",
   );
-  const onRefresh = () => refresh();
 
   const holdControl = target && (
     <LaneHoldControl
