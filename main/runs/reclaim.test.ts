@@ -10,9 +10,9 @@ import { hookedEffects } from "../record/testing/fileHook.js";
 import { surveyReclaim, withoutSettledLeftovers } from "./leftovers.js";
 import { applyReclaim, reclaimedPids, startedAtBinding } from "./reclaim.js";
 import {
+  ownRunId,
   recordRun,
   refuseSignals,
-  runId,
   startProcess,
   startSleeper,
 } from "./testing/runProcesses.js";
@@ -34,7 +34,7 @@ async function recordsOf(board: string): Promise<Record<string, unknown>[]> {
 test("a leftover run is stopped between its plan and its result on the record", async () => {
   const board = await makeBoard();
   const base = await makeFolder();
-  const child = await leaveRun(base, runId(1));
+  const child = await leaveRun(base, ownRunId(1));
   const stranger = startSleeper();
   const survey = await surveyReclaim({ base });
   expect(survey.corvaneOrphans.map(({ pid }) => pid)).toEqual([child.pid]);
@@ -43,7 +43,7 @@ test("a leftover run is stopped between its plan and its result on the record", 
   expect(reclaimedPids(outcome)).toEqual([child.pid]);
   await vi.waitUntil(() => hasExited(child));
   expect(hasExited(stranger)).toBe(false);
-  expect(outcome.tempSweep.removed).toMatchObject([{ runId: runId(1) }]);
+  expect(outcome.tempSweep.removed).toMatchObject([{ runId: ownRunId(1) }]);
   const [plan, result, ...more] = await recordsOf(board);
   expect(plan).toMatchObject({
     id: outcome.planRecordId,
@@ -66,7 +66,7 @@ test("a leftover run is stopped between its plan and its result on the record", 
 test("a leftover that can't be ended isn't called stopped, and is offered again", async () => {
   const board = await makeBoard();
   const base = await makeFolder();
-  const child = await leaveRun(base, runId(1));
+  const child = await leaveRun(base, ownRunId(1));
   refuseSignals();
   const { ownProcessesKilled } = await applyReclaim({ boardFolderPath: board, base });
   expect(ownProcessesKilled).toMatchObject([
@@ -86,11 +86,11 @@ test("a leftover is ended with its descendants, and another process with its id 
   const base = await makeFolder();
   const script = "trap '' TERM; setsid sleep 60 & while :; do sleep 0.1; done";
   const parent = startProcess("sh", ["-c", script]);
-  await recordRun(base, runId(1), parent.pid);
-  const survivor = startProcess("sleep", ["60"], { CORVANE_RUN_ID: runId(2) });
-  await recordRun(base, runId(2), 99999998);
+  await recordRun(base, ownRunId(1), parent.pid);
+  const survivor = startProcess("sleep", ["60"], { CORVANE_RUN_ID: ownRunId(2) });
+  await recordRun(base, ownRunId(2), 99999998);
   const stranger = startProcess("sleep", ["60"]);
-  await recordRun(base, runId(3), stranger.pid, { childStartMark: "before:1" });
+  await recordRun(base, ownRunId(3), stranger.pid, { childStartMark: "before:1" });
 
   const { ownProcessesKilled } = await applyReclaim({ boardFolderPath: board, base });
   expect(ownProcessesKilled).toMatchObject([
@@ -106,7 +106,7 @@ test("a leftover is ended with its descendants, and another process with its id 
 
 test("when the plan can't be recorded nothing is touched", async () => {
   const base = await makeFolder();
-  const child = await leaveRun(base, runId(1));
+  const child = await leaveRun(base, ownRunId(1));
   const noBoard = await makeFolder();
   await expect(applyReclaim({ boardFolderPath: noBoard, base })).rejects.toThrow("isn't a board");
   await new Promise((resolve) => setTimeout(resolve, 200));
@@ -116,7 +116,7 @@ test("when the plan can't be recorded nothing is touched", async () => {
 test("nothing is done when the head records can't be updated after the plan", async () => {
   const board = await makeBoard();
   const base = await makeFolder();
-  const child = await leaveRun(base, runId(1));
+  const child = await leaveRun(base, ownRunId(1));
   const effects = hookedEffects(({ name, file }) => {
     if (name === "rename" && file.endsWith("events.head.json")) throw fileError("EIO");
   });

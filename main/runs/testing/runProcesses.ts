@@ -38,7 +38,7 @@ export function refuseSignals(): () => void {
 }
 
 /** The processes of a run are found by its id, and other tests run at the same moment. */
-export const runId = (number: number) => `run-${number}-${process.pid}`;
+export const ownRunId = (number: number) => `run-${number}-${process.pid}`;
 
 /** The record of a run at its start. */
 export function startedRun(runId: string, pid: number): RunRecord {
