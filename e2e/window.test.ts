@@ -207,6 +207,21 @@ test("creates and chooses a folder in the picker with only the keyboard", async 
   expect(await readdir(machine.home)).toContain("my <board>");
 });
 
+test("opens folders in the picker with double-clicks, and chooses one with the mouse alone", async () => {
+  const shop = join(machine.home, "code", "shop");
+  await mkdir(join(shop, "src"), { recursive: true });
+  const app = await openWindow();
+  const picked = app.ask("pickBoardFolder");
+  const picker = await app.otherPage("Connect Ostrand board folder");
+  await picker.getByRole("option", { name: "code" }).dblclick();
+  await picker.getByRole("option", { name: "shop" }).dblclick();
+  await picker.getByRole("option", { name: "src" }).waitFor();
+  // Nothing lies below the last row that could be opened.
+  await picker.locator("#entries").dblclick({ position: { x: 200, y: 200 } });
+  await clickToClose(picker, "Connect");
+  expect(await picked).toBe(shop);
+});
+
 test("opens the task of a notification with each click, even the second", async () => {
   const app = await openWindow();
   await app.page.keyboard.press("Control+2");

@@ -191,11 +191,15 @@ function runPicker(allow: PathPicker["allow"]): void {
   });
   list.addEventListener("scroll", drawRows);
   list.addEventListener("mousedown", (event) => {
+    // The first press has drawn the rows anew, so the browser sends no `dblclick` for them.
+    if (event.detail % 2 === 0) {
+      if (selected !== -1) openSelected();
+      return;
+    }
     const y = event.clientY - list.getBoundingClientRect().top + list.scrollTop;
     const index = Math.floor(y / ROW_HEIGHT);
     select(index < listing.entries.length ? index : -1);
   });
-  list.addEventListener("dblclick", openSelected);
 
   pathField.addEventListener("keydown", (event) => {
     if (event.key === "Enter") wish({ kind: "open", path: pathField.value });
