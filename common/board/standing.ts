@@ -25,10 +25,6 @@ const STAGES = [
   "working",
   /** The operator accepted this work, and his branch lacks it. */
   "accepted",
-  /** He accepted it, and there is nothing to merge. */
-  "merged",
-  /** He accepted it, but neither his branch nor the lane's has it. He may have squashed it. */
-  "lost",
   /** It waits for his verdict. */
   "returned",
   /** Its agent ran, and can't or didn't finish the work. */
@@ -37,7 +33,11 @@ const STAGES = [
   "given",
   /** Nobody has instructions. */
   "new",
-  /** He accepted the work of another agent. */
+  /** He accepted it, and there is nothing to merge. */
+  "merged",
+  /** He accepted it, but neither his branch nor the lane's has it. He may have squashed it. */
+  "lost",
+  /** He accepted the work of another agent, and nothing has happened on this lane since. */
   "notChosen",
 ] as const;
 export type Stage = (typeof STAGES)[number];
@@ -157,6 +157,8 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   returned: StateRead | undefined;
   /** A merge stands whatever its agent returns later. */
   returnedSinceAccept: boolean;
+  /** Nothing has happened on it since the operator accepted work on the task, or merged this one. */
+  isQuietSinceAccept: boolean;
   isSentBack: boolean;
   isAcceptOutdated: boolean;
   /** Its branch has something that the operator's lacks, as far as git was asked. */
@@ -217,7 +219,9 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     const isNote = isProgressNote(said?.originalState ?? said?.state ?? "");
     const saidAt = said && !isNote ? said.chainPosition : 0;
     const returnedAt = lastReturn?.chainPosition ?? 0;
-    const answeredAt = Math.max(givenAt, sentBackAt, merges.get(laneId) ?? 0);
+    const mergedAt = merges.get(laneId) ?? 0;
+    const answeredAt = Math.max(givenAt, sentBackAt, mergedAt);
+    const acceptedAt = accepted.get(taskId)?.chainPosition ?? Infinity;
     const isOpen = isGiven && returnedAt > answeredAt;
     return {
       ...{ agent, laneId, assignedAt, lastReturn, position: Math.max(givenAt, returnedAt) },
@@ -226,7 +230,9 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       canRun: !withoutRuns.has(agent),
       isHeld: held.has(laneId),
       returned: isOpen ? normalizeStateForRead(lastReturn?.state) : undefined,
-      returnedSinceAccept: returnedAt > (accepted.get(taskId)?.chainPosition ?? Infinity),
+      returnedSinceAccept: returnedAt > acceptedAt,
+      isQuietSinceAccept:
+        Math.max(givenAt, sentBackAt, returnedAt) < Math.max(acceptedAt, mergedAt),
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),
       isMergeable: accepted.get(taskId)?.missing === undefined,
@@ -360,11 +366,11 @@ function acceptedWork({ written, facts: { accepted } }: Task): AcceptedTask | un
 /** The lane's stage without what happens on this computer. */
 function recordedStage(lane: LaneFacts, task: Task): Stage {
   const accepted = acceptedWork(task);
-  if (accepted) {
-    if (!isWorkOf(accepted, lane.agent)) return "notChosen";
+  if (accepted && isWorkOf(accepted, lane.agent)) {
     if (accepted.isMerged || !lane.hasCopy) return "merged";
     return accepted.missing === "lost" ? "lost" : "accepted";
   }
+  if (accepted && lane.isQuietSinceAccept) return "notChosen";
   if (lane.returned) return lane.returned === "BLOCKED" ? "ended" : "returned";
   return lane.dispatchId === undefined ? "new" : "given";
 }

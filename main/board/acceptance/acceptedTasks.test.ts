@@ -41,7 +41,7 @@ test.each<[string, boolean, object[]]>([
   ["accepted, then noted by a stranger", true, [accept, byClaude]],
   ["accepted over a red gate, then noted by a stranger", true, [override, byClaude]],
   ["accepted for one of two agents", true, [toClaude, accept, byClaude]],
-  ["accepted, then given to another agent too", false, [accept, toClaude, byClaude]],
+  ["accepted, then given to another agent too", true, [accept, toClaude, byClaude]],
   ["accepted, then started again and checked", false, [accept, startedAgain, failed, checked]],
   ["accepted, then noted by the operator", true, [accept, { ...returned, action: "accept" }]],
   ["accepted, then sent back", false, [accept, sentBackTo("codex")]],

@@ -114,6 +114,8 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
         const copy = textOrAbsent(membersOf(record.pin).sandboxWorkspace);
         if (copy) copies.set(laneControlId(taskId, agent), workspaceKey(copy));
         sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
+        // What another agent gets to do changes nothing about the accepted work.
+        if (work?.agent !== undefined && !isWorkOf(work, agent)) return;
         if (record.startedFrom !== undefined) end();
         else if (work && record.mode !== "review") {
           work.awaited.add(agent);

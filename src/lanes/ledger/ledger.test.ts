@@ -59,6 +59,7 @@ const lane = (changes: Partial<StandingFacts["lanes"][number]> = {}) => ({
   ...{
     returned: undefined,
     returnedSinceAccept: false,
+    isQuietSinceAccept: false,
     isSentBack: false,
     isAcceptOutdated: false,
     isMergeable: true,

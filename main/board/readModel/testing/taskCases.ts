@@ -218,6 +218,51 @@ export const TASK_CASES: TaskCase[] = [
     is: ["AUDITED", "merged", "requestChanges"],
   },
   {
+    what: "merged, and then returned by another agent",
+    state: "AUDITED",
+    records: [codex, claude, returned("codex"), accept, merge, returned("claude")],
+    is: ["RETURNED_UNREVIEWED", "returned merged", "checks accept requestChanges"],
+  },
+  {
+    what: "merged, and then asked about by another agent",
+    state: "AUDITED",
+    records: [codex, claude, returned("codex"), accept, merge, returned("claude", "BLOCKED")],
+    is: ["IN_PROGRESS", "ended merged", "runAgain start"],
+  },
+  {
+    what: "merged, and then returned by another agent whose work was merged too",
+    state: "AUDITED",
+    records: [
+      ...[codex, claude, returned("codex"), accept, merge, returned("claude")],
+      event("promotion", { agent: "claude" }),
+    ],
+    is: ["AUDITED", "merged notChosen", ""],
+  },
+  {
+    what: "accepted, and then returned by another agent",
+    state: "AUDITED",
+    records: [codex, claude, returned("codex"), accept, returned("claude")],
+    is: ["AUDITED", "accepted returned", "merge requestChanges checks accept"],
+  },
+  {
+    what: "merged, with another agent's later work sent back",
+    state: "AUDITED",
+    records: [
+      ...[codex, claude, returned("codex"), accept, merge, returned("claude")],
+      ...[{ ...sendBack, agent: "claude" }, given("claude", "second")],
+    ],
+    is: ["IN_PROGRESS", "given merged", "run start"],
+  },
+  {
+    what: "merged, with another agent's later work sent back and returned",
+    state: "IN_PROGRESS",
+    records: [
+      ...[codex, claude, returned("codex"), accept, merge, returned("claude")],
+      ...[{ ...sendBack, agent: "claude" }, given("claude", "second"), returned("claude")],
+    ],
+    is: ["RETURNED_UNREVIEWED", "returned merged", "checks accept requestChanges"],
+  },
+  {
     what: "given to another agent",
     state: "RETURNED",
     records: [codex, returned("codex"), toClaude],
