@@ -17,6 +17,7 @@ import { useMenuCommands } from "./components/shell/useMenuCommands.js";
 import { Page } from "./components/ui/Page.js";
 import { FileConflictsProvider } from "./drift/fileConflictsContext.js";
 import { AutoRefereePermissionPanel } from "./drift/referee/AutoRefereePermissionPanel.js";
+import { LaneDialogHost } from "./laneControls/LaneDialogHost.js";
 import { getTavrinBridge } from "./lib/bridge.js";
 import { appendDiagnosticEvent } from "./lib/diagnostics.js";
 import { useGoTo } from "./lib/goTo.js";
@@ -72,6 +73,7 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
       <AccountChangeOverdueAlert />
       <BoundaryPromptHost />
       <SettingsQuestionHost />
+      <LaneDialogHost />
       <AutoRefereePermissionPanel />
     </AppLayout>
   );

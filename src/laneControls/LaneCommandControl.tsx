@@ -17,20 +17,13 @@ import type { LaneTarget } from "../lanes/laneTarget.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { laneCommandState } from "../lanes/uncertainCommand.js";
 import { isWebShell } from "../lib/bridge.js";
-import { begunPlace } from "./acts/afterMove.js";
 import { askForChanges } from "./acts/askForChanges.js";
-import {
-  type CommandIntent,
-  type CommandPhase,
-  type OpenCommandPhase,
-  uncertainText,
-} from "./acts/commandLane.js";
+import { type CommandPhase, uncertainText } from "./acts/commandLane.js";
 import { refreshCommand, unlockedText } from "./acts/followCommands.js";
 import { type LanePlace, useLaneAct } from "./acts/laneActs.js";
+import { type CommandIntent, openLaneDialog, useOpenDialog } from "./acts/laneDialog.js";
 import { commandLimit, MERGE_FIRST } from "./commandLimits.js";
-import { LaneCommandDialog } from "./LaneCommandDialog.js";
 import { queuedSteerNotesText } from "./laneTexts.js";
-import { MovedNotice } from "./MovedNotice.js";
 
 interface Props {
   boardFolderPath: string | null;
@@ -38,23 +31,21 @@ interface Props {
   ops: OpsSnapshot | null;
   /** There is no room for the reason why a command is off. Its button has that too. */
   isNarrow?: boolean;
-  /** Called after each attempt, to read the board again. */
-  onRefresh: () => void;
 }
 
 const NOBODY_ELSE = "No configured, unoccupied reassignment target is available.";
 
 /** Lets the operator write a note for an agent's next start, or give the task to another agent. */
 export function LaneCommandControl(props: Props) {
-  const { boardFolderPath, target, ops, onRefresh } = props;
+  const { boardFolderPath, target, ops } = props;
   const { taskId, laneId } = target;
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
-  const [phase, act] = useLaneAct("command", begunPlace("command", place, ops));
-  /** The command whose dialog was opened here. The same lane may be shown elsewhere too. */
-  const [openedId, setOpenedId] = useState<string>();
+  const [phase, act] = useLaneAct("command", place);
+  const dialog = useOpenDialog();
   const [isRefreshing, setIsRefreshing] = useState(false);
   const [refreshError, setRefreshError] = useState<string | null>(null);
   const state = useBoard((board) => board.packetsById.get(taskId)?.state) ?? "UNKNOWN";
+  const refreshBoard = useBoard((board) => board.refresh);
   if (isWebShell()) return null;
 
   const lane = laneOf(standingOnBoard({ ops, taskId, state, runs: null }), target.agentId);
@@ -65,27 +56,23 @@ export function LaneCommandControl(props: Props) {
   const others = assignment ? reassignTargets(ops, assignment) : [];
   const awaited = phase?.kind === "recorded" ? phase : null;
   const isUncertain = phase?.kind === "uncertain" || phase?.kind === "blocked";
-  const opened = openPhaseOf(phase);
-  const isOpen = opened !== null && opened.draft.requestId === openedId;
 
-  const open = (intent: CommandIntent) => {
-    if (!assignment) return;
-    const begun = phase && "draft" in phase ? phase.draft : null;
-    const isSame =
-      begun?.intent === intent && begun.assignment.assignmentId === assignment.assignmentId;
-    const draft = isSame
-      ? begun
-      : { intent, toAgent: null, assignment, requestId: crypto.randomUUID() };
-    act.set({ kind: "draft", draft });
+  const open = (verb: CommandIntent) => {
+    if (resolved.kind !== "resolved" || !boardFolderPath) return;
+    const { assignment: seen, target: lane } = resolved;
+    const tried = phase?.kind === "unlocked" ? phase.command : null;
+    const isSame = tried?.intent === verb && tried.assignmentId === seen.assignmentId;
+    const requestId = isSame ? tried.requestId : crypto.randomUUID();
+    act.set(undefined);
     setRefreshError(null);
-    setOpenedId(draft.requestId);
+    openLaneDialog(boardFolderPath, lane, { verb, assignment: seen, requestId }, ops);
   };
   const refresh = async () => {
     if (!boardFolderPath) return;
     setIsRefreshing(true);
     setRefreshError(await refreshCommand(act, boardFolderPath));
     setIsRefreshing(false);
-    onRefresh();
+    await refreshBoard();
   };
   const limits = {
     steer: lane ? commandLimit("steer", lane) : null,
@@ -101,7 +88,6 @@ export function LaneCommandControl(props: Props) {
     return (
       <Button
         small
-        busy={phase?.kind === "submitting" && phase.draft.intent === intent}
         disabled={isOff || reason !== null}
         title={reason ?? `${intent.toUpperCase()} ${name} on ${taskId}`}
         onClick={() => open(intent)}
@@ -112,7 +98,7 @@ export function LaneCommandControl(props: Props) {
   };
   const commandState = laneCommandState({
     refreshing: isRefreshing,
-    submitting: phase?.kind === "submitting",
+    submitting: dialog?.target.laneId === laneId && dialog.isSending === true,
     uncertain: isUncertain,
     recorded: awaited !== null,
     disabled: isOff,
@@ -137,15 +123,7 @@ export function LaneCommandControl(props: Props) {
         {awaited && <Receipt {...awaited} />}
       </div>
       {unavailable && <p className="faint">CONTROL UNAVAILABLE · {unavailable}</p>}
-      {!isOpen && <CommandOutcome {...{ phase, refreshError, isRefreshing }} onRefresh={refresh} />}
-      {isOpen && resolved.kind === "resolved" && (
-        <LaneCommandDialog
-          {...{ act, place, ops, lane, onRefresh }}
-          phase={opened}
-          identity={resolved.target}
-          assignment={resolved.assignment}
-        />
-      )}
+      <CommandOutcome {...{ phase, refreshError, isRefreshing }} onRefresh={refresh} />
     </div>
   );
 }
@@ -161,12 +139,6 @@ function reasonToWait(phase: CommandPhase | undefined): string | null {
     default:
       return null;
   }
-}
-
-function openPhaseOf(phase: CommandPhase | undefined): OpenCommandPhase | null {
-  const isOpen =
-    phase?.kind === "draft" || phase?.kind === "submitting" || phase?.kind === "refused";
-  return isOpen ? phase : null;
 }
 
 function Receipt({ intent, recordId, warning }: Extract<CommandPhase, { kind: "recorded" }>) {
@@ -190,14 +162,6 @@ interface OutcomeProps {
 
 /** Says what became of a command that wasn't simply recorded. */
 function CommandOutcome({ phase, refreshError, isRefreshing, onRefresh }: OutcomeProps) {
-  if (phase?.kind === "moved") return <MovedNotice text={phase.text} />;
-  if (phase?.kind === "refused") {
-    return (
-      <p className="alarm" role="alert">
-        {phase.message}
-      </p>
-    );
-  }
   const alert =
     phase?.kind === "uncertain"
       ? uncertainText(phase.command)

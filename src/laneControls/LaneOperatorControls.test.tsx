@@ -33,6 +33,7 @@ import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { shownCommitOf, useLaneDiff } from "../lanes/useLaneDiff.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { laneAct } from "./acts/laneActs.js";
+import { LaneDialogHost } from "./LaneDialogHost.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
 import { LaneStartControl } from "./LaneStartControl.js";
 
@@ -81,17 +82,23 @@ function Panel({
     return read;
   }, [boardFolderPath]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the board is read
-  useEffect(() => void refresh(), [refresh, changes]);
+  useEffect(() => {
+    boardClient.setState({ refresh });
+    void refresh();
+  }, [refresh, changes]);
   return (
-    <LaneOperatorControls
-      ops={ops}
-      boardFolderPath={boardFolderPath}
-      taskId={TASK}
-      packetPath={filePath}
-      standing={standingOnBoard({ ops, taskId: TASK, state, runs })}
-      onRefresh={refresh}
-      {...rest}
-    />
+    <>
+      <LaneOperatorControls
+        ops={ops}
+        boardFolderPath={boardFolderPath}
+        taskId={TASK}
+        packetPath={filePath}
+        standing={standingOnBoard({ ops, taskId: TASK, state, runs })}
+        onRefresh={refresh}
+        {...rest}
+      />
+      <LaneDialogHost />
+    </>
   );
 }
 
@@ -479,11 +486,13 @@ test("what was written for a lane goes along when another program moves the task
   });
   rerender(<Panel work={work} changes={1} />);
   await screen.findByText(/^TASK-0042 was moved to Codex meanwhile\./);
+  await press("Esc: Cancel steer");
   await press("STEER");
   screen.getByDisplayValue("Keep it small.");
   await press("Esc: Cancel steer");
   await press("HOLD");
   screen.getByDisplayValue("Wrong branch.");
+  await press("Esc: Cancel hold");
 });
 
 test("what was typed is there again after the record couldn't be trusted for a moment", async () => {

@@ -360,17 +360,11 @@ export function showLaneChecks(controls: HTMLElement | null): void {
   strip?.focus();
 }
 
-function Holds({ lanes, ops, boardFolderPath, onRefresh }: TaskProps & { lanes: TaskLanes }) {
+function Holds({ lanes, ops, boardFolderPath }: TaskProps & { lanes: TaskLanes }) {
   return lanes.hold.map(({ target, view }) => (
     <div key={target.laneId} className="line">
       {lanes.hold.length > 1 && <span className="measured muted">{laneLabel(target)}</span>}
-      <LaneHoldControl
-        boardFolderPath={boardFolderPath}
-        target={target}
-        holdView={view}
-        ops={ops}
-        onRefresh={onRefresh}
-      />
+      <LaneHoldControl {...{ boardFolderPath, target, ops }} holdView={view} />
     </div>
   ));
 }
@@ -380,15 +374,8 @@ interface LaneProps extends TaskProps {
   areInReview?: boolean;
 }
 
-function Commands({ ops, target, boardFolderPath, onRefresh }: LaneProps) {
-  return (
-    <LaneCommandControl
-      boardFolderPath={boardFolderPath}
-      target={target}
-      ops={ops}
-      onRefresh={onRefresh}
-    />
-  );
+function Commands({ ops, target, boardFolderPath }: LaneProps) {
+  return <LaneCommandControl {...{ boardFolderPath, target, ops }} />;
 }
 
 function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: LaneProps) {

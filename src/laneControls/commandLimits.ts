@@ -3,7 +3,7 @@ import type { LaneStanding } from "../../common/board/standing.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { normalizeTaskId } from "../lanes/laneTarget.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
-import type { CommandIntent } from "./acts/commandLane.js";
+import type { CommandIntent } from "./acts/laneDialog.js";
 
 export const MERGE_FIRST = "Merge it or request changes first.";
 

@@ -1,37 +1,15 @@
-import type { LaneAssignment } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
-import type { LaneTarget } from "../../lanes/laneTarget.js";
 import type { UncertainLaneCommand } from "../../lanes/uncertainCommand.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { dropSentDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
 import { type LaneAct, refusedText } from "./laneAct.js";
+import { type CommandDialog, type CommandIntent, changeDialog, closeDialog } from "./laneDialog.js";
 import { laneDrafts } from "./laneDrafts.js";
 
-export type CommandIntent = "steer" | "reassign";
-
-/** One command, from the moment its dialog opens. The text is stored separately, as a draft. */
-export interface CommandDraft {
-  intent: CommandIntent;
-  /** Stays the same when the command is sent again, so that it is recorded only once. */
-  requestId: string;
-  /** The assignment that the operator saw. */
-  assignment: LaneAssignment;
-  /** The new agent. */
-  toAgent: string | null;
-}
-
-/** A command that is being written or sent. */
-export type OpenCommandPhase =
-  | { kind: "draft"; draft: CommandDraft }
-  | { kind: "submitting"; draft: CommandDraft }
-  /** Nothing was recorded. The command can be sent again as it is. */
-  | { kind: "refused"; draft: CommandDraft; message: string };
-
-/** Undefined if there is no command. */
+/** Undefined if there is no command, or its dialog is still open. */
 export type CommandPhase =
-  | OpenCommandPhase
   /** Recorded, but not yet visible in the board's snapshot. */
   | {
       kind: "recorded";
@@ -41,19 +19,11 @@ export type CommandPhase =
       warning?: string | undefined;
     }
   /** The answer was lost, so the record has to show whether the command arrived. */
-  | { kind: "uncertain"; command: UncertainLaneCommand; draft: CommandDraft; written: string }
+  | { kind: "uncertain"; command: UncertainLaneCommand; written: string }
   /** The record can't show it either. */
-  | {
-      kind: "blocked";
-      command: UncertainLaneCommand;
-      draft: CommandDraft;
-      written: string;
-      reason: string;
-    }
+  | { kind: "blocked"; command: UncertainLaneCommand; written: string; reason: string }
   /** The command didn't arrive. */
-  | { kind: "unlocked"; draft: CommandDraft }
-  /** The assignment that the operator saw has ended, so nothing was sent. */
-  | { kind: "moved"; text: string };
+  | { kind: "unlocked"; command: UncertainLaneCommand };
 
 export const commandTexts = {
   steer: {
@@ -83,32 +53,23 @@ export const commandTexts = {
   },
 } as const;
 
-export interface LaneCommand {
-  boardFolderPath: string;
-  identity: LaneTarget;
-  draft: CommandDraft;
-  /** The note or the reason as typed. */
-  text: string;
-  /** Where the draft of the text is stored. */
-  written: string;
-  /** The board's snapshot when the command was sent. */
-  ops: OpsSnapshot | null;
-}
-
 /**
  * Records a note or a reassignment. If the answer is lost, the record is read to find out what
- * happened.
+ * happened. `ops` is the board's snapshot when the command is sent.
  */
 export async function recordCommand(
   act: LaneAct<CommandPhase>,
-  { boardFolderPath, identity, draft, text, written, ops }: LaneCommand,
+  dialog: CommandDialog,
+  text: string,
+  ops: OpsSnapshot | null,
 ): Promise<void> {
   const bridge = getTavrinBridge();
-  if (!bridge || act.phase()?.kind === "submitting") return;
-  const { intent, toAgent, requestId, assignment } = draft;
+  if (!bridge || dialog.isSending) return;
+  changeDialog({ isSending: true, problem: "" });
+  const { boardFolderPath, target, written, verb: intent } = dialog;
+  const { toAgent, requestId, assignment } = dialog;
   const { assignmentId } = assignment;
-  const { taskId, packetPath } = identity;
-  act.set({ kind: "submitting", draft });
+  const { taskId, packetPath } = target;
   const request: PacketEventRequest = {
     boardFolderPath,
     filePath: packetPath,
@@ -123,17 +84,17 @@ export async function recordCommand(
       : { operatorReason: text, ...(toAgent && { reassignToAgent: toAgent }) }),
   };
   const outcome = await sendAct(() => bridge.appendPacketEvent(request));
+  if (outcome.kind !== "done" && outcome.code) {
+    changeDialog({ isSending: false, problem: refusedText(outcome) });
+    return;
+  }
+  closeDialog();
   const name = intent.toUpperCase();
   if (outcome.kind === "done" && outcome.answer.laneCommandRecorded === intent) {
     const { answer, warning } = outcome;
     const recordId = answer.laneCommandRecordId;
     dropSentDraft(laneDrafts[intent], written, text);
     act.finish({ kind: "recorded", intent, assignmentId, recordId, warning }, `${name} recorded.`);
-    return;
-  }
-  if (outcome.kind !== "done" && outcome.code) {
-    const message = refusedText(outcome);
-    act.finish({ kind: "refused", draft, message }, message);
     return;
   }
   const message =
@@ -153,7 +114,7 @@ export async function recordCommand(
     ...(ops?.chainHeadPosition && { chainHeadPosition: ops.chainHeadPosition }),
     refreshed: false,
   };
-  act.finish({ kind: "uncertain", command, draft, written }, uncertainText(command));
+  act.finish({ kind: "uncertain", command, written }, uncertainText(command));
 }
 
 export function uncertainText({ intent, message }: UncertainLaneCommand): string {

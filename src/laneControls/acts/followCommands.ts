@@ -1,42 +1,52 @@
 /**
- * Keeps the operator's notes and reassignments true to the board. Whatever the page shows, each new
- * snapshot can prove that a command was recorded, or end the assignment for which it was begun.
+ * Keeps what the operator did with a lane true to the board. Whatever the page shows, each new
+ * snapshot can prove that an act was recorded, or end the assignment for which a dialog was opened.
  */
-import type { LaneAssignment } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { nameOnBoard } from "../../agents/agentNames.js";
 import { boardClient } from "../../board/useBoard.js";
 import { pendingSteeringForLane, resolveLaneCommandTarget } from "../../lanes/laneAssignments.js";
 import { checkAssignmentEpoch, laneCommandOutcome } from "../../lanes/uncertainCommand.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
-import { dropSentDraft, readDraft } from "../../lib/drafts.js";
+import { dropSentDraft } from "../../lib/drafts.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import { changedMeanwhileText, writtenPlace } from "./afterMove.js";
-import type { CommandDraft, CommandPhase } from "./commandLane.js";
+import type { CommandPhase } from "./commandLane.js";
+import type { HoldPhase } from "./holdLane.js";
 import type { LaneAct } from "./laneAct.js";
 import { type LanePlace, laneAct, placesOfActs } from "./laneActs.js";
+import { changeDialog, type LaneDialog, openDialog } from "./laneDialog.js";
 import { laneDrafts } from "./laneDrafts.js";
 
 boardClient.subscribe(({ opsSnapshot }, before) => {
   if (opsSnapshot !== before.opsSnapshot) followCommands();
 });
 
-/** Call this after a command too, because the board may have shown it before the answer came. */
+/** Call this after an act too, because the board may have shown it before the answer came. */
 export function followCommands(): void {
   const { folderPath, opsSnapshot: ops } = boardClient.getState();
   if (folderPath === null || !ops) return;
+  for (const place of placesOfActs("hold", folderPath)) {
+    const act = laneAct("hold", place);
+    const phase = act.phase();
+    if (phase && isHoldShown(phase, place, ops)) act.set(undefined);
+  }
   for (const place of placesOfActs("command", folderPath)) {
     const act = laneAct("command", place);
     const phase = act.phase();
-    if (phase?.kind === "recorded") {
-      if (isShown(phase, place, ops)) act.set(undefined);
-    } else if (phase?.kind === "draft" || phase?.kind === "refused") {
-      const text = movedText(phase.draft, place, ops);
-      if (text) act.set({ kind: "moved", text });
-    } else {
-      findUncertain(act, ops);
-    }
+    if (phase?.kind !== "recorded") findUncertain(act, ops);
+    else if (isShown(phase, place, ops)) act.set(undefined);
   }
+  const dialog = openDialog();
+  const problem = dialog && !dialog.isSending && movedText(dialog, ops);
+  if (problem) changeDialog({ problem, isOver: true });
+}
+
+function isHoldShown({ mode, recordId }: HoldPhase, { lane }: LanePlace, ops: OpsSnapshot) {
+  if (ops.laneControlIntegrity !== "verified") return false;
+  const isHeld = ops.heldLanes.some(({ laneId }) => laneId === lane);
+  return (
+    isHeld === (mode !== "release") || ops.recentLaneControls.some(({ id }) => id === recordId)
+  );
 }
 
 function isShown(
@@ -54,32 +64,31 @@ function isShown(
   );
 }
 
-/** Says why a command no longer applies. Null while the assignment is the one that he saw. */
-function movedText(
-  { intent, requestId, assignment: seen }: CommandDraft,
-  place: LanePlace,
-  ops: OpsSnapshot,
-): string | null {
-  const found = resolveLaneCommandTarget({ ops, taskId: place.taskId, laneId: place.lane });
+/** Says why what he writes can't be recorded any more. Null while the lane is the one that he saw. */
+function movedText(dialog: LaneDialog, ops: OpsSnapshot): string | null {
+  const { taskId, laneId } = dialog.target;
+  const found = resolveLaneCommandTarget({ ops, taskId, laneId });
   if (found.kind === "unverifiable") return null;
   const now = found.kind === "resolved" ? found.assignment : null;
-  const epoch = checkAssignmentEpoch({
-    openedAssignmentId: seen.assignmentId,
-    requestId,
-    currentAssignmentId: now?.assignmentId,
-  });
-  if (epoch.kind === "ready") return null;
-  if (!now) return epoch.reason;
-  const form = laneDrafts[intent];
-  const written = readDraft(form, writtenPlace(form, place, ops));
-  return changedMeanwhileText(changeOf(seen, now, ops), intent.toUpperCase(), written);
-}
-
-function changeOf(seen: LaneAssignment, now: LaneAssignment, ops: OpsSnapshot): string {
+  if ("assignment" in dialog) {
+    const { assignment: seen, requestId } = dialog;
+    const epoch = checkAssignmentEpoch({
+      openedAssignmentId: seen.assignmentId,
+      requestId,
+      currentAssignmentId: now?.assignmentId,
+    });
+    if (epoch.kind === "ready") return null;
+    if (!now) return epoch.reason;
+  } else if (dialog.verb !== "hold" || !now || now.laneId === laneId) {
+    // A hold outlasts the assignment, so it can always be released.
+    return null;
+  }
   const agent = nameOnBoard(now.agent, ops.agents);
-  return now.agent === seen.agent
-    ? `${agent} was started on ${now.taskId} again`
-    : `${now.taskId} was moved to ${agent}`;
+  const change =
+    now.laneId === laneId
+      ? `${agent} was started on ${taskId} again`
+      : `${taskId} was moved to ${agent}`;
+  return `${change} meanwhile. Nothing was recorded. Your words are kept: press ${dialog.verb.toUpperCase()} again.`;
 }
 
 /**
@@ -89,15 +98,15 @@ function changeOf(seen: LaneAssignment, now: LaneAssignment, ops: OpsSnapshot): 
 function findUncertain(act: LaneAct<CommandPhase>, ops: OpsSnapshot, refreshed = false): void {
   const phase = act.phase();
   if (phase?.kind !== "uncertain" && phase?.kind !== "blocked") return;
-  const { command, draft, written } = phase;
+  const { command, written } = phase;
   const outcome = laneCommandOutcome({ ...command, refreshed }, ops);
   if (outcome.kind === "landed") {
     dropSentDraft(laneDrafts[command.intent], written, command.operatorText);
     act.set(undefined);
   } else if (outcome.kind === "retryable") {
-    act.set({ kind: "unlocked", draft });
+    act.set({ kind: "unlocked", command });
   } else if (outcome.kind === "blocked" && phase.kind === "uncertain") {
-    act.set({ kind: "blocked", command, draft, written, reason: outcome.reason });
+    act.set({ kind: "blocked", command, written, reason: outcome.reason });
   }
 }
 

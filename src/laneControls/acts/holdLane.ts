@@ -1,27 +1,20 @@
 import { FULL_HUMAN_HOLD_LEVEL } from "../../../common/board/lanes.js";
 import type { PacketEventResult } from "../../../common/board/packetEvents.js";
 import type { LaneHoldView } from "../../lanes/laneHold.js";
-import type { LaneTarget } from "../../lanes/laneTarget.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
+import { dropSentDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
 import { type LaneAct, refusedText } from "./laneAct.js";
+import { changeDialog, closeDialog, type HoldDialog, type HoldMode } from "./laneDialog.js";
+import { laneDrafts } from "./laneDrafts.js";
 
-/** What the operator can do with the lane's hold. Exactly one of these is possible at a time. */
-export type HoldMode = "hold" | "release" | "repair";
-
-/** Undefined if nothing is being written or sent. */
-export type HoldPhase =
-  /** The reason is stored separately, as a draft. */
-  | { kind: "draft" }
-  | { kind: "submitting" }
-  /** Nothing was recorded, so it can be sent again as it is. */
-  | { kind: "refused"; message: string }
-  /** It may have been recorded anyway. */
-  | { kind: "error"; message: string }
-  /** The task has been given to another agent, so nothing was sent. */
-  | { kind: "moved"; text: string }
-  /** Recorded, but not yet visible in the board's snapshot. */
-  | { kind: "recorded"; mode: HoldMode; recordId?: string; warning?: string };
+/** An act that is recorded, but not yet visible in the board's snapshot. */
+export interface HoldPhase {
+  kind: "recorded";
+  mode: HoldMode;
+  recordId?: string;
+  warning?: string;
+}
 
 export function holdModeOf({ kind }: LaneHoldView): HoldMode {
   if (kind === "unverifiable") return "repair";
@@ -66,25 +59,21 @@ export const holdModes = {
   },
 } as const;
 
-/** Records a hold, its release or a repair. Returns true only if the answer names the new entry. */
+/** Records a hold, its release or a repair. The dialog stays open unless the answer names the entry. */
 export async function recordHold(
   act: LaneAct<HoldPhase>,
-  boardFolderPath: string,
-  { packetPath, taskId, agentId }: LaneTarget,
-  { mode, reason }: { mode: HoldMode; reason: string },
-): Promise<boolean> {
+  dialog: HoldDialog,
+  reason: string,
+): Promise<void> {
   const bridge = getTavrinBridge();
-  if (!bridge || act.phase()?.kind === "submitting") return false;
-  act.set({ kind: "submitting" });
+  if (!bridge || dialog.isSending) return;
+  changeDialog({ isSending: true, problem: "" });
+  const { boardFolderPath, target, verb: mode, written } = dialog;
+  const { packetPath: filePath, taskId, agentId } = target;
   const { action, verdict, isRecorded } = holdModes[mode];
   const outcome = await sendAct(() =>
     bridge.appendPacketEvent({
-      boardFolderPath,
-      filePath: packetPath,
-      taskId,
-      agentId,
-      action,
-      verdict,
+      ...{ boardFolderPath, filePath, taskId, agentId, action, verdict },
       operatorReason: reason,
       autonomyLevel: FULL_HUMAN_HOLD_LEVEL,
     }),
@@ -92,29 +81,25 @@ export async function recordHold(
   if (outcome.kind === "done" && isRecorded(outcome.answer)) {
     const { answer, warning } = outcome;
     const recordId = answer.laneControlRecordId;
+    dropSentDraft(laneDrafts[mode], written, reason);
+    closeDialog();
     act.finish(
       {
-        kind: "recorded",
-        mode,
+        ...{ kind: "recorded", mode },
         ...(recordId && { recordId }),
         ...(warning !== undefined && { warning }),
       },
       `${mode.toUpperCase()} recorded.`,
     );
-    return true;
+  } else if (outcome.kind !== "done" && outcome.code) {
+    changeDialog({ isSending: false, problem: refusedText(outcome) });
+  } else {
+    const why =
+      outcome.kind === "done"
+        ? `Main did not acknowledge the expected ${mode.toUpperCase()} record.`
+        : outcome.message;
+    changeDialog({ isSending: false, problem: `${why} ${mayHaveLanded}`, isOver: true });
   }
-  if (outcome.kind !== "done" && outcome.code) {
-    const message = refusedText(outcome);
-    act.finish({ kind: "refused", message }, message);
-    return false;
-  }
-  const why =
-    outcome.kind === "done"
-      ? `Main did not acknowledge the expected ${mode.toUpperCase()} record.`
-      : outcome.message;
-  const message = `${why} ${mayHaveLanded}`;
-  act.finish({ kind: "error", message }, message);
-  return false;
 }
 
 const mayHaveLanded =

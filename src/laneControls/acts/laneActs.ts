@@ -147,7 +147,6 @@ const IS_UNDER_WAY: Readonly<Record<PhaseKind, boolean>> = {
   recorded_only: false,
   blocked: false,
   unlocked: false,
-  moved: false,
   answered: false,
   failed: false,
   noted: false,
@@ -205,22 +204,11 @@ export function useCurrentRefusals(
 
 /** Forgets what the operator has seen of his acts on a task when he leaves its page. */
 export function useActsWhileOpen(boardFolderPath: string, taskId: string): void {
-  useEffect(
-    () => () => {
-      dropFinishedActs(boardFolderPath, taskId);
-      dropOpenDialogs(boardFolderPath, taskId);
-    },
-    [boardFolderPath, taskId],
-  );
+  useEffect(() => () => dropFinishedActs(boardFolderPath, taskId), [boardFolderPath, taskId]);
 }
 
 /** HOLD, STEER and REASSIGN are about the lane itself, and not about one of its returns. */
 const isOnLane = (name: LaneActName) => name === "hold" || name === "command";
-
-/** Forgets that a dialog was open, because the page on which it was is gone. The draft is kept. */
-function dropOpenDialogs(boardFolderPath: string, taskId: string): void {
-  drop(boardFolderPath, taskId, ({ name, phase }) => isOnLane(name) && phase.kind === "draft");
-}
 
 function drop(boardFolderPath: string, taskId: string, isDone: (act: BegunAct) => boolean): void {
   const held = acts.getState();

@@ -64,27 +64,16 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       name === "accept" && place.lane === target?.laneId && phase.kind === "accepted",
   );
 
-  const holdControl = target && (
-    <LaneHoldControl
-      boardFolderPath={boardFolderPath}
-      target={target}
-      holdView={hold}
-      ops={ops}
-      agentLabel={agentDisplayName(agentId)}
-      onRefresh={onRefresh}
-    />
-  );
   const verdict = target && (
     <LaneVerdict
       {...{ ops, boardFolderPath, target, standing, onRefresh }}
       disabled={isLaunching || hold.kind !== "unheld"}
     />
   );
-  // The key keeps an open HOLD dialog when the agent returns.
   const decide = (
-    <div key="decide" className="line">
+    <div className="line">
       {verdict}
-      {holdControl}
+      {target && <LaneHoldControl {...{ boardFolderPath, target, ops }} holdView={hold} />}
     </div>
   );
   const answer = own?.asksOperator && target && (
