@@ -37,7 +37,7 @@ const STAGES = [
   "merged",
   /** He accepted it, but neither his branch nor the lane's has it. He may have squashed it. */
   "lost",
-  /** He accepted the work of another agent, and nothing has happened on this lane since. */
+  /** He accepted the work of another agent, and this one has returned nothing since. */
   "notChosen",
 ] as const;
 export type Stage = (typeof STAGES)[number];
@@ -155,10 +155,8 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   lastReturn: LatestLaneReturn["work"];
   /** What it claims, if nothing has answered it. */
   returned: StateRead | undefined;
-  /** A merge stands whatever its agent returns later. */
+  /** Its agent has returned something since the operator accepted work on the task, or merged this. */
   returnedSinceAccept: boolean;
-  /** Nothing has happened on it since the operator accepted work on the task, or merged this one. */
-  isQuietSinceAccept: boolean;
   isSentBack: boolean;
   isAcceptOutdated: boolean;
   /** Its branch has something that the operator's lacks, as far as git was asked. */
@@ -230,9 +228,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       canRun: !withoutRuns.has(agent),
       isHeld: held.has(laneId),
       returned: isOpen ? normalizeStateForRead(lastReturn?.state) : undefined,
-      returnedSinceAccept: returnedAt > acceptedAt,
-      isQuietSinceAccept:
-        Math.max(givenAt, sentBackAt, returnedAt) < Math.max(acceptedAt, mergedAt),
+      returnedSinceAccept: returnedAt > Math.max(acceptedAt, mergedAt),
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),
       isMergeable: accepted.get(taskId)?.missing === undefined,
@@ -370,7 +366,8 @@ function recordedStage(lane: LaneFacts, task: Task): Stage {
     if (accepted.isMerged || !lane.hasCopy) return "merged";
     return accepted.missing === "lost" ? "lost" : "accepted";
   }
-  if (accepted && lane.isQuietSinceAccept) return "notChosen";
+  // A merge stands whatever another agent returns later, but that waits for the operator too.
+  if (accepted && !lane.returnedSinceAccept) return "notChosen";
   if (lane.returned) return lane.returned === "BLOCKED" ? "ended" : "returned";
   return lane.dispatchId === undefined ? "new" : "given";
 }

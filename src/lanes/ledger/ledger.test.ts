@@ -59,7 +59,6 @@ const lane = (changes: Partial<StandingFacts["lanes"][number]> = {}) => ({
   ...{
     returned: undefined,
     returnedSinceAccept: false,
-    isQuietSinceAccept: false,
     isSentBack: false,
     isAcceptOutdated: false,
     isMergeable: true,
