@@ -60,7 +60,7 @@ export interface LaneDiff {
    * changes, since those come first.
    */
   unpushed: string[];
-  /** Folders that tools made, and that a commit of all uncommitted changes must leave out. */
+  /** What tools and checks wrote, and a commit of all uncommitted changes must leave out. */
   toLeaveOut: string[];
 }
 

@@ -1,25 +1,34 @@
 import { existsSync } from "node:fs";
-import { lstat, readdir } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import { type StatusEntry, SUBMODULE_MODE, statusEntries } from "../repository/git/lists.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
+import { isIn } from "./checksOutput.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
+import { foldersAround } from "./folderNames.js";
 import { newlyConverted } from "./ignoreLists.js";
-import { foldersAround, namesMadeByTools } from "./madeByTools.js";
+import { namesMadeByTools } from "./madeByTools.js";
 
 /**
  * Finds what a copy contains beyond a commit. Checks see these files, but a merge of the commit
  * wouldn't include them. Every question whether a copy has changes is answered here.
  */
-export async function readContentBeyond(copy: CopyAtCommit): Promise<StatusEntry[]> {
+export async function readContentBeyond(copy: CopyAtCommit): Promise<BeyondEntry[]> {
   return await withCopyView(copy, async (view) => (await compareWithHead(view)).beyond);
+}
+
+export interface BeyondEntry extends StatusEntry {
+  /** The files in a changed submodule that its commit doesn't hold. */
+  inside?: readonly string[];
 }
 
 /** A copy compared with the commit of its view. */
 export interface CopyContent {
-  beyond: StatusEntry[];
+  beyond: BeyondEntry[];
+  /** What else differs, but was written by the copy's newest checks. */
+  byChecks: BeyondEntry[];
   /** Files that the commit's own ignore lists exclude, without dependencies. */
   ignored: string[];
   /** New files that tools made for themselves. */
@@ -58,7 +67,7 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   );
   const isNew = (entry: StatusEntry) => entry.code === "??" || isIgnored(entry);
   const madeByTools = await namesMadeByTools(view, entries.filter(isNew), hiding);
-  const content: CopyContent = { beyond: [], ignored: [], madeByTools };
+  const content: CopyContent = { beyond: [], byChecks: [], ignored: [], madeByTools };
   for (const entry of entries) {
     const { name } = entry;
     if (madeByTools.has(name)) continue;
@@ -75,12 +84,19 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
     const unlisted = names.filter((name) => !listed.has(name));
     content.beyond.push(...unlisted.map((name) => ({ code, name, source: null })));
   };
-  for (const { code, name } of await changedSubmodules(view)) add(code, [name]);
+  const submodules = await changedSubmodules(view);
+  content.beyond.push(...submodules.filter(({ name }) => !listed.has(name)));
   add("??", await hiddenGitFolders(view));
   // Without such a list, no attribute of the commit can hide a file.
   const hasAttributes = [...view.tracked, ...entries].some(({ name }) => ATTRIBUTES.test(name));
   if (hasAttributes) add(" M", await newlyConverted(view));
-  return content;
+  const isOutput = isIn(view.origin?.byChecks);
+  const isByChecks = (entry: BeyondEntry) => !isUnpushed(entry) && isOutput(entry.name);
+  return {
+    ...content,
+    beyond: content.beyond.filter((entry) => !isByChecks(entry)),
+    byChecks: content.beyond.filter(isByChecks),
+  };
 }
 
 /**
@@ -102,26 +118,27 @@ export async function hasTrackedChanges(repository: string): Promise<boolean> {
 const SUBMODULE_ELSEWHERE = /^1 \.M SC\.\. /;
 
 /** Submodules that contain something which isn't available from the commit alone. */
-async function changedSubmodules(view: CopyView): Promise<Omit<StatusEntry, "source">[]> {
-  const changed: Omit<StatusEntry, "source">[] = [];
+async function changedSubmodules(view: CopyView): Promise<BeyondEntry[]> {
+  const changed: BeyondEntry[] = [];
   for (const { mode, id, name } of view.tracked) {
     if (mode !== SUBMODULE_MODE) continue;
-    const inside = await readdir(path.join(view.top, name)).catch((): string[] => []);
+    const content = await readdir(path.join(view.top, name)).catch((): string[] => []);
     // The folder of a submodule that was never fetched is empty, and git doesn't look into it.
-    if (inside.length === 0) continue;
-    const code = inside.includes(".git")
-      ? await submoduleChange(view, name, id).catch(() => CHANGED_SUBMODULE)
-      : CHANGED_SUBMODULE;
-    if (code !== null) changed.push({ code, name });
+    if (content.length === 0) continue;
+    const changes = content.includes(".git")
+      ? await submoduleChanges(view, name, id).catch(() => null)
+      : null;
+    changed.push(...(changes ?? [{ code: CHANGED_SUBMODULE, name, source: null }]));
   }
   return changed;
 }
 
-async function submoduleChange(
+/** Null if git can't tell. */
+async function submoduleChanges(
   { git, top, origin, repository }: CopyView,
   name: string,
   commit: string,
-): Promise<string | null> {
+): Promise<BeyondEntry[] | null> {
   const folder = path.join(top, name);
   // The agent can change the submodule's own settings, so only those count that the copy has too.
   const outer = origin?.checkout ?? noteOfCheckout(await readCheckout(top));
@@ -129,16 +146,25 @@ async function submoduleChange(
   const checkout = { ...outer, sparse: null };
   const paths = ["config", "-z", "--blob", "HEAD:.gitmodules", "--get-regexp", "\\.path$"];
   const isListed = (await git(paths)).split("\0").some((entry) => entry.endsWith(`\n${name}`));
-  const inside = {
+  if (!isListed) return null;
+  const beyond = await readContentBeyond({
     ...{ folder, commit, origin: { commit: null, checkout } },
     outerRepository: repository,
-  };
-  if (!isListed || (await readContentBeyond(inside)).length > 0) return CHANGED_SUBMODULE;
+  });
+  const inside = beyond.flatMap((entry) => entry.inside ?? entry.name);
+  const changes: BeyondEntry[] = [];
+  if (inside.length > 0) {
+    const files = inside.map((each) => `${name}/${each}`);
+    changes.push({ code: CHANGED_SUBMODULE, name, source: null, inside: files });
+  }
   const before = origin?.commit && (await git(["ls-tree", origin.commit, "--", name]));
-  if (before === undefined || before === null || before.includes(commit)) return null;
+  if (before === undefined || before === null || before.includes(commit)) return changes;
   // The agent changed the submodule's commit, perhaps to one of its own.
   const pushed = ["for-each-ref", "--count=1", "--contains", commit, "refs/remotes"];
-  return (await runGit(folder, pushed, { isForeign: true })) === "" ? UNPUSHED_SUBMODULE : null;
+  if ((await runGit(folder, pushed, { isForeign: true })) === "") {
+    changes.push({ code: UNPUSHED_SUBMODULE, name, source: null });
+  }
+  return changes;
 }
 
 /** Finds anything called `.git` beside files of the commit, since git never looks there. */
@@ -163,24 +189,3 @@ export async function repositoryInside(folder: string): Promise<string | null> {
   }
   return null;
 }
-
-/**
- * When the status of each tracked file last changed, in milliseconds. Unlike a file's other times,
- * an agent can't set this one.
- */
-export async function changeTimesOf({ top, tracked }: CopyView): Promise<Map<string, number>> {
-  const times = new Map<string, number>();
-  for (let at = 0; at < tracked.length; at += LOOKS_AT_ONCE) {
-    const looks = tracked.slice(at, at + LOOKS_AT_ONCE).map(async ({ name, bytes }) => {
-      const place = bytes
-        ? Buffer.concat([Buffer.from(top + path.sep), bytes])
-        : path.join(top, name);
-      const status = await lstat(place).catch(() => null);
-      if (status?.isDirectory() === false) times.set(name, status.ctimeMs);
-    });
-    await Promise.all(looks);
-  }
-  return times;
-}
-
-const LOOKS_AT_ONCE = 1000;

@@ -21,6 +21,7 @@ import {
   requireTrueObjects,
 } from "../repository/git/trueObjects.js";
 import { type FileSettings, readFileSettings } from "./checkoutSettings.js";
+import type { ChecksOutput } from "./checksOutput.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
 
 /** A folder and the commit with which it is compared. */
@@ -41,6 +42,8 @@ export interface LaneOrigin {
   /** Null when the first dispatch didn't record it. */
   commit: string | null;
   checkout: CheckoutSettings | null;
+  /** What the newest checks wrote there. */
+  byChecks?: ChecksOutput | null | undefined;
 }
 
 /** A commit, read through a separate git folder. */

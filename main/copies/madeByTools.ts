@@ -4,6 +4,7 @@ import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import type { StatusEntry } from "../repository/git/lists.js";
 import type { CopyView } from "./copyView.js";
+import { foldersAround } from "./folderNames.js";
 import { ignoringLists, isMarkedCache } from "./ignoreLists.js";
 
 /**
@@ -46,15 +47,6 @@ export async function namesMadeByTools(
     if (foldersAround(name).some(isTools)) made.add(name);
   }
   return made;
-}
-
-/** The folders that contain a file, each with a slash at its end. The top of the copy is empty. */
-export function foldersAround(name: string): string[] {
-  const folders = [""];
-  for (let at = name.indexOf("/"); at !== -1; at = name.indexOf("/", at + 1)) {
-    folders.push(name.slice(0, at + 1));
-  }
-  return folders;
 }
 
 /** Folders that tools create with an ignore list for the whole folder, but without a mark. */

@@ -90,6 +90,16 @@ it("names what tools made, so that it isn't committed along with the work", asyn
   expect(staged).toEqual([".gitignore", "a.txt", "new.txt"]);
 });
 
+it("leaves out what the checks wrote, also from a commit of the agent's other changes", async () => {
+  copy.write({ "a.txt": "built\n", "dist/a.js": "", "new.txt": "", "B.txt": "edited\n" });
+  const byChecks = { names: ["a.txt", "dist/"], until: 0 };
+  const origin = { commit: null, checkout: null, byChecks };
+  const { files, patch, toLeaveOut } = await computeLaneDiff({ workspacePath: copy.top }, origin);
+  expect(files.map((file) => file.path)).toEqual(["B.txt", "new.txt"]);
+  expect(patch).not.toContain("built");
+  expect(toLeaveOut).toEqual(["a.txt", "dist/"]);
+});
+
 it("shows an edit of the same length that came right after the index was written", async () => {
   copy.write({ "a.txt": "1\n" });
   copy.git("add", "a.txt");

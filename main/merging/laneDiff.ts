@@ -4,8 +4,8 @@ import { membersOf, textOrEmpty } from "../../common/lib/json.js";
 import { isNewFile, type LaneDiff, type LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { type CopyContent, compareWithHead, isUnpushed } from "../copies/copyContent.js";
 import { type CopyView, type LaneOrigin, withCopyView } from "../copies/copyView.js";
+import { inWholeFolders } from "../copies/folderNames.js";
 import { ignoredNames } from "../copies/ignoreLists.js";
-import { foldersAround } from "../copies/madeByTools.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
 import { checkedOut, requiredCommit } from "../repository/git/checkedOut.js";
@@ -45,7 +45,10 @@ export async function computeLaneDiff(
     const { beyond } = content;
     const [only, another] = beyond;
     const diffs = [["--ignore-submodules=none", before, after]];
-    if (beyond.some(({ code }) => code !== "??")) diffs.push([...UNCOMMITTED, "HEAD"]);
+    if (beyond.some(({ code }) => code !== "??")) {
+      const others = content.byChecks.map(({ name }) => `:(exclude,literal)${name}`);
+      diffs.push([...UNCOMMITTED, "HEAD", "--", ...others]);
+    }
     const stats: string[] = [];
     const patch = cutPatch(LANE_DIFF_PATCH_CAP);
     let isWhole = true;
@@ -83,25 +86,22 @@ export async function computeLaneDiff(
       patchSha256: isWhole ? shown.sha256 : null,
       uncommitted: beyond.length > 0,
       ...(only?.code === "??" && !another && { onlyUncommitted: normalizeName(only.name) }),
-      toLeaveOut: beyond.length > 0 ? await foldersToLeaveOut(view, content) : [],
+      toLeaveOut: beyond.length > 0 ? await namesToLeaveOut(view, content) : [],
       unpushed: beyond.every(isUnpushed) ? beyond.map(({ name }) => normalizeName(name)) : [],
     };
   });
 }
 
-/** What only tools made, unless git ignores it anyway. */
-async function foldersToLeaveOut(
+/** What only tools and the checks made, unless git ignores it anyway. */
+async function namesToLeaveOut(
   { top, tracked }: CopyView,
-  { beyond, madeByTools }: CopyContent,
+  { beyond, byChecks, madeByTools }: CopyContent,
 ): Promise<string[]> {
-  const work = new Set([...tracked, ...beyond].flatMap(({ name }) => foldersAround(name)));
-  const folders = new Set<string>();
-  for (const name of madeByTools) {
-    const outermost = foldersAround(name).find((folder) => !work.has(folder));
-    if (outermost !== undefined) folders.add(outermost);
-  }
-  const ignored = await ignoredNames((...ask) => runGit(top, ...ask), [...folders]);
-  return [...folders].filter((folder) => !ignored.has(folder));
+  const made = [...madeByTools, ...byChecks.map(({ name }) => name)];
+  const work = [...tracked, ...beyond].map(({ name }) => name);
+  const names = inWholeFolders(made, work);
+  const ignored = await ignoredNames((...ask) => runGit(top, ...ask), names);
+  return names.filter((name) => !ignored.has(name));
 }
 
 /** Prefixes that distinguish uncommitted changes from those that a merge would bring. */

@@ -2,15 +2,21 @@ import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
 import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { unpushedText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import { changeTimesOf, compareWithHead, isUnpushed } from "../../copies/copyContent.js";
-import { withCopyView } from "../../copies/copyView.js";
-import type { Exam } from "../../copies/examFiles.js";
-import { ignoredNames, newlyIgnored } from "../../copies/ignoreLists.js";
+import type { ChecksOutput } from "../../copies/checksOutput.js";
+import { type CopyView, withCopyView } from "../../copies/copyView.js";
+import { type Exam, examOf } from "../../copies/examFiles.js";
+import { ignoredNames } from "../../copies/ignoreLists.js";
+import {
+  type ChangeTimes,
+  sortByWriter,
+  timesBeforeChecks,
+  uncommittedIn,
+} from "../../copies/uncommitted.js";
 import { previewMerge } from "../../merging/mergePreview.js";
 import { orNull, required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
+import { commitAt, headCommit } from "../../repository/git/headCommit.js";
 import { mergeBase } from "../../repository/git/mergeBase.js";
-import { objectIds } from "../../repository/git/objectIds.js";
 import { runGit } from "../../repository/git/runner.js";
 import { ReplacedObjectsError } from "../../repository/git/trueObjects.js";
 import { loadVerifyConfig } from "../../verify/verifyConfig.js";
@@ -18,86 +24,158 @@ import { changedScripts } from "./changedScripts.js";
 import { type MergeNote, noteOfMerge } from "./mergeNote.js";
 import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
 
-/** The state of a copy at one moment: its exam, and its commit if git could tell. */
-interface GradedWork {
+/**
+ * Judges whether checks saw what a merge of the copy's commit would bring. The commit decides: it has
+ * to stay the same while they run, and to hold all of the agent's work.
+ */
+
+/** A copy before its checks run. */
+export interface FoundWork {
   exam: ExamPinGrade;
-  commit: FoundCommit | undefined;
-  /** Why git couldn't tell, if the operator should know. A sentence. */
-  problem?: string;
+  /** Its commit, and what the agent left beside it. Otherwise what kept git from telling. */
+  content: { head: string; times: ChangeTimes } | { error: unknown };
 }
 
-interface FoundCommit {
-  head: string;
-  /** Files that differ from the commit or aren't in it. */
-  beyond: string[];
-  /** Says that submodules are at commits that exist only in the copy. */
-  unpushed: string | undefined;
-  /** Those of them that git ignores in the copy. */
-  ignored: string[];
-  /** Files that only the agent's own ignore rules exclude. */
-  leftOut: string[];
-  /** When each file of the commit was last changed. */
-  changeTimes: ReadonlyMap<string, number>;
-  /** This and the next two members are set only after the checks ran. */
-  scripts: string[];
-  merge: MergeNote | undefined;
-  /** Says that the commit isn't on the lane's branch. A sentence without its full stop. */
-  offBranch: string | undefined;
-}
-
-/** Pass `isAfterwards` once the checks have run. */
-export async function readGradedWork(
+export async function findWork(
   workspace: string,
   lookup: PinnedDispatchLookup,
   graded: Exam,
-  { isAfterwards = false } = {},
-): Promise<GradedWork> {
+): Promise<FoundWork> {
   const exam = await resolveExamPin(lookup, graded);
-  const checks = isAfterwards
-    ? await loadVerifyConfig(workspace, graded).catch(() => [])
-    : undefined;
-  const ran = checks?.map(({ command }) => command);
+  const earlier = originOf(lookup)?.byChecks;
+  const read = async (view: CopyView) => {
+    return { head: view.commit, times: timesBeforeChecks(await uncommittedIn(view), earlier) };
+  };
+  const content = await atItsCommit(workspace, lookup, read).catch((error) => ({ error }));
+  return { exam, content };
+}
+
+/** What the checks were run on. */
+export interface Graded {
+  exam: ExamPinGrade;
+  /** Absent when git couldn't tell. */
+  commit?: GradedCommit;
+  /** Reasons why merging the commit could bring in something that the checks didn't see. */
+  caveats: string[];
+}
+
+interface GradedCommit {
+  head: string;
+  /** It stayed the same, and holds all of the agent's work. */
+  clean: boolean;
+  merge: MergeNote | undefined;
+  /** Says that the commit isn't on the lane's branch. A sentence without its full stop. */
+  offBranch: string | undefined;
+  /** The same of submodules at commits that exist only in the copy. */
+  unpushed: string | undefined;
+  byChecks: ChecksOutput | undefined;
+}
+
+/** `found` is the same copy before its checks ran. */
+export async function gradeWork(
+  workspace: string,
+  lookup: PinnedDispatchLookup,
+  found: FoundWork,
+): Promise<Graded> {
+  const graded = examOf(workspace);
+  const left = await resolveExamPin(lookup, graded);
+  const exam = found.exam.status === "intact" ? left : found.exam;
+  const checks = await loadVerifyConfig(workspace, graded).catch(() => []);
+  const lane = {
+    branch: lookup.kind === "match" ? lookup.branch : null,
+    ran: checks.map(({ command }) => command),
+  };
   try {
-    return { exam, commit: await readFoundCommit(workspace, lookup, ran) };
+    if ("error" in found.content) throw found.content.error;
+    const { head, times } = found.content;
+    const read = (view: CopyView) => gradeCommit(view, times, lane);
+    const { commit, caveats } = await atItsCommit(workspace, lookup, read);
+    if (commit.head === head) return { exam, commit, caveats };
+    const moved = `the copy got commit ${commit.head.slice(0, 8)} while the checks ran — run them again`;
+    return {
+      exam: { ...exam, details: [...exam.details, moved] },
+      commit: { ...commit, clean: false },
+      caveats,
+    };
   } catch (error) {
-    const problem = error instanceof ReplacedObjectsError ? error.message : undefined;
-    return { exam, commit: undefined, problem };
+    const unknown = "Ostrand could not tell whether the copy holds what its commit does";
+    return { exam, caveats: [error instanceof ReplacedObjectsError ? error.message : unknown] };
   }
 }
 
-async function readFoundCommit(
+async function atItsCommit<T>(
   folder: string,
   lookup: PinnedDispatchLookup,
-  /** The commands of the checks, once they ran. */
-  ran: readonly (readonly string[])[] | undefined,
-): Promise<FoundCommit> {
-  const isAfterwards = ran !== undefined;
-  const laneBranch = lookup.kind === "match" ? lookup.branch : null;
-  const commits = ["HEAD^{commit}", `refs/heads/${laneBranch ?? ""}^{commit}`];
-  const [head, laneHead = null] = required(await objectIds(folder, commits));
-  if (!head) throw new Error(`there is no commit HEAD in ${folder}`);
-  const copy = { folder, commit: head, origin: originOf(lookup) };
-  return await withCopyView(copy, async (view) => {
-    const { beyond, ignored } = await compareWithHead(view);
-    const names = beyond.filter((entry) => !isUnpushed(entry)).map(({ name }) => name);
-    const unpushed = beyond.filter(isUnpushed).map(({ name }) => name);
-    const leftOutByGit = await ignoredNames((...ask) => runGit(folder, ...ask), names);
-    const merge = isAfterwards && (await previewMerge(view).catch(orReplaced));
-    return {
-      head,
-      beyond: names,
-      unpushed: unpushed.length > 0 ? unpushedText(unpushed, laneBranch ?? "new") : undefined,
-      ignored: names.filter((name) => leftOutByGit.has(name)),
-      leftOut: await newlyIgnored(view, ignored),
-      changeTimes: await changeTimesOf(view),
-      scripts: ran && merge ? await changedScripts(view, merge, ran) : [],
-      merge: merge ? noteOfMerge(merge) : undefined,
-      offBranch:
-        isAfterwards && laneBranch !== null
-          ? await offBranchText(folder, head, laneBranch, laneHead)
-          : undefined,
-    };
-  });
+  read: (view: CopyView) => Promise<T>,
+): Promise<T> {
+  const commit = required(await headCommit(folder));
+  const origin = originOf(lookup);
+  // What earlier checks left there is judged anew.
+  const copy = { folder, commit, origin: origin && { ...origin, byChecks: null } };
+  return await withCopyView(copy, read);
+}
+
+interface Lane {
+  /** The branch that a merge takes, if it is known. */
+  branch: string | null;
+  /** The commands of the checks. */
+  ran: readonly (readonly string[])[];
+}
+
+async function gradeCommit(
+  view: CopyView,
+  timesBefore: ChangeTimes,
+  lane: Lane,
+): Promise<{ commit: GradedCommit; caveats: string[] }> {
+  const { top, commit: head } = view;
+  const { agents, byChecks, ...left } = sortByWriter(await uncommittedIn(view), timesBefore, view);
+  const ignored = await ignoredNames((...ask) => runGit(top, ...ask), agents);
+  const merge = await previewMerge(view).catch(orReplaced);
+  const scripts = merge ? await changedScripts(view, merge, lane.ran) : [];
+  const offBranch = lane.branch === null ? undefined : await offBranchText(top, head, lane.branch);
+  const unpushed =
+    left.unpushed.length > 0 ? unpushedText(left.unpushed, lane.branch ?? "new") : undefined;
+  const caveats: [names: string[], words: (names: string) => string][] = [
+    [
+      agents,
+      (names) =>
+        `a merge would not be what the checks saw, because the copy differs from its commit in ${names}${agents.some((name) => ignored.has(name)) ? " (git add --force takes what an ignore list leaves out)" : ""}`,
+    ],
+    [
+      left.newlyIgnored,
+      (names) =>
+        `a merge would lack ${names}, which git ignores only since this task changed an ignore list`,
+    ],
+    [left.undone, (names) => `${names} wasn't committed, and the checks deleted it or put it back`],
+    [
+      left.written,
+      (names) =>
+        `the checks wrote ${names}, which a merge leaves out — add it to .gitignore, don't commit it`,
+    ],
+    [
+      left.rewritten,
+      (names) =>
+        `the checks changed ${names}, which a merge brings as committed — restore it in the copy, don't commit it`,
+    ],
+    [
+      scripts.map((name) => `“${name}”`),
+      (names) => `this task changes ${names} in package.json, and with that what the checks test`,
+    ],
+  ];
+  return {
+    commit: {
+      ...{ head, clean: agents.length === 0 && unpushed === undefined },
+      ...{ merge: merge ? noteOfMerge(merge) : undefined, offBranch, byChecks },
+      // Any other difference comes first.
+      unpushed: agents.length === 0 ? unpushed : undefined,
+    },
+    caveats: [
+      ...caveats.flatMap(([names, words]) =>
+        names.length > 0 ? [words(namesInWords(names))] : [],
+      ),
+      ...[unpushed, offBranch].filter((text) => text !== undefined),
+    ],
+  };
 }
 
 /** Without a preview, less is compared, so an agent must not be able to prevent it. */
@@ -111,8 +189,8 @@ async function offBranchText(
   folder: string,
   head: string,
   laneBranch: string,
-  laneHead: string | null,
 ): Promise<string | undefined> {
+  const laneHead = orNull(await commitAt(folder, `refs/heads/${laneBranch}`));
   if (laneHead === head) return undefined;
   const branch = orNull(await currentBranch(folder)) ?? "HEAD";
   const place = branch === "HEAD" ? "no branch" : branch;
@@ -125,79 +203,4 @@ async function offBranchText(
     ? move
     : "that branch has other commits, so have the agent merge the two";
   return `the work is on ${place}; a merge takes ${laneBranch} — ${advice}`;
-}
-
-/** What the checks were run on. */
-export interface Graded {
-  exam: ExamPinGrade;
-  /** Undefined when git couldn't tell. */
-  commit:
-    | (Pick<FoundCommit, "head" | "merge" | "offBranch" | "unpushed"> & { clean: boolean })
-    | undefined;
-  /** Reasons why merging the commit could bring in something that the checks didn't see. */
-  caveats: string[];
-}
-
-/**
- * Combines the state of the copy before and after the checks. An agent may still be working there,
- * and a commit made during the checks wasn't checked.
- */
-export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
-  const exam = found.exam.status === "intact" ? left.exam : found.exam;
-  if (!found.commit || !left.commit) {
-    const unknown = "Ostrand could not tell whether the copy holds what its commit does";
-    const caveat = found.problem ?? left.problem ?? unknown;
-    return { exam, commit: undefined, caveats: [caveat] };
-  }
-  const { head, changeTimes, scripts, merge, offBranch, unpushed } = left.commit;
-  const timesBefore = found.commit.changeTimes;
-  const touched = [...changeTimes.keys()].filter(
-    (name) => timesBefore.has(name) && timesBefore.get(name) !== changeTimes.get(name),
-  );
-  const stayed = found.commit.head === head;
-  const beyond = unique([...found.commit.beyond, ...left.commit.beyond]);
-  const ignored = unique([...found.commit.ignored, ...left.commit.ignored]);
-  const leftOut = unique([...found.commit.leftOut, ...left.commit.leftOut]);
-  const isWhole = stayed && beyond.length === 0 && touched.length === 0;
-  const moved = `the copy got commit ${head.slice(0, 8)} while the checks ran — run them again`;
-  const caveats: [names: string[], words: (names: string) => string][] = [
-    [
-      beyond,
-      (names) =>
-        `a merge would not be what the checks saw, because the copy differs from its commit in ${names}${ignored.length > 0 ? " (git add --force takes what an ignore list leaves out)" : ""}`,
-    ],
-    [
-      leftOut,
-      (names) =>
-        `a merge would lack ${names}, which git ignores only since this task changed an ignore list`,
-    ],
-    [
-      touched,
-      (names) =>
-        `${names} was written while the checks ran — run them again, or change the check that writes it (npm install writes its lock file, npm ci doesn't)`,
-    ],
-    [
-      scripts.map((name) => `“${name}”`),
-      (names) => `this task changes ${names} in package.json, and with that what the checks test`,
-    ],
-  ];
-  return {
-    exam: stayed ? exam : { ...exam, details: [...exam.details, moved] },
-    commit: {
-      ...{ head, merge, offBranch },
-      // Any other difference comes first.
-      unpushed: isWhole ? unpushed : undefined,
-      clean: isWhole && unpushed === undefined,
-    },
-    caveats: [
-      ...caveats.flatMap(([names, words]) =>
-        names.length > 0 ? [words(namesInWords(names))] : [],
-      ),
-      ...[unpushed, offBranch].filter((text) => text !== undefined),
-    ],
-  };
-}
-
-function unique(names: readonly string[]): string[] {
-  return [...new Set(names)];
 }

@@ -9,12 +9,15 @@ import {
   textOrEmpty,
   textOrNull,
 } from "../../../common/lib/json.js";
+import { workspaceKey } from "../../../common/verify/verifyPass.js";
 import { pinnedCheckout } from "../../copies/checkoutSettings.js";
+import { type ChecksOutput, checksOutputOf } from "../../copies/checksOutput.js";
 import type { LaneOrigin } from "../../copies/copyView.js";
 import type { ExamConfigHash, ExamConfigHashes } from "../../copies/dispatchPin.js";
 import type { Exam } from "../../copies/examFiles.js";
 import { eventChainBoardRoot } from "../../record/boardPlaces.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { FULL_ID } from "../../repository/git/headCommit.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
@@ -108,19 +111,35 @@ export async function pinnedDispatchIn(
     checkInputs: match.pin.checkInputs,
     realWorkspace,
     branch: textOrNull(match.pin.sandboxBranch),
-    origin: originFrom(first.pin, match.pin),
+    origin: originFrom(first.pin, match.pin, records),
   };
 }
 
 /** The first dispatch tells where a lane began, and the newest one how its files are written. */
-function originFrom(first: JsonObject, newest: JsonObject): LaneOrigin {
+function originFrom(
+  first: JsonObject,
+  newest: JsonObject,
+  records: readonly BoardEventRecord[],
+): LaneOrigin {
   const commit = textOrEmpty(first.sandboxHeadCommit);
   return {
     // Git would take other words for options, and some of those write files.
     commit: FULL_ID.test(commit) ? commit : null,
     checkout: pinnedCheckout(newest.checkout),
+    byChecks: outputsByCopy(records).get(workspaceKey(textOrEmpty(newest.sandboxWorkspace))),
   };
 }
+
+/** What the newest checks of each copy left there. */
+const outputsByCopy = rememberedWithWalk((records: readonly BoardEventRecord[]) => {
+  const outputs = new Map<string, ChecksOutput | null>();
+  for (const { type, workspace, byChecks } of records) {
+    if (type === "verify") {
+      outputs.set(workspaceKey(textOrEmpty(workspace)), checksOutputOf(byChecks));
+    }
+  }
+  return outputs;
+});
 
 /** The same for one copy in a validated record. Null if no dispatch of the task names it. */
 export function laneOriginIn(
@@ -132,7 +151,7 @@ export function laneOriginIn(
     isJsonObject(pin) && pin.sandboxWorkspace === copy ? [pin] : [],
   );
   const [first, newest] = [pins[0], pins.at(-1)];
-  return first && newest ? originFrom(first, newest) : null;
+  return first && newest ? originFrom(first, newest, records) : null;
 }
 
 /** Null when the record doesn't name the copy or can't be trusted. */

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { appendFileSync, readFileSync } from "node:fs";
 import { readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
@@ -9,7 +10,7 @@ import { appendPacketEvent } from "../acts/packetEvents.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { promoteLaneBranch } from "./acceptedMerge.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
-import { enforceReturnedPacketPolicy } from "./copyReview.js";
+import { diffReturnedCopy, enforceReturnedPacketPolicy } from "./copyReview.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 
@@ -166,6 +167,46 @@ test.each(["false", "true"])(
   60_000,
 );
 
+test("committed work is accepted and merged whatever its checks write, also in a second round", async () => {
+  const build = "mkdir -p dist; date >> dist/a.js; date >> README.md; touch done.txt";
+  const { copy, shop, request, dispatch } = await makeReturnedWork(["sh", "-c", build]);
+  const { workspacePath, ...packet } = request;
+  const act = (fields: object) =>
+    appendPacketEvent({ ...packet, workspacePath, agentId: "claude", verdict: "x", ...fields });
+  const fair = { overrideRecorded: false };
+  shop.commit({ ".corvane/policy.json": JSON.stringify({ allowedPaths: ["done.txt"] }) });
+  copy.git("merge", "--quiet", "--no-edit", "main");
+  await dispatch();
+  for (const round of ["first", "second"]) {
+    // Its instructions tell the agent to run the checks too.
+    execFileSync("sh", ["-c", build], { cwd: copy.top });
+    copy.write({ "done.txt": `${round}\n` });
+    copy.git("commit", "--quiet", "--message", "Done", "done.txt");
+    await act({ action: "submit_review", state: "REVIEW_READY" });
+    const { checkInputs, policy } = await verifyReturnedPacket(request);
+    expect(policy).toMatchObject({ policyPresent: true, allowed: true });
+    expect(checkInputs.caveats).toEqual([
+      "the checks wrote dist/, which a merge leaves out — add it to .gitignore, don't commit it",
+      "the checks changed README.md, which a merge brings as committed — restore it in the copy, don't commit it",
+    ]);
+    const { uncommitted, files } = await diffReturnedCopy(request);
+    expect({ uncommitted, files }).toEqual({
+      uncommitted: false,
+      files: [{ path: "done.txt", status: "A" }],
+    });
+    if (round === "second") break;
+    await act({ action: "request_changes", state: "IN_PROGRESS", changeRequestReason: "More." });
+    await dispatch({ mode: "continue" });
+  }
+  expect(await act({ action: "accept", state: "AUDITED" })).toMatchObject(fair);
+  const merge = { boardFolderPath: packet.boardFolderPath, taskId: TASK, agentId: "claude" };
+  expect(await promoteLaneBranch({ ...merge, repoPath: shop.top })).toMatchObject({
+    merged: true,
+    ...fair,
+  });
+  expect(shop.git("show", "--stat", "--format=", "HEAD^2")).not.toContain("dist");
+});
+
 test("a file that a merge would leave out is named, and keeps the copy from being clean", async () => {
   const { copy, request, records } = await makeReturnedWork();
   appendFileSync(path.join(copy.git("rev-parse", "--git-common-dir"), "info/exclude"), "*.pem\n");
@@ -273,18 +314,6 @@ test("a commit that came while the checks ran is not checked", async () => {
     green: false,
     reason: `the pin verdict carries caveats: the copy got commit ${head.slice(0, 8)} while the checks ran — run them again`,
   });
-});
-
-test("a file that is put back before the checks end was changed all the same", async () => {
-  const work = await makeReturnedWork(WAIT);
-  const answer = await verifyDuring(work, () => {
-    work.copy.write({ "README.md": "other\n" });
-    work.copy.git("checkout", "--quiet", ".");
-  });
-  expect(answer.checkInputs.caveats).toEqual([
-    expect.stringMatching(/^README\.md was written while the checks ran — run them again/),
-  ]);
-  expect((await work.records()).at(-1)).toMatchObject({ workspaceClean: false });
 });
 
 test("an exam that is put back before the checks end was changed all the same", async () => {

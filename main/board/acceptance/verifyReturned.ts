@@ -6,6 +6,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { requireString } from "../../../common/lib/signalText.js";
 import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
 import type { CheckKind, VerifyOutcome } from "../../../common/verify/verification.js";
+import type { LaneOrigin } from "../../copies/copyView.js";
 import { type Exam, examOf } from "../../copies/examFiles.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { isMissing } from "../../platform/heldFiles.js";
@@ -35,7 +36,7 @@ import {
   withPacketFile,
 } from "../packets/packetRequest.js";
 import { takeInReturns } from "../returns/ingestion.js";
-import { type Graded, gradedThroughout, readGradedWork } from "./gradedCommit.js";
+import { findWork, type Graded, gradeWork } from "./gradedCommit.js";
 import {
   checkInputsBasis,
   dispatchIdentity,
@@ -94,17 +95,16 @@ async function verifyCopy(
   const lookup = await findPinnedDispatch(eventPath, taskId, workspacePath);
   const basis = checkInputsBasis(lookup);
   const exam = examOf(workspacePath);
-  const found = await readGradedWork(workspacePath, lookup, exam);
+  const found = await findWork(workspacePath, lookup, exam);
   const outcome = await checksOutcome(workspacePath, { checkInputs: basis, exam });
-  const policy = await policyOutcome(workspacePath, lookup, exam);
+  const graded = await gradeWork(workspacePath, lookup, found);
+  const origin = originOf(lookup);
+  const byChecks = graded.commit?.byChecks;
+  const policy = await policyOutcome(workspacePath, origin && { ...origin, byChecks }, exam);
   const writable = await walkWithSecondLook(eventPath).then(
     ({ valid, anchorValid }) => valid && anchorValid,
     () => false,
   );
-  const left = await readGradedWork(workspacePath, lookup, examOf(workspacePath), {
-    isAfterwards: true,
-  });
-  const graded = gradedThroughout(found, left);
   // The checks can take long enough for somebody to rename the file.
   const { filePath } = await withPacketFile(VERIFY, target);
   const compared = outcome.checkInputs ?? checkInputsStatus(basis);
@@ -178,11 +178,11 @@ async function hasNeverHadChecks(lookup: PinnedDispatchLookup, exam: Exam): Prom
 
 async function policyOutcome(
   workspace: string,
-  lookup: PinnedDispatchLookup,
+  origin: LaneOrigin | null,
   exam: Exam,
 ): Promise<PolicyOutcome> {
   try {
-    return await enforceWorkspacePolicy(workspace, originOf(lookup), exam);
+    return await enforceWorkspacePolicy(workspace, origin, exam);
   } catch (error) {
     return policyNotChecked(workspace, errorMessageOf(error).slice(0, 400));
   }
@@ -226,6 +226,7 @@ function verifyRecord(
     merge: graded?.merge,
     offBranch: graded?.offBranch,
     unpushed: graded?.unpushed,
+    byChecks: graded?.byChecks,
     checkInputs: { status: checkInputs.status, caveats: checkInputs.caveats },
     // Marks that acceptances get their own record. In older records, a passing check has to stand
     // for one.

@@ -10,12 +10,14 @@ import { type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { isOnlyReport } from "../../../common/verify/returnReport.js";
 import { readContentBeyond } from "../../copies/copyContent.js";
+import type { CopyAtCommit } from "../../copies/copyView.js";
 import { normalizeName } from "../../merging/worktreeChanges.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";
 import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
 import { type AcceptGateVerdict, resolveChainAcceptGate } from "../acceptance/acceptGate.js";
+import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
 import { copiesOf } from "../dispatch/revisionRepo.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { otherHolderOf } from "../lanes/copyHolder.js";
@@ -53,15 +55,16 @@ export async function acceptOfWorkNow(
     : undefined;
   const agentId = lineOf(request.agentId);
   const [copy] = copiesOf(walk, taskId, agentId);
-  const { latestLaneReturns } = laneReturnsOf(
-    walk?.chained ?? [],
-    [],
-    [laneControlId(taskId, agentId)],
-  );
+  const records = walk?.chained ?? [];
+  const { latestLaneReturns } = laneReturnsOf(records, [], [laneControlId(taskId, agentId)]);
   const found: AcceptedCommit =
     copy === undefined
       ? {}
-      : await commitIn(copy, boardFolderPath, latestLaneReturns[0]).catch(() => ({}));
+      : await commitIn(
+          { folder: copy, origin: laneOriginIn(records, taskId, copy) },
+          boardFolderPath,
+          latestLaneReturns[0],
+        ).catch(() => ({}));
   // The agent may have committed since the page showed its work.
   const shown = lineOf(request.shownCommit);
   const isNewer = found.workspaceHead !== undefined && found.workspaceHead !== shown;
@@ -72,20 +75,21 @@ export async function acceptOfWorkNow(
 const COMMIT_ID = /^[\da-f]{40,64}$/;
 
 async function commitIn(
-  copy: string,
+  copy: Pick<CopyAtCommit, "folder" | "origin">,
   boardFolderPath: string,
   returned: LatestLaneReturn | undefined,
 ): Promise<AcceptedCommit> {
-  if ((await otherHolderOf(copy, boardFolderPath)) !== null) return {};
-  const workspaceHead = required(await headCommit(copy));
-  const beyond = await readContentBeyond({ folder: copy, commit: workspaceHead }).catch(() => null);
+  const { folder } = copy;
+  if ((await otherHolderOf(folder, boardFolderPath)) !== null) return {};
+  const workspaceHead = required(await headCommit(folder));
+  const beyond = await readContentBeyond({ ...copy, commit: workspaceHead }).catch(() => null);
   if (!beyond) return { workspaceHead };
   const names = beyond.map(({ name }) => normalizeName(name));
   const isNew = beyond.every(({ code }) => code === "??");
   return {
     workspaceHead,
     workspaceClean: beyond.length === 0,
-    ...(isNew && isOnlyReport(returned, copy, names) && { leavesReport: true }),
+    ...(isNew && isOnlyReport(returned, folder, names) && { leavesReport: true }),
   };
 }
 

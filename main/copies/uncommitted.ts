@@ -1,0 +1,137 @@
+import { lstat, readdir } from "node:fs/promises";
+import path from "node:path";
+import { addTo } from "../../common/lib/groups.js";
+import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
+import { type ChecksOutput, isIn } from "./checksOutput.js";
+import { type BeyondEntry, compareWithHead, isUnpushed } from "./copyContent.js";
+import type { CopyView } from "./copyView.js";
+import { inWholeFolders } from "./folderNames.js";
+import { newlyIgnored } from "./ignoreLists.js";
+
+/**
+ * Tells what an agent left uncommitted from what the checks wrote. The copy is looked at before and
+ * after them: what was written meanwhile is theirs, also if the agent had run the same build before.
+ */
+
+/** A part of a copy that isn't as in its commit. */
+export interface Uncommitted extends BeyondEntry {
+  times: ChangeTimes;
+}
+
+/** When files last changed, by name. Unlike a file's other times, an agent can't set this one. */
+export type ChangeTimes = ReadonlyMap<string, number>;
+
+/** The code of a file that git ignores only since the lane began. */
+const NEWLY_IGNORED = "!!";
+
+export async function uncommittedIn(view: CopyView): Promise<Uncommitted[]> {
+  const { beyond, ignored } = await compareWithHead(view);
+  const leftOut = await newlyIgnored(view, ignored);
+  const entries: BeyondEntry[] = [
+    ...beyond,
+    ...leftOut.map((name) => ({ code: NEWLY_IGNORED, name, source: null })),
+  ];
+  return await mapWithConcurrency(entries, LOOKS_AT_ONCE, async (entry) => {
+    // Of an unpushed submodule, only the commit counts.
+    const files = isUnpushed(entry) ? [] : (entry.inside ?? [entry.name]);
+    return { ...entry, times: new Map(await timesOf(view.top, files)) };
+  });
+}
+
+const LOOKS_AT_ONCE = 100;
+
+/** The times of these files, and of all files in these folders. */
+async function timesOf(top: string, names: readonly string[]): Promise<[string, number][]> {
+  const times: [string, number][] = [];
+  for (const name of names) {
+    const place = path.join(top, name);
+    const status = await lstat(place).catch(() => null);
+    const inside = status?.isDirectory() ? await readdir(place).catch(() => null) : null;
+    if (inside) {
+      const files = inside.map((each) => path.posix.join(name, each));
+      for (const each of await timesOf(top, files)) times.push(each);
+    } else {
+      // A deleted file has no time, and neither has a folder that can't be read.
+      times.push([name, status?.isDirectory() === false ? status.ctimeMs : 0]);
+    }
+  }
+  return times;
+}
+
+/**
+ * The files in a copy that its checks, which are about to run, can't have written. What earlier ones
+ * left isn't the agent's until somebody changes it.
+ */
+export function timesBeforeChecks(
+  found: readonly Uncommitted[],
+  earlier: ChecksOutput | null | undefined,
+): ChangeTimes {
+  const isEarlier = isIn(earlier);
+  const until = earlier?.until ?? 0;
+  const files = found.flatMap(({ times }) => [...times]);
+  return new Map(files.filter(([name, time]) => time > until || !isEarlier(name)));
+}
+
+/** What a copy holds after its checks, beside its commit. Names of files and folders. */
+export interface LeftInCopy {
+  /** Work that the agent didn't commit. */
+  agents: string[];
+  /** Of its files, those that git ignores only since the lane began. */
+  newlyIgnored: string[];
+  /** Submodules at a commit that exists only here. */
+  unpushed: string[];
+  /** New files of the checks, where possible as whole folders. */
+  written: string[];
+  /** Committed files that the checks changed. */
+  rewritten: string[];
+  /** Uncommitted work that isn't there any more. */
+  undone: string[];
+  byChecks: ChecksOutput | undefined;
+}
+
+export function sortByWriter(
+  left: readonly Uncommitted[],
+  before: ChangeTimes,
+  { tracked }: Pick<CopyView, "tracked">,
+): LeftInCopy {
+  const groups = new Map<Group, Uncommitted[]>();
+  for (const entry of left) addTo(groups, groupOf(entry, before), entry);
+  const entriesIn = (group: Group) => groups.get(group) ?? [];
+  const namesIn = (group: Group) => entriesIn(group).map(({ name }) => name);
+
+  const agents = namesIn("agents");
+  const rewritten = namesIn("rewritten");
+  const others = [...tracked.map(({ name }) => name), ...agents];
+  const written = inWholeFolders(namesIn("written"), others);
+  const changed = new Set(rewritten);
+  const unchanged = others.filter((name) => !changed.has(name));
+  const names = [...new Set([...written, ...inWholeFolders(rewritten, unchanged)])];
+  const output = [...entriesIn("written"), ...entriesIn("rewritten")];
+  let until = 0;
+  for (const { times } of output) {
+    for (const time of times.values()) until = Math.max(until, time);
+  }
+  const isMadeAnew = isIn({ names: [...names, ...namesIn("ignored")], until });
+  const now = new Set(left.flatMap(({ times }) => [...times.keys()]));
+  const gone = [...before.keys()].filter((name) => !now.has(name) && !isMadeAnew(name));
+  return {
+    ...{ agents, written, rewritten },
+    newlyIgnored: namesIn("newlyIgnored"),
+    unpushed: namesIn("unpushed"),
+    undone: inWholeFolders(gone, others),
+    byChecks: names.length > 0 ? { names: names.slice(0, NOTED_NAMES), until } : undefined,
+  };
+}
+
+/** The limit keeps records small, because every read of a board reads its whole record. */
+const NOTED_NAMES = 500;
+
+type Group = "agents" | "newlyIgnored" | "unpushed" | "written" | "rewritten" | "ignored";
+
+function groupOf(entry: Uncommitted, before: ChangeTimes): Group {
+  if (isUnpushed(entry)) return "unpushed";
+  const isAgents = [...entry.times].some(([name, time]) => before.get(name) === time);
+  if (entry.code === NEWLY_IGNORED) return isAgents ? "newlyIgnored" : "ignored";
+  if (isAgents) return "agents";
+  return entry.code === "??" ? "written" : "rewritten";
+}
