@@ -48,7 +48,7 @@ export function variableValue(name: string, { home, folder, variables }: Scope):
   return name === "PWD" ? (folder ?? UNKNOWN) : UNKNOWN;
 }
 
-const ASSIGNMENT = /^([A-Za-z_]\w*)\+?=(.*)$/s;
+export const ASSIGNMENT = /^([A-Za-z_]\w*)\+?=(.*)$/s;
 
 /** The program and its arguments, without preceding assignments. */
 export function withoutAssignments(words: readonly string[]): string[] {
@@ -80,16 +80,31 @@ export function takeEffect({ words }: SimpleCommand, scope: Scope): void {
 
 // Loops
 
-/** These enclose and separate the possible values of a loop's variable inside a word. */
-const CHOICE = { open: "\uE000", or: "\uE001", close: "\uE002" } as const;
+/**
+ * These enclose and separate the possible values of a loop's variable inside a word. A blank in a
+ * value parts words only where the variable isn't quoted.
+ */
+const CHOICE = {
+  open: "\uE000",
+  or: "\uE001",
+  close: "\uE002",
+  blank: "\uE003",
+  gap: "\uE004",
+} as const;
 const CHOICES = new RegExp(`${CHOICE.open}[^${CHOICE.close}]*${CHOICE.close}`, "g");
 const MAX_CHOICES = 50;
 
 function choiceOf(values: readonly string[]): string {
-  // Values that contain blanks or further choices can't be resolved in advance.
-  const plain = values.map((value) => (/[\s\uE000-\uE002]/.test(value) ? UNKNOWN : value));
+  // Values that contain several lines or further choices can't be resolved in advance.
+  const plain = values.map((value) => (/[\t\r\n\uE000-\uE004]/.test(value) ? UNKNOWN : value));
   const known = [...new Set(plain)].slice(0, MAX_CHOICES);
-  return known.length > 1 ? CHOICE.open + known.join(CHOICE.or) + CHOICE.close : (known[0] ?? "");
+  if (known.length < 2) return known[0] ?? "";
+  return CHOICE.open + known.join(CHOICE.or).replaceAll(" ", CHOICE.blank) + CHOICE.close;
+}
+
+/** The value of a variable that isn't quoted. */
+export function unquoted(value: string): string {
+  return value.replaceAll(CHOICE.blank, CHOICE.gap);
 }
 
 /** Turns a command in a loop into one for each value of the loop's variable. */
@@ -100,12 +115,13 @@ export function forEachChoice(command: SimpleCommand): SimpleCommand[] {
   const most = Math.max(...choices.map((choice) => choice.split(CHOICE.or).length));
   return Array.from({ length: most }, (_, turn) => {
     const chosen = (list: readonly string[]) =>
-      list.map((word) =>
-        word.replace(CHOICES, (choice) => {
+      list.flatMap((word) => {
+        const filled = word.replace(CHOICES, (choice) => {
           const values = choice.slice(1, -1).split(CHOICE.or);
-          return values[turn % values.length] ?? "";
-        }),
-      );
+          return (values[turn % values.length] ?? "").replaceAll(CHOICE.blank, " ");
+        });
+        return filled.split(CHOICE.gap);
+      });
     return { ...command, words: chosen(words), reads: chosen(reads), writes: chosen(writes) };
   });
 }

@@ -1,8 +1,10 @@
 import {
+  ASSIGNMENT,
   type Scope,
   type SimpleCommand,
   subshellOf,
   UNKNOWN,
+  unquoted,
   variableValue,
 } from "./shellScope.js";
 
@@ -150,7 +152,9 @@ export function readWord(reader: ShellReader, scope: Scope): string[] {
     } else if (reader.accepts('"')) {
       word += readQuoted(reader, scope, '"');
     } else if (next === "$" || (next === "`" && dialect === "sh")) {
-      const [first = "", ...more] = readExpansion(reader, scope).split(syntax.gap);
+      const value = readExpansion(reader, scope);
+      const isAssigned = words.length === 0 && ASSIGNMENT.test(word);
+      const [first = "", ...more] = isAssigned ? [value] : unquoted(value).split(syntax.gap);
       word += first;
       for (const value of more) {
         words.push(word);
