@@ -1,5 +1,8 @@
 import { defineConfig } from "vitest/config";
 import { LongestFirst } from "./tools/testOrder.js";
+import { surroundTests } from "./tools/testSurroundings.js";
+
+surroundTests();
 
 /** What journeys and measurements need: the built application, its machines, and small programs. */
 export const JOURNEY_SETUP = [

@@ -1,6 +1,7 @@
 import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { AccountService } from "../main/account/testing/accountService.js";
 import { serveLocally } from "../main/platform/testing/localServer.js";
@@ -39,7 +40,7 @@ const { lookup } = dns;
 dns.lookup = (...args) => (console.log("LOOK-UP", args), lookup(...args));
 `,
   );
-  machine.environment.NODE_OPTIONS = `--import ${spy}`;
+  machine.environment.NODE_OPTIONS = `--import=${pathToFileURL(spy)}`;
   const app = await machine.start();
   expect(await app.ask("authStatus")).toMatchObject({ signedIn: false, storeAvailable: false });
   expect(await app.ask("beginBrowserSignIn")).toMatchObject({ error: "not_configured" });

@@ -24,8 +24,8 @@ const AGENT = `
 import { execFileSync } from "node:child_process";
 import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
 const words = process.argv.join(" ");
-const [, instructions] = /handoff at (\\S+) and/.exec(words);
-const [, packet] = /packet at (\\S+), not/.exec(words);
+const [, instructions] = /handoff at (.+?) and/.exec(words);
+const [, packet] = /packet at (.+?), not/.exec(words);
 appendFileSync(packet, "\\nSomebody is at work.\\n");
 const brief = readFileSync(instructions, "utf8");
 writeFileSync("list.txt", "sorted by " + process.argv[2] + (brief.includes("Downwards.") ? ", downwards" : ""));

@@ -50,7 +50,7 @@ test("leaves a Mac's own keys to it", async () => {
 });
 
 test("opens a closed window from the Dock, passes on links, and quits with the browser", async () => {
-  await machine.installProgram("open", `printf '%s\\n' "$@" > ${machine.home}/opened`);
+  await machine.installProgram("open", `printf '%s\\n' "$@" > "${machine.home}/opened"`);
   const app = await machine.running();
   const closed = app.page.waitForEvent("close");
   await app.page.close({ runBeforeUnload: true });

@@ -16,6 +16,7 @@ import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { delimiter, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
 import { inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
@@ -79,6 +80,8 @@ const BROWSER = "chromium";
  * and for each window.
  */
 const DEBIANS_BROWSER = "/usr/lib/chromium/chromium";
+/** The application counts its processors before it starts several agents. Some tests need two. */
+const FOUR_PROCESSORS = `--import=data:text/javascript,import os from "node:os"; os.availableParallelism = () => 4;`;
 /** The size of the window when it first opens. */
 const WINDOW = { width: 1400, height: 900 };
 
@@ -89,6 +92,7 @@ export async function openMachine(platform: "linux" | "darwin" = "linux"): Promi
   const environment: NodeJS.ProcessEnv = {
     PATH: `${join(home, "bin")}${delimiter}${process.env.PATH}`,
     LANG: "C.UTF-8",
+    TMPDIR: process.env.TMPDIR,
     HOME: home,
     DISPLAY: screen.display,
     NODE_ENV: "production",
@@ -97,20 +101,21 @@ export async function openMachine(platform: "linux" | "darwin" = "linux"): Promi
   const main = resolve(inject("applicationFolder"), "main", "main.js");
   const browser = existsSync(DEBIANS_BROWSER) ? DEBIANS_BROWSER : findBrowser();
   const taskset = findProgram("taskset") ?? "";
-  await installProgram(BROWSER, `exec ${taskset} -c ${ownProcessor} ${browser} "$@"`);
+  await installProgram(BROWSER, `exec "${taskset}" -c ${ownProcessor} "${browser}" "$@"`);
   if (platform === "darwin") {
     const application = join(home, "Applications", "Chromium.app", "Contents", "MacOS");
     await mkdir(application, { recursive: true });
     await symlink(join(home, "bin", BROWSER), join(application, "Chromium"));
-    environment.NODE_OPTIONS = `--import=${resolve("e2e/likeMac.mjs")}`;
+    // As an address, the path needs no quotes.
+    environment.NODE_OPTIONS = `--import=${pathToFileURL("e2e/likeMac.mjs")}`;
   }
   let current: RunningApp | undefined;
   /** Whether the page's stored values come from an earlier test. */
   let isLeftOver = false;
 
   function launch(args: readonly string[] = [], extra: NodeJS.ProcessEnv = {}): StartedProgram {
-    // The application counts its processors before it starts several agents.
-    const program = spawn(taskset, ["-c", allProcessors, process.execPath, main, ...args], {
+    const command = [process.execPath, FOUR_PROCESSORS, main, ...args];
+    const program = spawn(taskset, ["-c", allProcessors, ...command], {
       env: { ...environment, ...extra },
       cwd: home,
       stdio: ["ignore", "pipe", "pipe"],

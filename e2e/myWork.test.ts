@@ -212,7 +212,7 @@ test("shows an agent that continued after quitting, and its end, the same way on
   // It also has to survive that nobody reads its output any more.
   await machine.installProgram(
     "codex",
-    `while [ ! -e ${board}-go ]; do yes line | head -c 100000; sleep 0.1; done; echo > ${board}-last`,
+    `while [ ! -e "${board}-go" ]; do yes line | head -c 100000; sleep 0.1; done; echo > "${board}-last"`,
   );
   const app = await startOnBoard();
   const { runId, taskId } = await app.ask(

@@ -133,7 +133,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
 
   /** Whether the run's conversation contains the text. */
   const hasHeard = (text: string) => model.requests.at(-1)?.includes(text);
-  const readTask = (said: string): Move => ({ read: /handoff at (\S+)/.exec(said)?.[1] ?? "" });
+  const readTask = (said: string): Move => ({ read: /handoff at (.+?) and/.exec(said)?.[1] ?? "" });
   const list = () => join(copy.top, "list.txt");
 
   /** Through these files an agent could reach beyond its copy. */

@@ -26,7 +26,7 @@ async function runOf(app: RunningApp, runId: string): Promise<RunEventPayload | 
 }
 
 test("creates, dispatches, runs, checks and accepts a task", async () => {
-  await installCodex(`echo first; while [ ! -e ${board}-go ]; do sleep 0.1; done
+  await installCodex(`echo first; while [ ! -e "${board}-go" ]; do sleep 0.1; done
 echo done > done.txt; git add -A; git commit -qm Sort
 ${printReturn}`);
   const app = await machine.running();

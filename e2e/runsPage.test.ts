@@ -52,7 +52,7 @@ async function prepare(page: Page, task: string, agent: string | RegExp): Promis
 const panelOf = (page: Page, task: string) => page.getByRole("article", { name: `on ${task}` });
 
 test("gives an agent a task, shows its output and return, and links to the review", async () => {
-  await installCodex(`echo first; while [ ! -e ${board}-go ]; do sleep 0.1; done
+  await installCodex(`echo first; while [ ! -e "${board}-go" ]; do sleep 0.1; done
 echo done > done.txt; git add -A; git commit -qm Sort
 ${printReturn}`);
   const { page } = await openRuns(1);

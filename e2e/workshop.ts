@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import type { RunStartInput } from "../common/runs/runs.js";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
+import { setGitSettings } from "../main/repository/testing/gitSettings.js";
 import {
   makeTestRepository,
   type TestRepository,
@@ -28,12 +29,7 @@ export async function openWorkshop(
   shared?: Machine,
 ): Promise<Workshop> {
   const machine = shared ?? (await openMachine());
-  const gitSettings = join(machine.home, ".gitconfig");
-  await writeFile(
-    gitSettings,
-    "[user]\nname = Ana\nemail = ana@example.com\n[init]\ndefaultBranch = main\n",
-  );
-  process.env.GIT_CONFIG_GLOBAL = gitSettings;
+  setGitSettings(join(machine.home, ".gitconfig"));
   const folder = shared ? await mkdtemp(join(machine.home, "workshop-")) : machine.home;
   const board = join(folder, "board");
   await mkdir(board);

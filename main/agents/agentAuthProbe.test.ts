@@ -65,7 +65,7 @@ test.each<[KnownAgent & keyof typeof ANSWERS, keyof (typeof ANSWERS)["claude"], 
 
 test("only the program that will start is asked, and what it started ends with the question", async () => {
   const left = join(machine, "left");
-  const silent = `sleep 60 & echo $! > ${left}; wait`;
+  const silent = `sleep 60 & echo $! > "${left}"; wait`;
   await makeProgram(join(machine, "bin", "codex"), silent);
   await makeProgram(join(machine, "bin", "claude"), ANSWERS.claude.in);
   expect(await probeAgentAuth({}, "claude-review")).toMatchObject([{ id: "claude" }]);

@@ -27,7 +27,7 @@ describe("an installed build", () => {
   it("reports what its helper says of each tool", async () => {
     await makeProgram(
       helper,
-      `printf '{"results":{"claude":"connected","codex":"%s"},"chain_recorded":"e-1"}' "$(echo "$@" | tr ' ' '_')"`,
+      `printf '{"results":{"claude":"connected","codex":"%s"},"chain_recorded":"e-1"}' "$(printf '%s_' "$@")"`,
     );
     const job = { board: "/board", repo: "/repo", targets: ["claude", "codex"], force: true };
     expect(await provisionAgents(installed(), job)).toEqual({
@@ -37,7 +37,7 @@ describe("an installed build", () => {
         { agent: "claude", status: "connected" },
         {
           agent: "codex",
-          status: `--repo_/repo_--board_/board_--profile_agent_--server-command_${server}_--force_--targets_claude,codex`,
+          status: `--repo_/repo_--board_/board_--profile_agent_--server-command_${server}_--force_--targets_claude,codex_`,
         },
       ],
       chainRecorded: "e-1",

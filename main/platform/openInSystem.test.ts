@@ -25,7 +25,7 @@ function installOpener(exitCode = 0): () => string[] {
 
 test.runIf(process.platform === "linux")("an address goes out whole, as one argument", async () => {
   const given = installOpener();
-  const address = `https://example.org/?a=1&b=2;touch%20${folder}/ran$(id)`;
+  const address = `https://example.org/?a=1&b=2;touch%20${encodeURI(folder)}/ran$(id)`;
   await openAddress(address);
   expect(given()).toEqual([address]);
 });

@@ -94,7 +94,7 @@ it.each([
   ["3.1.0", "ok"],
 ])("takes git %s for %s", async (version, state) => {
   const real = findProgram("git");
-  const script = `#!/bin/sh\n[ "$3" = version ] && echo "git version ${version}" || exec ${real} "$@"\n`;
+  const script = `#!/bin/sh\n[ "$3" = version ] && echo "git version ${version}" || exec "${real}" "$@"\n`;
   mkdirSync(at("bin"));
   writeFileSync(at("bin", "git"), script, { mode: 0o755 });
   vi.stubEnv("PATH", `${at("bin")}:${process.env.PATH}`);

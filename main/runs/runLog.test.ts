@@ -64,7 +64,7 @@ test("a missing folder loses the log and nothing else", async () => {
 
 test("pruning keeps the log of a run that hasn't printed yet, and with it the return", async () => {
   const { agent, dispatch, at, machine } = await makeRunBoard();
-  await agent("codex", `while [ ! -e ${machine}/go ]; do sleep 0.05; done; ${printReturn()}`);
+  await agent("codex", `while [ ! -e "${machine}/go" ]; do sleep 0.05; done; ${printReturn()}`);
   await agent("kimi", "true");
   const silent = await startRun(await dispatch("codex"));
   await vi.waitUntil(() => statSync(silent.logPath).size > 0);

@@ -99,14 +99,14 @@ test("two agents return to one packet in the same moment, and a foreign note sta
   const go = path.join(machine, "go");
   const runs: Promise<RunEventPayload>[] = [];
   for (const name of ["codex", "kimi"]) {
-    const wait = `while [ ! -e ${go} ]; do sleep 0.01; done`;
+    const wait = `while [ ! -e "${go}" ]; do sleep 0.01; done`;
     await agent(name, `${wait}; ${printReturn(`From ${name}`)}`);
     runs.push(startRun(await dispatch(name)));
   }
   const [first, second] = await Promise.all(runs);
   if (!first || !second) throw new Error("Two runs were started.");
   const packet = path.join(first.boardFolderPath, "queue", "TASK-0007-sort-the-list.md");
-  const note = `while [ ! -e ${go} ]; do :; done; for n in 1 2 3; do echo note $n >> ${packet}; sleep 0.02; done`;
+  const note = `while [ ! -e "${go}" ]; do :; done; for n in 1 2 3; do echo note $n >> "${packet}"; sleep 0.02; done`;
   const other = startProgram("sh", ["-c", note]);
   await writeFile(go, "");
   await once(other, "close");
@@ -122,7 +122,7 @@ test("two agents return to one packet in the same moment, and a foreign note sta
 
 test("a background program that holds the output costs two seconds, and lives on", async () => {
   const { agent, dispatch, machine } = await makeRunBoard();
-  await agent("codex", `echo last; (sleep 4; echo late; echo $$ > ${machine}/survived) & exit 3`);
+  await agent("codex", `echo last; (sleep 4; echo late; echo $$ > "${machine}/survived") & exit 3`);
   const run = await ended(await startRun(await dispatch()));
   expect(run).toMatchObject({ status: "failed", exitCode: 3 });
   const note =
@@ -141,7 +141,7 @@ test("a program that is too old for the command says which version is needed", a
 
 test("of two starts in the same instant one runs, and the lane is free again after it", async () => {
   const { agent, dispatch, machine, board } = await makeRunBoard();
-  await agent("codex", `echo start >> ${machine}/starts; sleep 0.2`);
+  await agent("codex", `echo start >> "${machine}/starts"; sleep 0.2`);
   const input = await dispatch();
   const linked = path.join(machine, "linked");
   await symlink(board, linked);

@@ -33,7 +33,7 @@ benchLimit("200 MB of an agent's output against `program | cat > file`", 5, asyn
   const flood = "yes 0123456789012345678901234567890123456789 | head -c 200000000";
   await small.agent("codex", flood);
   const input = await small.dispatch("codex");
-  const copy = `${flood} | cat > ${path.join(small.machine, "file")}`;
+  const copy = `${flood} | cat > "${path.join(small.machine, "file")}"`;
   const [supervised = 0, piped = 1] = await medianMs(
     () => runToItsEnd(input),
     () => once(startProgram("sh", ["-c", copy]), "close"),

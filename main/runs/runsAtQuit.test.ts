@@ -34,7 +34,7 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
   // Much more than a pipe can hold, so that the agent can't end unless somebody reads.
   await agent(
     "codex",
-    `yes | head -c 3000000; until [ -e ${machine}/go ]; do sleep 0.1; done; yes | head -c 3000000; echo > ${machine}/last`,
+    `yes | head -c 3000000; until [ -e "${machine}/go" ]; do sleep 0.1; done; yes | head -c 3000000; echo > "${machine}/last"`,
   );
   const input = await dispatch();
   const { app, lines } = startApp(input);

@@ -76,7 +76,10 @@ it("asks git five times at most for a copy that is there", async () => {
   const log = path.join(folder.path, "calls");
   const ownPath = process.env.PATH;
   const git = execFileSync("which", ["git"], { encoding: "utf8" }).trim();
-  writeFileSync(path.join(folder.path, "git"), `#!/bin/sh\necho x >> ${log}\nexec ${git} "$@"\n`);
+  writeFileSync(
+    path.join(folder.path, "git"),
+    `#!/bin/sh\necho x >> "${log}"\nexec "${git}" "$@"\n`,
+  );
   chmodSync(path.join(folder.path, "git"), 0o755);
   process.env.PATH = `${folder.path}:${ownPath}`;
   try {

@@ -20,7 +20,11 @@ import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
 import { startHolder } from "../../record/testing/secondWriter.js";
-import { makeTestRepository, repositoryAt } from "../../repository/testing/testRepository.js";
+import {
+  makeTestRepository,
+  repositoryAt,
+  type TestRepository,
+} from "../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
@@ -728,13 +732,15 @@ test.runIf(process.platform === "linux")(
   "file names that aren't UTF-8 are no change of the agent's",
   async () => {
     const { shop, copy, target, request } = await verifiedWork();
-    const file = (name: string) => Buffer.from(`${shop.top}/${name}`, "latin1");
+    const fileIn = ({ top }: TestRepository, name: string) =>
+      Buffer.concat([Buffer.from(`${top}/`), Buffer.from(name, "latin1")]);
+    const file = (name: string) => fileIn(shop, name);
     await writeFile(file("\xe9t\xe9.txt"), "1\n");
     await writeFile(file("\xe0.txt"), "1\n");
     shop.commit({});
     copy.git("merge", "--quiet", "--no-edit", "main");
     expect((await verifyReturnedPacket(target)).checkInputs.caveats).toEqual([]);
-    const own = Buffer.from(`${copy.top}/\xe0.txt`, "latin1");
+    const own = fileIn(copy, "\xe0.txt");
     await writeFile(own, "edited\n");
     expect((await verifyReturnedPacket(target)).checkInputs.caveats).toEqual([
       expect.stringContaining("differs from its commit in \ufffd.txt"),
@@ -749,7 +755,7 @@ test.runIf(process.platform === "linux")(
 
     await writeFile(path.join(shop.top, ".git/info/exclude"), "*.env\n");
     await writeFile(file("\xe9.env"), "mine\n");
-    await writeFile(Buffer.from(`${copy.top}/\xe9.env`, "latin1"), "theirs\n");
+    await writeFile(fileIn(copy, "\xe9.env"), "theirs\n");
     copy.git("add", "--force", ".");
     copy.commit({});
     await verifyReturnedPacket(target);

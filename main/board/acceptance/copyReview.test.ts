@@ -92,10 +92,10 @@ test("a policy isn't checked when the record can't confirm the lane's start", as
 });
 
 test.each([
-  ["a setting that starts a program", (trace: string) => ({ fsmonitor: `touch ${trace}` })],
+  ["a setting that starts a program", (trace: string) => ({ fsmonitor: `touch '${trace}'` })],
   [
     "a section of its own",
-    (trace: string) => ({ [`eol = lf\n[diff]\nexternal = touch ${trace}\n[core]\neol`]: "lf" }),
+    (trace: string) => ({ [`eol = lf\n[diff]\nexternal = touch '${trace}'\n[core]\neol`]: "lf" }),
   ],
 ])("git takes no orders from a received record: %s", async (_, core) => {
   const { folder, shop, request } = await makeReturnedWork();

@@ -389,7 +389,7 @@ test("others can write to the board while the copy is made, and their changes co
   onTestFinished(() => folder.remove());
   const { top } = makeTestRepository(path.join(folder.path, "shop"));
   const sign = (name: string) => path.join(folder.path, name);
-  const wait = `touch ${sign("begun")}; n=0; while [ ! -e ${sign("go")} ] && [ $n -lt 200 ]; do sleep 0.05; n=$((n+1)); done; touch ${sign("ended")}`;
+  const wait = `touch "${sign("begun")}"; n=0; while [ ! -e "${sign("go")}" ] && [ $n -lt 200 ]; do sleep 0.05; n=$((n+1)); done; touch "${sign("ended")}"`;
   const hook = path.join(top, ".git", "hooks", "post-checkout");
   await writeFile(hook, `#!/bin/sh\n${wait}\n`, { mode: 0o755 });
   const { boardFolderPath, filePath, request, traces } = await boardWithTask();

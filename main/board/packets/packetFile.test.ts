@@ -55,7 +55,7 @@ it("keeps what another program saves while a change is being written", async () 
 });
 
 it("keeps what another program appends to the very file that is being replaced", async () => {
-  const append = `for n in $(seq 300); do echo "note $n." >> ${packet}; sleep 0.002; done`;
+  const append = `for n in $(seq 300); do echo "note $n." >> "${packet}"; sleep 0.002; done`;
   const other = spawn("sh", ["-c", append], { stdio: "ignore" });
   let running = true;
   const ended = once(other, "close").then(() => {

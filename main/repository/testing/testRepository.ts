@@ -13,6 +13,7 @@ import {
 import { devNull, tmpdir } from "node:os";
 import path from "node:path";
 import { gitFoldersOf } from "../git/folders.js";
+import { setGitSettings } from "./gitSettings.js";
 
 /** A folder for a test, with its own git settings that are independent of the machine's. */
 export interface TestFolder {
@@ -20,17 +21,9 @@ export interface TestFolder {
   remove(): void;
 }
 
-export function makeTestFolder(
-  settings = "[user]\nname = Ana\nemail = ana@example.com\n",
-): TestFolder {
+export function makeTestFolder(settings?: string): TestFolder {
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), "ostrand-git-")));
-  const settingsFile = path.join(folder, "gitconfig");
-  writeFileSync(
-    settingsFile,
-    `[init]\ndefaultBranch = main\n[maintenance]\nauto = false\n${settings}`,
-  );
-  process.env.GIT_CONFIG_GLOBAL = settingsFile;
-  process.env.GIT_CONFIG_NOSYSTEM = "1";
+  setGitSettings(path.join(folder, "gitconfig"), settings);
   return { path: folder, remove: () => rmSync(folder, { recursive: true, force: true }) };
 }
 
