@@ -8,10 +8,9 @@ import { LEFT_REPORT } from "../lanes/leftReport.js";
 import { shownCommitOf } from "../lanes/useLaneDiff.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
-import { dropSentDraft, readDraft, writeDraft } from "../lib/drafts.js";
 import { acceptedText, acceptLane, notVerified } from "./acts/acceptLane.js";
-import { useLaneAct } from "./acts/laneActs.js";
-import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
+import { closeOtherForms, useLaneAct } from "./acts/laneActs.js";
+import { laneDrafts } from "./acts/laneDrafts.js";
 import { showLaneReview } from "./GauntletStandDownControl.js";
 import { ReasonForm } from "./ReasonForm.js";
 
@@ -25,7 +24,7 @@ interface Props {
   isNext: boolean;
   /** It has to pass an adversarial review first. */
   isUnderReview: boolean;
-  /** Begins the operator's reason, if the work has to be accepted without passed checks. */
+  /** The reason that most likely applies if the work has to be accepted without passed checks. */
   reason?: string | undefined;
   disabled?: boolean | undefined;
   onAccepted: (withOverride: boolean) => void;
@@ -65,17 +64,11 @@ export function LaneAcceptControl(props: Props) {
 
   const isSubmitting = phase?.kind === "submitting";
   const canAccept = !disabled && boardFolderPath !== null && !isSubmitting;
-  const begun = `${props.reason} `;
   const isVerified = verifyState.kind === "passed";
   // No check can tell more about it, so that the operator's reason is all that is missing.
   const isReasonNext =
     !props.isUnderReview && (verifyState.kind === "no_exam" || props.reason === LEFT_REPORT);
-  const written = draftPlace(place);
-  const askForReason = () => {
-    const { acceptOverride: form } = laneDrafts;
-    if (props.reason && readDraft(form, written) === "") writeDraft(form, written, begun);
-    act.set({ kind: "draft" });
-  };
+  const askForReason = () => act.set({ kind: "draft" });
   const hasDispatch = verifyState.kind !== "no_target" || verifyState.reason !== "no_dispatch";
   const accept = async (overrideReason?: string) => {
     if (!boardFolderPath) return false;
@@ -92,7 +85,8 @@ export function LaneAcceptControl(props: Props) {
       ...(overrideReason && { overrideReason }),
     };
     const isAccepted = await acceptLane(act, request, verifyState.kind, onAccepted);
-    if (!isAccepted) props.onRefused();
+    if (isAccepted) closeOtherForms("accept", place);
+    else props.onRefused();
     return isAccepted;
   };
   return (
@@ -142,14 +136,12 @@ export function LaneAcceptControl(props: Props) {
           question="Why is this acceptable without verified checks?"
           form={laneDrafts.acceptOverride}
           place={place}
+          proposal={props.reason && `${props.reason} `}
           maxLength={OVERRIDE_REASON_MAX}
           submit="Accept with recorded override"
           disabled={!canAccept}
           onSubmit={accept}
-          onCancel={() => {
-            dropSentDraft(laneDrafts.acceptOverride, written, begun);
-            act.set(undefined);
-          }}
+          onCancel={() => act.set(undefined)}
         />
       )}
       {phase?.kind === "error" && (

@@ -161,6 +161,8 @@ test("work that failed its checks is accepted only with a reason, and the receip
   unmount();
   const { rerender } = render(<Panel work={work} />);
   await screen.findByText("A row is missing");
+  await press("Request changes");
+  screen.getByDisplayValue(/^These checks failed: unit\./);
 
   await press("Accept");
   (await button("Accept anyway…")).focus();
@@ -172,6 +174,7 @@ test("work that failed its checks is accepted only with a reason, and the receip
   type("Why is this acceptable without verified checks?", ` ${reason} `);
   await press("Accept with recorded override");
   await screen.findByText(/^Accepted with a recorded override/);
+  expect(screen.queryByDisplayValue(/^These checks failed/)).toBeNull();
   rerender(<Panel work={work} state="AUDITED" />);
   screen.getByText(/^Accepted with a recorded override/);
 

@@ -2,10 +2,9 @@ import { OPERATOR_TEXT_MAX } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { isWebShell } from "../lib/bridge.js";
-import { dropSentDraft, useDraft } from "../lib/drafts.js";
 import { askForChanges } from "./acts/askForChanges.js";
-import { laneAct, useLaneAct } from "./acts/laneActs.js";
-import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
+import { closeOtherForms, useLaneAct } from "./acts/laneActs.js";
+import { laneDrafts } from "./acts/laneDrafts.js";
 import {
   changesSentText,
   isUnderWay,
@@ -20,8 +19,8 @@ interface Props {
   target: LaneTarget;
   /** The agent's isolated copy. */
   workspacePath: string | null;
-  /** Words for the operator to begin with. */
-  suggestion?: string | undefined;
+  /** Words that the operator can send or edit. */
+  proposal?: string | undefined;
   /** This is the next step for the work. */
   isNext?: boolean | undefined;
   disabled?: boolean | undefined;
@@ -35,7 +34,6 @@ export function LaneRequestChangesControl(props: Props) {
   const { taskId, agentId, laneId, packetPath } = target;
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
   const [phase, act] = useLaneAct("changes", place);
-  const [draft] = useDraft(laneDrafts.changes, draftPlace(place));
   if (isWebShell()) return null;
 
   if (phase?.kind === "sent") {
@@ -54,19 +52,14 @@ export function LaneRequestChangesControl(props: Props) {
   const send = async (reason: string, needsNewCopy = false) => {
     const asked = request && { ...request, needsNewCopy };
     if (!asked || !(await requestChanges(act, asked, reason, onRequested))) return false;
-    // What stood in the way of merging the earlier work says nothing about the next.
-    laneAct("merge", place).set(undefined);
+    closeOtherForms("changes", place);
     return true;
-  };
-  /** In a new copy, with the reason as it was typed. */
-  const startAgain = async () => {
-    if (await send(draft.trim(), true)) dropSentDraft(laneDrafts.changes, draftPlace(place), draft);
   };
   const press = () => {
     if (phase?.kind === "recorded_only") {
       if (request) void repeatInstructions(act, request, phase.reason, onRequested);
     } else {
-      askForChanges(place, props.suggestion);
+      askForChanges(place);
     }
   };
   return (
@@ -77,12 +70,25 @@ export function LaneRequestChangesControl(props: Props) {
           question="What must change before this work is acceptable?"
           form={laneDrafts.changes}
           place={place}
+          proposal={props.proposal && `${props.proposal} `}
           maxLength={OPERATOR_TEXT_MAX}
           submit="Request changes"
           disabled={disabled || !request}
           onSubmit={(reason) => send(reason)}
           onCancel={() => act.set(undefined)}
-        />
+        >
+          {(submit) =>
+            phase.refusal &&
+            boardFolderPath && (
+              <StartRefusalNote
+                refusal={phase.refusal}
+                {...{ boardFolderPath, agentId }}
+                onChange={(refusal) => act.set({ kind: "draft", ...(refusal && { refusal }) })}
+                onStartAgain={submit && (() => submit((reason) => send(reason, true)))}
+              />
+            )
+          }
+        </ReasonForm>
       ) : (
         <div>
           <Button
@@ -95,14 +101,6 @@ export function LaneRequestChangesControl(props: Props) {
             {labelOf(phase?.kind)}
           </Button>
         </div>
-      )}
-      {phase?.kind === "draft" && phase.refusal && boardFolderPath && (
-        <StartRefusalNote
-          refusal={phase.refusal}
-          {...{ boardFolderPath, agentId }}
-          onChange={(refusal) => act.set({ kind: "draft", ...(refusal && { refusal }) })}
-          onStartAgain={draft.trim() ? startAgain : undefined}
-        />
       )}
       {phase?.kind === "recorded_only" && (
         <p className="pending" role="alert">

@@ -11,13 +11,14 @@ import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { laneVerifyRecord, latestVerifyOnPin } from "../lanes/verifyState.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
-import { COMMIT_REQUEST, moveRequest } from "./acts/askForChanges.js";
+import { proposedChanges } from "./acts/askForChanges.js";
 import {
   type LaneActName,
   laneAct,
   useCurrentRefusals,
   useLaneActsOfTask,
 } from "./acts/laneActs.js";
+import { isMergeConflict } from "./acts/mergeLane.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
 import { useNextStep } from "./useNextStep.js";
@@ -100,9 +101,15 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
         <LaneRequestChangesControl
           {...lane}
           isNext={own?.stage !== "merged" && next === "requestChanges"}
-          suggestion={
-            isForAgent ? COMMIT_REQUEST : isOffBranch && pin ? moveRequest(pin.branch) : undefined
-          }
+          proposal={proposedChanges({
+            isConflict: begun.some(
+              ({ name, place, phase }) =>
+                name === "merge" && place.lane === laneId && isMergeConflict(phase),
+            ),
+            isUncommitted: isForAgent,
+            missedBranch: isOffBranch && pin?.branch,
+            failedChecks: state.kind === "failed" ? state.summary : undefined,
+          })}
           onRequested={() => tell("changes_requested")}
         />
       )}

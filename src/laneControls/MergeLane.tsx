@@ -17,7 +17,7 @@ import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { timeAgo } from "../lib/times.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { readDefaultRepoPath } from "../lib/workSettings.js";
-import { askForChanges, COMMIT_REQUEST } from "./acts/askForChanges.js";
+import { askForChanges } from "./acts/askForChanges.js";
 import { type LanePlace, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
 import { isMergeConflict } from "./acts/mergeLane.js";
 import { GitCommands } from "./GitCommands.js";
@@ -137,27 +137,23 @@ function Merge({ ops, own, ...lane }: MergeProps) {
         into={diff?.into ?? null}
         isNext={isNext}
       />
-      {own?.acts.includes("requestChanges") && (
-        <SendBackRefused place={place} isUncommitted={diff?.uncommitted === true} />
-      )}
+      {own?.acts.includes("requestChanges") && <SendBackRefused place={place} />}
     </div>
   );
 }
 
-const MERGE_REQUEST =
-  "My branch changed the same lines meanwhile. Merge it into yours, so that what both sides meant holds.";
-
 /** Offered after a refused merge, because often the agent has to do more work first. */
-function SendBackRefused({ place, isUncommitted }: { place: LanePlace; isUncommitted: boolean }) {
+function SendBackRefused({ place }: { place: LanePlace }) {
   const [phase] = useLaneAct("merge", place);
   const [request] = useLaneAct("changes", place);
   if (request || phase?.kind !== "draft" || phase.problem === undefined) return null;
   if (phase.isNotReady) return null;
-  const isConflict = isMergeConflict(phase);
-  const words = isConflict ? MERGE_REQUEST : isUncommitted ? COMMIT_REQUEST : "";
   return (
     <div>
-      <Button kind={isConflict ? "primary" : "plain"} onClick={() => askForChanges(place, words)}>
+      <Button
+        kind={isMergeConflict(phase) ? "primary" : "plain"}
+        onClick={() => askForChanges(place)}
+      >
         Request changes
       </Button>
     </div>

@@ -2,9 +2,8 @@ import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/board/lanes.js"
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
-import { dropSentDraft, readDraft, writeDraft } from "../lib/drafts.js";
 import { type LanePlace, laneAct, useLaneAct } from "./acts/laneActs.js";
-import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
+import { laneDrafts } from "./acts/laneDrafts.js";
 import { mergeCommand, mergedText, promoteLane } from "./acts/mergeLane.js";
 import { CopyLink } from "./GitCommands.js";
 import { ReasonForm } from "./ReasonForm.js";
@@ -74,18 +73,8 @@ function Promotion({
   }
   const isMerging = phase.kind === "submitting";
   const problem = phase.kind === "draft" ? phase.problem : undefined;
-  const { mergeOverride: form } = laneDrafts;
-  const written = draftPlace(place);
-  const merge = async (overrideReason?: string) => {
-    const request = { ...lane, ...(overrideReason && { overrideReason }) };
-    const isMerged = await promoteLane(act, request, onPromoted);
-    const answered = act.phase();
-    const isReasonAsked = answered?.kind === "draft" && answered.canOverride;
-    if (isReasonAsked && readDraft(form, written) === "") {
-      writeDraft(form, written, reasonOfAccept(place));
-    }
-    return isMerged;
-  };
+  const merge = (overrideReason?: string) =>
+    promoteLane(act, { ...lane, ...(overrideReason && { overrideReason }) }, onPromoted);
   return (
     <div className="stack">
       <p>
@@ -116,15 +105,13 @@ function Promotion({
         <ReasonForm
           tone="pending"
           question="Override reason — recorded on the event chain before the merge."
-          form={form}
+          form={laneDrafts.mergeOverride}
           place={place}
+          proposal={reasonOfAccept(place)}
           maxLength={OVERRIDE_REASON_MAX}
           submit="Merge with recorded override"
           onSubmit={merge}
-          onCancel={() => {
-            dropSentDraft(form, written, reasonOfAccept(place));
-            act.set(undefined);
-          }}
+          onCancel={() => act.set(undefined)}
         />
       )}
     </div>

@@ -1,11 +1,11 @@
-import { useLayoutEffect, useRef } from "react";
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { TextArea } from "../components/ui/TextInput.js";
 import type { Tone } from "../components/ui/tone.js";
 import { type DraftForm, dropSentDraft, useDraft } from "../lib/drafts.js";
 import type { LanePlace } from "./acts/laneActs.js";
-import { draftPlace } from "./acts/laneDrafts.js";
+import { draftPlace, type Reason } from "./acts/laneDrafts.js";
 
 interface Props {
   tone?: Tone;
@@ -14,21 +14,30 @@ interface Props {
   /** The label of the text field. */
   question: string;
   /** Keeps the text as a draft until it is sent. */
-  form: DraftForm<string>;
+  form: DraftForm<Reason>;
   place: LanePlace;
+  /** Words that fit the present return. They stand in the field until the operator changes them. */
+  proposal?: string | undefined;
   /** The record cuts longer texts without a warning, so the field doesn't accept them. */
   maxLength: number;
   submit: string;
   disabled?: boolean;
   /** Receives the reason without surrounding white space. Returns whether the action succeeded. */
-  onSubmit: (reason: string) => Promise<boolean>;
+  onSubmit: Send;
   onCancel: () => void;
+  /** Another way to send the reason. Without a reason, there is nothing to call. */
+  children?: (submit: ((send: Send) => void) | undefined) => ReactNode;
 }
 
+type Send = (reason: string) => Promise<boolean>;
+
 /** Asks for the reason for an action on returned work, without opening a dialog. */
-export function ReasonForm(props: Props) {
+export function ReasonForm({ proposal = "", ...props }: Props) {
   const written = draftPlace(props.place);
-  const [text, setText] = useDraft(props.form, written);
+  const [draft, setDraft] = useDraft(props.form, written);
+  const [isTyping, setIsTyping] = useState(false);
+  const shown = isTyping ? draft : { text: withProposal(draft, proposal), proposal };
+  const { text } = shown;
   const reason = text.trim();
   const field = useRef<HTMLTextAreaElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs only once, when the form opens
@@ -39,8 +48,8 @@ export function ReasonForm(props: Props) {
     // The operator goes on where the text ends.
     field.current?.setSelectionRange(text.length, text.length);
   }, []);
-  const submit = async () => {
-    if (await props.onSubmit(reason)) dropSentDraft(props.form, written, text);
+  const submit = async (send: Send) => {
+    if (await send(reason)) dropSentDraft(props.form, written, draft);
   };
   return (
     <Banner tone={props.tone}>
@@ -53,17 +62,32 @@ export function ReasonForm(props: Props) {
           placeholder={props.question}
           maxLength={props.maxLength}
           value={text}
-          onChange={({ target }) => setText(target.value)}
+          onChange={({ target }) => {
+            setIsTyping(true);
+            setDraft({ ...shown, text: target.value });
+          }}
         />
         <p className="line">
           <Button small onClick={props.onCancel}>
             Cancel
           </Button>
-          <Button small disabled={props.disabled || reason === ""} onClick={() => void submit()}>
+          <Button
+            small
+            disabled={props.disabled || reason === ""}
+            onClick={() => void submit(props.onSubmit)}
+          >
             {props.submit}
           </Button>
         </p>
+        {props.children?.(reason === "" ? undefined : submit)}
       </div>
     </Banner>
   );
+}
+
+/** Only the operator's own words outlast the return for which something else was proposed. */
+function withProposal({ text, proposal: earlier }: Reason, proposal: string): string {
+  if (proposal === earlier) return text;
+  const own = text.replace(earlier, "").trim();
+  return own === "" ? proposal : `${proposal}${own}`;
 }

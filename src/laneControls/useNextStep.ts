@@ -23,7 +23,8 @@ export function useNextStep({ lane, ...place }: Question): {
   acceptReason?: string;
 } {
   const isReturned = lane?.stage === "returned" && lane.acts.includes("accept");
-  const diff = useLaneDiff({ ...place, agentId: isReturned ? lane.agent : null });
+  const isAccepted = lane?.stage === "accepted";
+  const diff = useLaneDiff({ ...place, agentId: isReturned || isAccepted ? lane.agent : null });
   const isLeft = (judge: typeof leavesReport) =>
     isReturned && judge(place.ops, place.taskId, lane.agent, diff.value);
   if (isLeft(leavesOnlyReport)) {
@@ -33,12 +34,12 @@ export function useNextStep({ lane, ...place }: Question): {
     const isForOperator = lane.isCommitRefused || diff.value.unpushed.length > 0;
     return { next: uncommittedStep(isForOperator), isForAgent: !isForOperator };
   }
-  const isForAgent = lane !== undefined && lacksCommit(lane) && !lane.isCommitRefused;
+  const isUncommitted = isAccepted && (lacksCommit(lane) || diff.value?.uncommitted === true);
   // Its agent only reported something, or the operator has merged it by hand.
   const isNothingLeft = isReturned && diff.value?.files.length === 0;
   return {
     next: lane?.acts[0],
-    isForAgent,
+    isForAgent: isUncommitted && !lane.isCommitRefused,
     ...(isNothingLeft && { acceptReason: "There is nothing to merge." }),
   };
 }

@@ -1,20 +1,35 @@
-import { readDraft, writeDraft } from "../../lib/drafts.js";
 import { type LanePlace, laneAct } from "./laneActs.js";
-import { draftPlace, laneDrafts } from "./laneDrafts.js";
 
-export const COMMIT_REQUEST =
-  "Some of your changes aren't committed. Commit everything that belongs to this task, and return it again.";
-
-/** For work that its agent committed on a branch of its own. */
-export const moveRequest = (branch: string) =>
-  `Your work isn't on the branch ${branch}. Move it there, and return it again.`;
-
-/** Opens the form for requested changes, with these words added to what the operator wrote. */
-export function askForChanges(place: LanePlace, words = ""): void {
-  const { changes } = laneDrafts;
-  const written = readDraft(changes, draftPlace(place));
-  if (!written.includes(words)) {
-    writeDraft(changes, draftPlace(place), [written, words].filter(Boolean).join("\n\n"));
-  }
+/** Opens the form for requested changes. */
+export function askForChanges(place: LanePlace): void {
   laneAct("changes", place).set({ kind: "draft" });
+}
+
+interface ReturnedWork {
+  /** The operator's branch changed the same lines. */
+  isConflict: boolean;
+  isUncommitted: boolean;
+  /** The lane's branch, if the agent committed its work on another one. */
+  missedBranch: string | undefined;
+  /** The result of failed checks, as the record has it. */
+  failedChecks: string | undefined;
+}
+
+/** What the agent most likely has to change, in words that the operator can send or edit. */
+export function proposedChanges(work: ReturnedWork): string | undefined {
+  if (work.isConflict) {
+    return "My branch changed the same lines meanwhile. Merge it into yours, so that what both sides meant holds.";
+  }
+  if (work.isUncommitted) {
+    return "Some of your changes aren't committed. Commit everything that belongs to this task, and return it again.";
+  }
+  if (work.missedBranch) {
+    return `Your work isn't on the branch ${work.missedBranch}. Move it there, and return it again.`;
+  }
+  const failed = work.failedChecks
+    ?.split(", ")
+    .flatMap((check) => /^(.+):fail\b/.exec(check)?.[1] ?? []);
+  return failed?.length
+    ? `These checks failed: ${failed.join(", ")}. Mend what they found, and return your work again.`
+    : undefined;
 }

@@ -120,6 +120,13 @@ export function placesOfActs(name: LaneActName, boardFolderPath: string): readon
     .map(({ place }) => place);
 }
 
+/** The operator's decision on a lane's return has been recorded, so no other one is open on it. */
+export function closeOtherForms(recorded: "accept" | "changes", place: LanePlace): void {
+  for (const name of ["accept", "changes", "merge"] as const) {
+    if (name !== recorded) laneAct(name, place).set(undefined);
+  }
+}
+
 const isOnTask =
   (boardFolderPath: string, taskId: string) =>
   ({ place }: BegunAct) =>
