@@ -41,8 +41,14 @@ test("leads with the main button from the first window to a working agent, and k
   const first = await machine.running();
   await first.page.getByText("— found · sign-in or API key found").waitFor();
   await first.page.getByText(board).waitFor();
+  await first.page.setViewportSize({ width: 900, height: 700 });
   await press(first, "Connect 1 agent");
-  await press(first, /^Continue/);
+  // In a small window, the way on is in sight too, and the Enter key takes it.
+  const next = first.page.getByRole("button", { name: /^Continue/ });
+  await next.and(first.page.locator(":focus")).waitFor();
+  const { y = 700 } = (await next.boundingBox()) ?? {};
+  expect(y).toBeLessThan(670);
+  await first.page.keyboard.press("Enter");
   await press(first, /^Choose later/);
   await first.page.getByRole("main").getByRole("button", { name: "New task" }).click();
   await press(first, "Create task");

@@ -177,10 +177,10 @@ function ConnectButtons({ welcome, look, rows }: BeatProps) {
 
 function Connected({ welcome, rows }: Pick<BeatProps, "welcome" | "rows">) {
   const { report } = welcome;
-  const result = useFocusOnArrival<HTMLDivElement>();
+  const next = useFocusOnArrival<HTMLButtonElement>();
   if (!report) return null;
   return (
-    <div className="connected" ref={result} tabIndex={-1}>
+    <div className="connected">
       <ConnectReport report={report} onReplaced={welcome.showReport} />
       {rows
         .filter(({ needsLogin }) => needsLogin)
@@ -191,7 +191,7 @@ function Connected({ welcome, rows }: Pick<BeatProps, "welcome" | "rows">) {
           </p>
         ))}
       <div className="line">
-        <Button kind="primary" onClick={welcome.goOn}>
+        <Button ref={next} kind="primary" onClick={welcome.goOn}>
           {report.ok ? "Continue" : "Continue anyway"}
         </Button>
         {canConnectAgain(report) && <Button onClick={welcome.connect}>{CONNECT_AGENTS}</Button>}
@@ -201,13 +201,18 @@ function Connected({ welcome, rows }: Pick<BeatProps, "welcome" | "rows">) {
 }
 
 function RepositoryBeat({ welcome }: Pick<BeatProps, "welcome">) {
-  const beat = useFocusOnArrival<HTMLElement>();
+  const next = useFocusOnArrival<HTMLButtonElement>();
   return (
-    <section ref={beat} tabIndex={-1} aria-label="Choose a repository">
+    <section aria-label="Choose a repository">
       <h1>Which repository should agents work in?</h1>
       <p>Agents get an isolated copy (a git worktree). Your working tree is never touched.</p>
       <div className="line">
-        <Button kind="primary" disabled={welcome.leaving} onClick={welcome.chooseRepository}>
+        <Button
+          ref={next}
+          kind="primary"
+          disabled={welcome.leaving}
+          onClick={welcome.chooseRepository}
+        >
           Choose a folder
         </Button>
         <Button kind="quiet" busy={welcome.leaving} onClick={welcome.leave}>

@@ -142,11 +142,11 @@ function Proposal({ repo, state, onWrite, onLook, onClose }: ProposalProps) {
             </>
           ) : (
             <>
-              <Button small disabled={isWriting} onClick={onClose}>
-                Cancel
-              </Button>
               <Button small busy={isWriting} onClick={onWrite}>
                 {isWriting ? "Writing…" : `${existingPresent ? "Replace" : "Write"} ${FILE}`}
+              </Button>
+              <Button small disabled={isWriting} onClick={onClose}>
+                Cancel
               </Button>
             </>
           )}

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { recordUnreadableEmpty, statusUnreadableMessage } from "../board/boardList.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
@@ -16,15 +17,23 @@ import { sampleAuditTask } from "../newTask/newTaskTexts.js";
 export function MyWorkInstead({ view }: { view: "loading" | "error" | "empty" }) {
   if (view === "loading") return <p className="muted">Reading the record…</p>;
   if (view === "error") return <ReadFailure />;
+  return <EmptyWithExample copy={emptyStates.myWork} action={<FirstTask />} />;
+}
+
+function FirstTask() {
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    // The first window, which leads here, has taken the focus with it.
+    if (document.activeElement === document.body) button.current?.focus();
+  }, []);
   return (
-    <EmptyWithExample
-      copy={emptyStates.myWork}
-      action={
-        <Button kind="primary" onClick={() => openNewTaskSheet("empty_state", sampleAuditTask)}>
-          {emptyStates.myWork.action}
-        </Button>
-      }
-    />
+    <Button
+      ref={button}
+      kind="primary"
+      onClick={() => openNewTaskSheet("empty_state", sampleAuditTask)}
+    >
+      {emptyStates.myWork.action}
+    </Button>
   );
 }
 
