@@ -1,7 +1,6 @@
 import { existsSync } from "node:fs";
 import { appendFile, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
 import {
@@ -20,7 +19,9 @@ import {
   openListWorkshop,
   openTask,
   openTaskForm,
+  pressNext,
   printReturn,
+  waitForNext,
 } from "./workshop.js";
 
 let machine: Machine;
@@ -56,23 +57,6 @@ async function runInDrawer() {
   await press(/^Start this task/);
   await press(/^Run Codex now/);
   return { app, page, row, drawer, press };
-}
-
-/** Waits until the button is enabled and has the focus. */
-async function waitForNext(page: Page, name: string | RegExp): Promise<void> {
-  const button = page.getByRole("button", { name, disabled: false });
-  await waitFor(`the focus on ${name}`, async () => {
-    const isNext = await button
-      .evaluateAll((found) => found.includes(document.activeElement as HTMLElement))
-      .catch(() => false);
-    return isNext || undefined;
-  });
-}
-
-/** Presses the button with the keyboard as soon as it is enabled and has the focus. */
-async function pressNext(page: Page, name: string | RegExp): Promise<void> {
-  await waitForNext(page, name);
-  await page.keyboard.press("Enter");
 }
 
 test("takes a task from its creation to the merge in one drawer, with eight clicks", async () => {

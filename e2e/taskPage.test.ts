@@ -6,7 +6,7 @@ import {
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
-import { createTask, enterNotes, installSorter, openListWorkshop } from "./workshop.js";
+import { createTask, enterNotes, installSorter, openListWorkshop, pressNext } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -124,4 +124,13 @@ test("leads from the start to the merge with its main button", async () => {
   }
   await button("Merge now").click();
   await button("Review proof").waitFor();
+});
+
+test("leads from the start to the merge in the task's panel with the Enter key alone", async () => {
+  await installSorter(machine, "codex", { state: "REVIEW_READY", verdict: "Sorted." });
+  const { page } = await openNotes();
+  await page.getByRole("button", { name: "Start its agent" }).press("Enter");
+  const steps = ["Start local agents", "Run checks", "Accept", "Land this lane…", "Merge now"];
+  for (const step of steps) await pressNext(page, step);
+  await page.getByText(/^Landed cv\/codex/).waitFor();
 });

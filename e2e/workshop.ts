@@ -81,6 +81,23 @@ export async function openTaskForm(page: Page): Promise<void> {
   await page.getByLabel("Task title").and(page.locator(":focus")).waitFor();
 }
 
+/** Waits until the button is enabled and has the focus. */
+export async function waitForNext(page: Page, name: string | RegExp): Promise<void> {
+  const button = page.getByRole("button", { name, disabled: false });
+  await waitFor(`the focus on ${name}`, async () => {
+    const isNext = await button
+      .evaluateAll((found) => found.includes(document.activeElement as HTMLElement))
+      .catch(() => false);
+    return isNext || undefined;
+  });
+}
+
+/** Presses the button with the keyboard as soon as it is enabled and has the focus. */
+export async function pressNext(page: Page, name: string | RegExp): Promise<void> {
+  await waitForNext(page, name);
+  await page.keyboard.press("Enter");
+}
+
 const threadOn = (page: Page) => page.getByRole("region", { name: "Task thread" });
 
 /** Opens the newest task on My work. */

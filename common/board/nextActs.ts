@@ -11,6 +11,21 @@ export function lanesWithNext(
   return lanes.filter(({ acts: [next] }) => next !== undefined && acts.includes(next));
 }
 
+/**
+ * The lane whose next step is the operator's next on the whole task, if anything can be done. Until he
+ * has answered an agent, nothing else can be done. What he has just asked for comes before what
+ * another agent couldn't finish.
+ */
+export function nextLane({ lanes }: Pick<TaskStanding, "lanes">): LaneStanding | undefined {
+  const open = lanes.filter(({ acts }) => acts.length > 0);
+  const [first] = open;
+  return (
+    open.find(({ asksOperator }) => asksOperator) ??
+    (first?.stage === "ended" ? open.find(isToRunAfterRequest) : undefined) ??
+    first
+  );
+}
+
 /** The operator asked for changes, and its agent waits for the run that makes them. */
 export function isToRunAfterRequest({ stage, isSentBack, acts: [next] }: LaneStanding): boolean {
   return stage === "given" && isSentBack && (next === "run" || next === "handOver");

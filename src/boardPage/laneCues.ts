@@ -1,4 +1,5 @@
 /** What a task needs from the operator, and the labels for what he can do. */
+import { nextLane } from "../../common/board/nextActs.js";
 import { isSettledState, type StateRead } from "../../common/board/packet/states.js";
 import type { Stage, StandingAct } from "../../common/board/standing.js";
 import type { Tone } from "../components/ui/tone.js";
@@ -222,13 +223,15 @@ export function nextStep(row: LedgerRow): Pick<NextAction, "text" | "reason"> {
       reason: lane.blockedReason || nextAction.reason,
     };
   }
-  if (standing.lanes.some(({ asksOperator }) => asksOperator)) {
+  const first = nextLane(standing);
+  if (first?.asksOperator) {
     return { text: `Operator: answer ${ownerName}`, reason: nextAction.reason };
   }
-  const [next] = standing.acts;
+  const { stage, acts } = standing.stage === "working" || !first ? standing : first;
+  const [next] = acts;
   const checked = row.state === "RETURNED_UNREVIEWED" && next ? CHECKED_STEPS[next] : undefined;
   if (checked) return checked;
-  const step = row.state === "IN_PROGRESS" ? STAGE_STEPS[standing.stage] : null;
+  const step = row.state === "IN_PROGRESS" ? STAGE_STEPS[stage] : null;
   return step ? { ...step, text: step.text(ownerName, next) } : nextAction;
 }
 

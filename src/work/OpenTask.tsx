@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { isToRunAfterRequest, lanesWithNext } from "../../common/board/nextActs.js";
+import { isToRunAfterRequest, lanesWithNext, nextLane } from "../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { isParkedState } from "../../common/board/packet/states.js";
 import { recordVerdictOf } from "../../common/board/recordVerdict.js";
@@ -101,15 +101,13 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const returnOf = (known: ReadReturn | undefined, among = returns) =>
     among.find(({ agent }) => known?.taskId === taskId && agent === known.agentId);
   const toJudge = returns.filter((lane) => lane.stage === "returned");
-  const sentBack = lanes.find(isToRunAfterRequest);
+  const next = nextLane(standing);
+  const sentBack = next && isToRunAfterRequest(next) ? next : undefined;
   const onScreen =
     returnOf(chosen) ??
-    // Nothing else can be done before its question is answered.
-    returns.find(({ asksOperator }) => asksOperator) ??
     // A newer return of another agent mustn't take the place of the one that he is judging.
-    returnOf(read, toJudge) ??
-    toJudge[0] ??
-    // What the operator has just asked for comes before what another agent couldn't finish.
+    (next?.asksOperator ? undefined : returnOf(read, toJudge)) ??
+    returns.find((lane) => lane === next) ??
     (sentBack ? undefined : returns[0]);
   const shown = onScreen ?? sentBack;
   const readAgent = onScreen?.agent;

@@ -4,7 +4,8 @@ import { Disclosure } from "../components/ui/Disclosure.js";
 import { Drawer } from "../components/ui/Drawer.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark, type MarkState } from "../components/ui/Mark.js";
-import { nextStepIn, type StepButton } from "../laneControls/nextStepPlace.js";
+import { nextStepIn } from "../laneControls/nextStepPlace.js";
+import { useFocusOnNextStep } from "../laneControls/useFocusOnNextStep.js";
 import { classNames } from "../lib/classNames.js";
 import { timeAgo } from "../lib/times.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
@@ -41,7 +42,7 @@ export function TaskDrawer(props: Props) {
   // When the tall review disappears, the actions that follow would be above the visible part.
   useEffectOnTurn(!review, () => acts.current?.scrollIntoView());
   const { button } = props.guidance;
-  useFocusOnNextStep(acts, taskId, button);
+  useFocusOnNextStep(acts, { taskId, button }, (place) => nextStepIn(place, button));
   useHeightForReview(acts);
   return (
     <Drawer
@@ -110,42 +111,6 @@ function useHeightForReview(acts: RefObject<HTMLElement | null>): void {
     observer.observe(section);
     return () => observer.disconnect();
   }, [acts]);
-}
-
-/** After an action, moves the focus to the next one, unless the operator has moved it elsewhere. */
-function useFocusOnNextStep(
-  acts: RefObject<HTMLElement | null>,
-  taskId: string,
-  button: StepButton | undefined,
-): void {
-  const shown = useRef({ taskId, button });
-  useEffect(() => {
-    /** False while the next button is missing, because the last action is still running. */
-    const moveOn = (): boolean => {
-      const { current: before } = shown;
-      if (before.button === button && before.taskId === taskId) return true;
-      const { activeElement } = document;
-      const isHere = activeElement === document.body || acts.current?.contains(activeElement);
-      const follows =
-        before.taskId === taskId && isHere && !activeElement?.matches("input, textarea");
-      const next = follows && button && acts.current ? nextStepIn(acts.current, button) : null;
-      if (follows && button && !next) return false;
-      shown.current = { taskId, button };
-      next?.focus();
-      return true;
-    };
-    if (moveOn() || !acts.current) return;
-    // The actions keep their own state, so the button can appear without a new drawer.
-    const observer = new MutationObserver(() => {
-      if (moveOn()) observer.disconnect();
-    });
-    observer.observe(acts.current, {
-      subtree: true,
-      childList: true,
-      attributeFilter: ["disabled"],
-    });
-    return () => observer.disconnect();
-  });
 }
 
 export function TaskWatchLine({ watch }: { watch: TaskWatch | null }) {

@@ -1,7 +1,7 @@
 import { safeAgentSlug } from "../../../common/board/lanes.js";
-import { isToRunAfterRequest, lanesWithNext } from "../../../common/board/nextActs.js";
+import { lanesWithNext, nextLane } from "../../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
-import type { LaneStanding, TaskStanding } from "../../../common/board/standing.js";
+import type { TaskStanding } from "../../../common/board/standing.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { followsDispatch, type RunRecord } from "../../../common/runs/runs.js";
 import type { Handoff } from "../../dispatch/runAgent.js";
@@ -41,27 +41,23 @@ export function resumableRun(
   return resumableRuns(question).find((run) => safeAgentSlug(run.agentId) === agent);
 }
 
-/**
- * The same for each agent whose next step is a run. What the operator has just asked for comes before
- * what another agent couldn't finish.
- */
+/** The same for each agent whose next step is a run, the operator's next one first. */
 export function resumableRuns({ ops, standing, runs, ...question }: ResumeQuestion) {
   if (!ops || !runs) return [];
   const taskId = normalizeTaskId(question.taskId);
   const lanes = lanesWithNext(standing, "run", "runAgain", "handOver");
-  const isLater = (lane: LaneStanding) => Number(!isToRunAfterRequest(lane));
-  return lanes
-    .toSorted((a, b) => isLater(a) - isLater(b))
-    .flatMap((lane): ResumableRun[] => {
-      const dispatch = latestDispatchFor(ops, taskId, lane.agent);
-      if (!dispatch) return [];
-      const { packetPath, inboxPath: handoffPath, mode, agentId = lane.agent } = dispatch;
-      const workspace = textOrAbsent(dispatch.pin?.sandboxWorkspace) || null;
-      const last = runs.find(
-        (run) => run.taskId === taskId && run.agent === agentId && followsDispatch(run, dispatch),
-      );
-      const isUnfinished = lane.returned !== undefined;
-      const handoff = { taskId, packetPath, handoffPath, mode, workspace };
-      return [{ agentId, handoff, canRun: lane.acts[0] !== "handOver", last, isUnfinished }];
-    });
+  const first = nextLane({ lanes });
+  const inOrder = first ? [first, ...lanes.filter((lane) => lane !== first)] : [];
+  return inOrder.flatMap((lane): ResumableRun[] => {
+    const dispatch = latestDispatchFor(ops, taskId, lane.agent);
+    if (!dispatch) return [];
+    const { packetPath, inboxPath: handoffPath, mode, agentId = lane.agent } = dispatch;
+    const workspace = textOrAbsent(dispatch.pin?.sandboxWorkspace) || null;
+    const last = runs.find(
+      (run) => run.taskId === taskId && run.agent === agentId && followsDispatch(run, dispatch),
+    );
+    const isUnfinished = lane.returned !== undefined;
+    const handoff = { taskId, packetPath, handoffPath, mode, workspace };
+    return [{ agentId, handoff, canRun: lane.acts[0] !== "handOver", last, isUnfinished }];
+  });
 }

@@ -1,3 +1,4 @@
+import { nextLane } from "../../../common/board/nextActs.js";
 import { acceptedStates } from "../../../common/board/packet/states.js";
 import {
   type ReturnStep,
@@ -86,10 +87,12 @@ export function ledgerRow(
   const acceptedWithOverride =
     acceptedStates.has(packet.state) && inputs.overrideAcceptedTaskIds.has(id);
   const tokens = inputs.burnByTask?.get(id) ?? null;
-  const { lanes } = facts.standing;
-  // The task waits for the operator's answer to this agent, whatever another one returned.
-  const lane = lanes.find(({ asksOperator }) => asksOperator) ?? lanes[0];
-  const owner = lane?.agent || lastRun?.agent || packet.owner || "unassigned";
+  const { standing } = facts;
+  const next = nextLane(standing);
+  // While an agent works, the row names that one, unless another waits for an answer.
+  const isNamed = next && (standing.stage !== "working" || next.asksOperator);
+  const owner =
+    (isNamed ? next : standing.lanes[0])?.agent || lastRun?.agent || packet.owner || "unassigned";
   const ownerName = nameOnBoard(owner, inputs.agents);
 
   if (

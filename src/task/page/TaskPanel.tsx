@@ -1,7 +1,9 @@
 import { type ReactNode, useRef } from "react";
+import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { AutonomyBoundariesCard } from "../../boundaries/AutonomyBoundariesCard.js";
 import { Drawer } from "../../components/ui/Drawer.js";
 import { nextStepIn } from "../../laneControls/nextStepPlace.js";
+import { useFocusOnNextStep } from "../../laneControls/useFocusOnNextStep.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { CrewStatusPanel } from "../crew/CrewStatusPanel.js";
@@ -32,7 +34,7 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
       className="task-panel"
       focus={{ begin: (panel) => firstInPanel(panel, facts) }}
     >
-      <Cards>
+      <Cards facts={facts}>
         <TaskSourceEditor project={project} />
         <MissionStatusCard facts={facts} {...acts} />
         {!isOnlyWritten(facts) && (
@@ -51,14 +53,23 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
  * The element to focus first: the one that the operator asked for, or else the next step. Other text
  * fields are further down.
  */
-function firstInPanel(panel: HTMLElement, { nextAct }: MissionFacts): HTMLElement {
+function firstInPanel(panel: HTMLElement, facts: MissionFacts): HTMLElement {
   return (
     panel.querySelector<HTMLElement>(".source-form input, .primed") ??
-    (nextAct && nextStepIn(panel, nextAct)) ??
+    nextStepOf(facts, panel) ??
     panel.querySelector<HTMLElement>(".mission-status .button.primary:enabled") ??
     panel.querySelector<HTMLElement>(".body button") ??
     panel
   );
+}
+
+/** Its button is in the row of its agent, or above all rows if it is about the whole task. */
+function nextStepOf({ nextAct, nextAgent }: MissionFacts, panel: HTMLElement): HTMLElement | null {
+  if (!nextAct) return null;
+  const rows = [...panel.querySelectorAll<HTMLElement>("[data-testid=crew-lane]")];
+  const row = rows.find(({ dataset }) => safeAgentSlug(dataset.agent ?? "") === nextAgent);
+  const status = panel.querySelector<HTMLElement>(".mission-status");
+  return (row && nextStepIn(row, nextAct)) ?? (status && nextStepIn(status, nextAct));
 }
 
 /** Opens the panel at the control for the next step. */
@@ -70,8 +81,12 @@ export function showNextStep(page: TaskPageStore, facts: MissionFacts): void {
   });
 }
 
-function Cards({ children }: { children: ReactNode }) {
+function Cards({ facts, children }: { facts: MissionFacts; children: ReactNode }) {
+  const { project, nextAct: button, nextAgent: agent } = facts;
   const place = useRef<HTMLDivElement>(null);
   useKeptFocus(place);
+  useFocusOnNextStep(place, { taskId: project.id, agent, button }, (cards) =>
+    nextStepOf(facts, cards),
+  );
   return <div ref={place}>{children}</div>;
 }

@@ -52,6 +52,8 @@ export interface MissionFacts {
   isAsked?: boolean;
   /** The next step with the latest task, as on every other page. */
   nextAct: StandingAct | undefined;
+  /** The slug of the agent whose work it is about. */
+  nextAgent?: string | undefined;
   /** The names of other agents that wait for their run on the latest task. */
   alsoToRun: readonly string[];
   /** The latest task if the operator has to take it up again first. */

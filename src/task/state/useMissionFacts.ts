@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { lanesWithNext } from "../../../common/board/nextActs.js";
+import { lanesWithNext, nextLane } from "../../../common/board/nextActs.js";
 import { isAcceptedStage } from "../../../common/board/standing.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { settingsQuestions } from "../../agents/settingsQuestion.js";
@@ -38,7 +38,7 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
     state,
     runs: read?.runs ?? null,
   });
-  const [lane] = standing.lanes;
+  const lane = nextLane(standing);
   const { ops = null, boardFolderPath = null } = read ?? {};
   const { next } = useNextStep({ ops, boardFolderPath, taskId, lane });
   const nextAct = next ?? standing.acts[0];
@@ -59,6 +59,7 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
     alsoToRun: lanesWithNext(standing, "run", "runAgain", "handOver")
       .filter((other) => other !== lane)
       .map(({ agent }) => agentDisplayName(agent)),
+    nextAgent: lane?.agent,
     nextAct: standing.stage === "merged" && nextAct === "requestChanges" ? undefined : nextAct,
     setAside: isSetAside && packet ? { taskId, packetPath: packet.filePath, ...standing } : null,
     isAsked: standing.lanes.some(({ asksOperator }) => asksOperator),
