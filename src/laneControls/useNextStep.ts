@@ -1,7 +1,7 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { type LaneStanding, lacksCommit, type StandingAct } from "../../common/board/standing.js";
 import { LEFT_REPORT, leavesOnlyReport, leavesReport } from "../lanes/leftReport.js";
-import { uncommittedStep } from "../lanes/returnStep.js";
+import { leavesWork, uncommittedStep } from "../lanes/returnStep.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 
 interface Question {
@@ -30,8 +30,9 @@ export function useNextStep({ lane, ...place }: Question): {
   if (isLeft(leavesOnlyReport)) {
     return { next: "accept", isForAgent: false, acceptReason: LEFT_REPORT };
   }
-  if (isReturned && diff.value?.uncommitted === true && !isLeft(leavesReport)) {
-    const isForOperator = lane.isCommitRefused || diff.value.unpushed.length > 0;
+  const leaves = isReturned && leavesWork(place.ops, place.taskId, lane, diff.value);
+  if (leaves && !isLeft(leavesReport)) {
+    const isForOperator = lane.isCommitRefused || diff.value?.unpushed.length !== 0;
     return { next: uncommittedStep(isForOperator), isForAgent: !isForOperator };
   }
   const isUncommitted = isAccepted && (lacksCommit(lane) || diff.value?.uncommitted === true);

@@ -1,5 +1,7 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import type { ReturnAct } from "../../common/board/standing.js";
+import type { LaneStanding, ReturnAct } from "../../common/board/standing.js";
+import type { LaneDiff } from "../../common/verify/laneDiff.js";
+import { leavesReport } from "./leftReport.js";
 import { latestVerifyOnPin, resolveLaneVerifyState, type VerifyState } from "./verifyState.js";
 
 /** Why accepted work has to be checked again before it can be merged. */
@@ -25,6 +27,25 @@ export function returnStep(
   } = latestVerifyOnPin(ops, taskId, agent) ?? {};
   if (workspaceClean === false) return uncommittedStep(isCommitRefused || isUnpushed);
   return isOffBranch ? "requestChanges" : "accept";
+}
+
+/**
+ * Whether an agent left work uncommitted. Once it has committed some, the rest may come from the
+ * checks, which agents run too. Then only the operator's own run of them tells.
+ */
+export function leavesWork(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  { agent, isCommitRefused }: Pick<LaneStanding, "agent" | "isCommitRefused">,
+  diff: LaneDiff | null,
+): boolean {
+  if (!diff?.uncommitted) return false;
+  const isCertain =
+    isCommitRefused ||
+    diff.unpushed.length > 0 ||
+    diff.commit === diff.base ||
+    leavesReport(ops, taskId, agent, diff);
+  return isCertain || STEPS[resolveLaneVerifyState(ops, taskId, agent).kind] !== "checks";
 }
 
 /** The agent commits its work itself, unless it isn't allowed to. Then only the operator can. */

@@ -34,6 +34,7 @@ import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { leavesOnlyReport, leavesReport } from "../lanes/leftReport.js";
+import { leavesWork } from "../lanes/returnStep.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
   isVerifyAttempted,
@@ -123,7 +124,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const hasCopy = agentId !== null && trustedDispatchPin(ops, taskId, agentId).ok;
   const lane = { ops, boardFolderPath, taskId, agentId };
   const diff = useLaneDiff(onScreen ? lane : { ...lane, agentId: null });
-  const isUncommitted = onScreen?.stage === "returned" && diff.value?.uncommitted === true;
+  const isUncommitted =
+    onScreen?.stage === "returned" && leavesWork(ops, taskId, onScreen, diff.value);
   const isReportLeft = isUncommitted && leavesReport(ops, taskId, onScreen.agent, diff.value);
   const { isCommitRefused = false } = onScreen ?? {};
   const unpushed = (isUncommitted && diff.value?.unpushed) || [];

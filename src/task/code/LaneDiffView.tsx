@@ -7,6 +7,7 @@ import { Choice } from "../../components/ui/Choice.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
 import { LaneChanges, MergeNotes } from "../../laneControls/LaneChanges.js";
 import { UncommittedReturn } from "../../laneControls/UncommittedReturn.js";
+import { leavesWork } from "../../lanes/returnStep.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { useLaneDiff } from "../../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../../lanes/verifyState.js";
@@ -76,16 +77,16 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
       )}
       {value && error === null && (
         <>
-          {value.uncommitted &&
-            (lane.status === "returned" ? (
-              <UncommittedReturn
-                {...{ ops, taskId, agentId }}
-                isCommitRefused={standing?.isCommitRefused}
-                diff={value}
-              />
-            ) : (
-              <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>
-            ))}
+          {value.uncommitted && lane.status !== "returned" && (
+            <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>
+          )}
+          {lane.status === "returned" && standing && leavesWork(ops, taskId, standing, value) && (
+            <UncommittedReturn
+              {...{ ops, taskId, agentId }}
+              isCommitRefused={standing.isCommitRefused}
+              diff={value}
+            />
+          )}
           <MergeNotes diff={value} />
           <LaneChanges diff={value} isMerged={standing?.stage === "merged"} />
         </>
