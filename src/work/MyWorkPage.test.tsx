@@ -14,6 +14,7 @@ import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
 import { boardClient } from "../board/useBoard.js";
 import { laneAct } from "../laneControls/acts/laneActs.js";
+import { LaneDialogHost } from "../laneControls/LaneDialogHost.js";
 import { laneDiffOf } from "../lanes/testing/laneDiffOf.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { runOutcome } from "../runs/runOutcome.js";
@@ -62,6 +63,7 @@ async function openPage(states: readonly string[], focusTaskId?: string): Promis
   render(
     <MemoryRouter initialEntries={[{ pathname: "/ledger", state: { focusTaskId } }]}>
       <MyWorkPage />
+      <LaneDialogHost />
     </MemoryRouter>,
   );
 }
