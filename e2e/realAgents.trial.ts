@@ -195,12 +195,13 @@ function takeTheRoad(program: ManagedRunAgent): void {
   test("returns in what it prints", () => expect(run?.returnLane).toBe("log-fallback"));
 
   test("takes changes, and merges what the operator changed", async () => {
+    repository.git("config", "merge.ff", "only");
     repository.commit({ "list.txt": "pears\napples\nplums\n" });
     const reason = "Add cherries.";
     await act({ action: "request_changes", state: "IN_PROGRESS", changeRequestReason: reason });
     moves = (said) => [
       readTask(said),
-      { run: "git merge main" },
+      { run: "git merge --no-ff main" },
       { read: list() },
       { write: { file: list(), text: "apples\ncherries\npears\nplums\n" } },
       { run: "npm test" },
@@ -216,7 +217,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
     const revision = { reason, requestedAt: new Date().toISOString() };
     const { sandboxRepoPath: _, ...round } = task;
     await untilEnded(await start({ ...round, mode: "continue", revision }));
-    expect(hasHeard("Merge `main` into this branch")).toBe(true);
+    expect(hasHeard("Merge `main` into this branch with `git merge --no-ff main`")).toBe(true);
     expect(copy.git("log", "-1", "--format=%s")).toBe("Merge main");
   });
   test("returns with Ostrand's tool", () => expect(run?.returnLane).toBe("agent-direct"));

@@ -213,6 +213,7 @@ test("work that conflicts is refused with its files, sent back, merged by the ag
   const accept = { ...act, action: "accept", state: "AUDITED" };
   await appendPacketEvent({ ...act, action: "submit_review", state: "REVIEW_READY" });
   await appendPacketEvent(accept);
+  shop.git("config", "merge.ff", "only");
   shop.commit({ "done.txt": "something else\n" });
   shop.write({ "notes.txt": "mine\n" });
   const before = [shop.git("rev-parse", "HEAD"), shop.git("status")];
@@ -233,10 +234,11 @@ test("work that conflicts is refused with its files, sent back, merged by the ag
   });
   const revision = { reason: changeRequestReason, requestedAt: new Date().toISOString() };
   const { inboxPath } = await dispatch({ mode: "continue", revision });
-  expect(await readFile(inboxPath, "utf8")).toContain(
-    "`main` and this branch changed the same lines of done.txt",
-  );
-  expect(() => copy.git("merge", "--quiet", "main")).toThrow();
+  const brief = await readFile(inboxPath, "utf8");
+  expect(brief).toContain("`main` and this branch changed the same lines of done.txt");
+  const [, merge = ""] = /`git (merge .*?)`/.exec(brief) ?? [];
+  expect(() => copy.git(...merge.split(" "))).toThrow();
+  expect(copy.git("diff", "--name-only", "--diff-filter=U")).toBe("done.txt");
   copy.commit({ "done.txt": "both\n" });
   await appendPacketEvent({ ...act, action: "submit_review", state: "REVIEW_READY" });
   await verifyReturnedPacket(target);

@@ -145,7 +145,9 @@ test.each(["false", "true"])(
     );
     const copy = repositoryAt(workspacePath);
     const { inboxPath } = await dispatch({ agent: "Codex" });
-    expect(readFileSync(inboxPath, "utf8")).toContain("Merge `main` into this branch first.");
+    expect(readFileSync(inboxPath, "utf8")).toContain(
+      "Merge `main` into this branch first, with `git merge --no-ff main`.",
+    );
     // If the agent doesn't, the reason stays, and checks of its own don't count.
     expect((await gate()).reason).toMatch(/^this task was started without committed checks/);
     copy.commit({ ".corvane/verify.json": checks.replace("unit", "mine") });

@@ -301,7 +301,7 @@ function workspaceLines(input: BriefInput): string[] {
     ...(conflict ? [conflictLine(conflict)] : []),
     ...(laterChecks
       ? [
-          `\`${laterChecks.into}\` has got \`.corvane/verify.json\` since this branch began. Merge \`${laterChecks.into}\` into this branch first.`,
+          `\`${laterChecks.into}\` has got \`.corvane/verify.json\` since this branch began. Merge \`${laterChecks.into}\` into this branch first, with ${mergeOf(laterChecks.into)}.`,
         ]
       : []),
     "",
@@ -309,8 +309,11 @@ function workspaceLines(input: BriefInput): string[] {
 }
 
 function conflictLine({ into, files }: MergeConflict): string {
-  return `\`${into}\` and this branch changed the same lines of ${quoted(namesInWords(files))}, so your work can't be merged as it is. Merge \`${into}\` into this branch, settle the conflicts so that what both sides meant holds, and commit the merge.`;
+  return `\`${into}\` and this branch changed the same lines of ${quoted(namesInWords(files))}, so your work can't be merged as it is. Merge \`${into}\` into this branch with ${mergeOf(into)}, settle the conflicts so that what both sides meant holds, and commit the merge.`;
 }
+
+/** Many people's settings make git refuse any other merge than a fast-forward (`merge.ff = only`). */
+const mergeOf = (into: string) => `\`git merge --no-ff ${into}\``;
 
 /** The signal block that the agent fills in and returns. It is the only one in the brief. */
 function returnContractLines(input: BriefInput): string[] {
