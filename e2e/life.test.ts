@@ -10,6 +10,9 @@ import { createTask, enterNotes } from "./workshop.js";
 let machine: Machine;
 beforeAll(async () => {
   machine = await openMachine();
+  // The browser would end at once, because it makes a socket there, whose path can't be so long.
+  machine.environment.TMPDIR = join(machine.home, "t".repeat(100));
+  await mkdir(machine.environment.TMPDIR);
 });
 afterAll(() => machine.close());
 

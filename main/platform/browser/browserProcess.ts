@@ -185,9 +185,20 @@ function profileArguments({ profileFolder }: BrowserOptions): string[] {
  */
 const PASSING_ON = ["--no-zygote", "--no-sandbox"];
 
-/** Otherwise crash reports would go to the folder of the user's own browser. */
+/**
+ * The browser makes a socket in its folder for temporary files, and ends at once if the socket's
+ * path has more bytes than the system allows. So many are left for the folder.
+ */
+const TEMP_PATH_MAX = 58;
+
 function browserEnvironment({ profileFolder }: BrowserOptions): NodeJS.ProcessEnv {
-  return { ...process.env, BREAKPAD_DUMP_LOCATION: join(profileFolder, "Crash Reports") };
+  const { TMPDIR = "" } = process.env;
+  return {
+    ...process.env,
+    ...(Buffer.byteLength(TMPDIR) > TEMP_PATH_MAX && { TMPDIR: "/tmp" }),
+    // Otherwise crash reports would go to the folder of the user's own browser.
+    BREAKPAD_DUMP_LOCATION: join(profileFolder, "Crash Reports"),
+  };
 }
 
 /**
