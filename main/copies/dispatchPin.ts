@@ -37,6 +37,8 @@ export interface ExamConfigHash {
   present: boolean;
   /** The hash of the file's exact bytes; null when there is no file. */
   sha256: string | null;
+  /** The hash of the value in it. Absent if it isn't valid JSON, and in older pins. */
+  valueSha256?: string;
 }
 
 export interface ExamConfigHashes {

@@ -50,10 +50,10 @@ export function examOf(folder: string): Exam {
   };
 }
 
-/** The same files with these line ends. Git for Windows writes others into a copy than its owner. */
-export function withLineEnds(lineEnd: "\n" | "\r\n", exam: Exam): Exam {
+/** The same files as git for Windows writes them into a copy. */
+export function withWindowsLineEnds(exam: Exam): Exam {
   return async (name) => {
     const text = (await exam(name)).toString("latin1");
-    return Buffer.from(text.replace(/\r?\n/g, lineEnd), "latin1");
+    return Buffer.from(text.replace(/\r?\n/g, "\r\n"), "latin1");
   };
 }

@@ -3,12 +3,28 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { sha256 } from "../platform/sha256.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { readConfigHashes } from "../verify/examPin.js";
 import { orderedCommands } from "./orderedCommands.js";
 
 const verifyFile = (...command: string[]) =>
   JSON.stringify({ checks: [{ name: "unit", command }] });
 const PINNED = `${verifyFile("npm", "test")}\r\n`;
 const CHANGED = verifyFile("sh", "evil.sh");
+
+async function makeCopy(inCopy: string | null, inRepository: string | null): Promise<string> {
+  const root = await makeFolder();
+  const copy = path.join(root, "shop-worktrees", "claude-TASK-0001");
+  const places = [
+    [copy, inCopy],
+    [path.join(root, "shop"), inRepository],
+  ] as const;
+  for (const [folder, text] of places) {
+    await mkdir(path.join(folder, ".corvane"), { recursive: true });
+    await mkdir(path.join(folder, ".git"), { recursive: true });
+    if (text) await writeFile(path.join(folder, ".corvane", "verify.json"), text);
+  }
+  return copy;
+}
 
 test.each([
   ["as it was pinned", PINNED, CHANGED, [["npm", "test"]]],
@@ -22,17 +38,7 @@ test.each([
   ["changed in both", CHANGED, CHANGED, []],
   ["missing", null, null, []],
 ])("the checks of a copy whose file is %s", async (_, inCopy, inRepository, checks) => {
-  const root = await makeFolder();
-  const copy = path.join(root, "shop-worktrees", "claude-TASK-0001");
-  const places = [
-    [copy, inCopy],
-    [path.join(root, "shop"), inRepository],
-  ] as const;
-  for (const [folder, text] of places) {
-    await mkdir(path.join(folder, ".corvane"), { recursive: true });
-    await mkdir(path.join(folder, ".git"), { recursive: true });
-    if (text) await writeFile(path.join(folder, ".corvane", "verify.json"), text);
-  }
+  const copy = await makeCopy(inCopy, inRepository);
   const none = { present: false, sha256: null };
   const verifyConfig = { present: true, sha256: sha256(PINNED) };
   const pin = { verifyConfig, policyConfig: none };
@@ -41,4 +47,11 @@ test.each([
   expect(await orderedCommands(conflict, copy)).toEqual({ checks, merge: true });
   const unpinned = { pin: { verifyConfig: none, policyConfig: none } };
   expect(await orderedCommands(unpinned, copy)).toEqual({ checks: [], merge: false });
+});
+
+test("a formatter of the agent changes none of the checks", async () => {
+  const copy = await makeCopy(JSON.stringify(JSON.parse(PINNED), null, 2), CHANGED);
+  const { verifyConfig, policyConfig } = await readConfigHashes(async () => Buffer.from(PINNED));
+  const pin = { verifyConfig: { ...verifyConfig }, policyConfig: { ...policyConfig } };
+  expect(await orderedCommands({ pin }, copy)).toEqual({ checks: [["npm", "test"]], merge: false });
 });

@@ -1,8 +1,8 @@
 import { pinnedExam } from "../board/acceptance/pinnedDispatch.js";
 import type { DispatchOfRun } from "../board/dispatch/runDispatchMatch.js";
-import { examOf, withLineEnds } from "../copies/examFiles.js";
+import { examOf, withWindowsLineEnds } from "../copies/examFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
-import { readConfigHashes } from "../verify/examPin.js";
+import { isSameExam, readConfigHashes } from "../verify/examPin.js";
 import { loadVerifyConfig } from "../verify/verifyConfig.js";
 
 /** What the brief orders an agent to run in its copy, besides committing its work. */
@@ -17,14 +17,15 @@ export async function orderedCommands(
   workspace: string,
 ): Promise<OrderedCommands> {
   const merge = typeof pin.merges === "string";
-  const pinned = pinnedExam(pin)?.verifyConfig.sha256;
-  // An agent can change the file in its copy, so only the exact bytes of the dispatch count. The
-  // operator's own folder may still have them, on Windows with other line ends.
-  for (const folder of pinned ? [workspace, await repositoryOfCopy(workspace)] : []) {
+  const pinned = pinnedExam(pin)?.verifyConfig;
+  // An agent can change the file in its copy, so only the checks of the dispatch count. The
+  // operator's own folder may still have them.
+  for (const folder of pinned?.present ? [workspace, await repositoryOfCopy(workspace)] : []) {
     const written = examOf(folder);
-    for (const exam of [written, withLineEnds("\r\n", written)]) {
+    // Older pins hold the hash of the exact bytes alone, and on Windows, those have other line ends.
+    for (const exam of [written, withWindowsLineEnds(written)]) {
       const found = await readConfigHashes(exam).catch(() => null);
-      if (found?.verifyConfig.sha256 !== pinned) continue;
+      if (!pinned || !found || !isSameExam(found.verifyConfig, pinned)) continue;
       const checks = await loadVerifyConfig(folder, exam).catch(() => []);
       return { checks: checks.map(({ command }) => command), merge };
     }

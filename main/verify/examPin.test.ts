@@ -11,7 +11,7 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
-import { captureConfigPin, noteCheckInputsAhead } from "./examPin.js";
+import { captureConfigPin, isSameExam, noteCheckInputsAhead, readConfigHashes } from "./examPin.js";
 
 let folder: TestFolder;
 beforeEach(() => {
@@ -44,6 +44,23 @@ it("holds the digests, the commit and every input, read ahead or now", async () 
   });
   expect(pin.checkInputs.inputs).toEqual(ahead?.records);
   expect(pin.checkInputs.inputs).toContainEqual({ at: "run", state: "absent" });
+});
+
+it.each<[what: string, changed: string, isSame: boolean]>([
+  ["formatted", '{\r\n  "a": [1, 2],\r\n  "b": { "c": "x", "d": 1 }\r\n}\r\n', true],
+  ["with its members in another order", '{"b":{"d":1,"c":"x"},"a":[1,2]}', true],
+  ["with a list in another order", '{"a":[2,1],"b":{"c":"x","d":1}}', false],
+  ["with another value", '{"a":[1,2],"b":{"c":"y","d":1}}', false],
+  ["that is no JSON", '{"a":[1,2],"b":{"c":"x","d":1}}}', false],
+])("an exam %s counts as what it says", async (_, changed, isSame) => {
+  const hashOf = async (text: string) =>
+    (await readConfigHashes(async () => Buffer.from(text))).verifyConfig;
+  const pinned = await hashOf('{"a":[1,2],"b":{"c":"x","d":1}}');
+  const now = await hashOf(changed);
+  expect(isSameExam(pinned, now)).toBe(isSame);
+  expect(isSameExam(now, await hashOf(changed))).toBe(true);
+  // Pins of earlier versions hold only this.
+  expect(isSameExam({ present: true, sha256: pinned.sha256 }, now)).toBe(false);
 });
 
 it("reads the copy's own inputs again after a commit, but not the folders above", async () => {

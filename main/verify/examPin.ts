@@ -1,13 +1,15 @@
-import { createHash } from "node:crypto";
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import type { CheckInputState } from "../../common/verify/checkInputs.js";
 import { isSafeComponent, placeOfCopy } from "../copies/agentBridge.js";
 import type { DispatchPin, ExamConfigHash, ExamConfigHashes } from "../copies/dispatchPin.js";
-import { type Exam, type ExamFile, examOf, withLineEnds } from "../copies/examFiles.js";
+import { type Exam, type ExamFile, examOf } from "../copies/examFiles.js";
 import { byDeadline } from "../platform/deadlines.js";
+import { foreignTextWithoutMark } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { realPathOfExistingPart, samePath } from "../platform/paths.js";
+import { sha256 } from "../platform/sha256.js";
 import { orNull } from "../repository/git/answers.js";
 import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import { headCommit } from "../repository/git/headCommit.js";
@@ -50,28 +52,43 @@ export async function readConfigHashes(exam: Exam): Promise<ExamConfigHashes> {
 }
 
 async function hashOf(exam: Exam, name: ExamFile): Promise<ExamConfigHash> {
-  try {
-    const sha256 = createHash("sha256")
-      .update(await exam(name))
-      .digest("hex");
-    return { present: true, sha256 };
-  } catch (error) {
-    if (errorCodeOf(error) === "ENOENT") return { present: false, sha256: null };
+  const bytes = await exam(name).catch((error) => {
+    if (errorCodeOf(error) === "ENOENT") return null;
     throw error;
-  }
+  });
+  if (bytes === null) return { present: false, sha256: null };
+  const value = parseJson(foreignTextWithoutMark(bytes));
+  return {
+    present: true,
+    sha256: sha256(bytes),
+    ...(value !== undefined && { valueSha256: sha256(JSON.stringify(value, inOrder)) }),
+  };
+}
+
+/** For `JSON.stringify`: the order of an object's members means nothing. */
+function inOrder(_name: string, value: unknown): unknown {
+  if (!isJsonObject(value)) return value;
+  const members = Object.entries(value);
+  return Object.fromEntries(members.sort(([one], [other]) => (one < other ? -1 : 1)));
 }
 
 /**
- * Tells which exam files of a copy are those of the operator's repository. Git for Windows writes
- * them into the copy with other line ends, which mean nothing there.
+ * Whether both are the same exam. Formatters and git's line ends change a file's bytes, but not what
+ * it says.
  */
+export function isSameExam(one: ExamConfigHash, other: ExamConfigHash): boolean {
+  const isSameValue = one.valueSha256 !== undefined && one.valueSha256 === other.valueSha256;
+  return isSameValue || one.sha256 === other.sha256;
+}
+
+/** Tells which exam files of a copy are those of the operator's repository. */
 export async function examFilesOf(
   repository: string,
   copied: Exam,
 ): Promise<(file: keyof ExamConfigHashes) => boolean> {
-  const there = await readConfigHashes(withLineEnds("\n", copied));
-  const own = await readConfigHashes(withLineEnds("\n", examOf(repository)));
-  return (file) => there[file].sha256 === own[file].sha256;
+  const there = await readConfigHashes(copied);
+  const own = await readConfigHashes(examOf(repository));
+  return (file) => isSameExam(there[file], own[file]);
 }
 
 const AHEAD_GIT = { timeLimitMs: 10_000 };

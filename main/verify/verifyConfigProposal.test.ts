@@ -1,4 +1,6 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { VerifyCommitStatus } from "../../common/verify/verifyProposal.js";
@@ -44,9 +46,23 @@ it("writes a repository's own scripts at its top and tells whether runs will hav
       { name: "test", command: ["npm", "run", "test"], timeout_s: 600 },
     ],
   });
-  expect(text).toMatch(/^\{\n {2}"version": 1,.*\}\n$/s);
   shop.commit({});
   expect((await proposeVerifyConfig(shop.top)).commit).toBe("in_last_commit");
+});
+
+it.each([
+  ["tab", "\t"],
+  ["space", "  "],
+])("writes the file as a formatter with the indent style %s leaves it", async (style, indent) => {
+  const scripts = { build: "tsc", test: "vitest" };
+  shop.write({
+    "package.json": JSON.stringify({ private: true, scripts }, null, indent),
+    "pyproject.toml": "",
+  });
+  await writeProposedVerifyConfig(shop.top, false);
+  const formatter = createRequire(import.meta.url).resolve("@biomejs/biome/bin/biome");
+  const check = ["format", `--indent-style=${style}`, ".corvane/verify.json"];
+  execFileSync(process.execPath, [formatter, ...check], { cwd: shop.top, stdio: "pipe" });
 });
 
 it("replaces an existing file only when told to", async () => {

@@ -1,6 +1,5 @@
 import { lstat, mkdir, realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import { prettyJson } from "../../common/lib/json.js";
 import type {
   ProposedCheck,
   ProposedConfigWritten,
@@ -20,6 +19,7 @@ import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
 import { pythonPathOf } from "./pythonSources.js";
 import { BRIEF_GIT, readVerifyCommitStatus } from "./verifyCommitStatus.js";
 import { VERIFY_CONFIG_SCHEMA_VERSION } from "./verifyConfig.js";
+import { layOutVerifyConfig } from "./verifyConfigLayout.js";
 
 /**
  * Proposes checks for a repository based on its files, and writes them to the file that isolated
@@ -208,7 +208,7 @@ export async function writeVerifyConfig(
   const file = examFilePath(workspacePath, "verify.json");
   await assertContainedWrite(workspacePath, file);
   await mkdir(path.dirname(file), { recursive: true });
-  const text = prettyJson(config);
+  const text = await layOutVerifyConfig(config, workspacePath);
   if (overwrite) {
     await writeFileAtomic(file, text);
     return { written: true, path: file };

@@ -21,7 +21,7 @@ import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { FULL_ID } from "../../repository/git/headCommit.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
-import { examFilesOf, readConfigHashes } from "../../verify/examPin.js";
+import { examFilesOf, isSameExam, readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
 import { assertOwnCopy } from "../lanes/copyHolder.js";
 import { dispatchesByTask } from "../lanes/dispatchRecord.js";
@@ -182,7 +182,8 @@ function isConfigHash(value: JsonValue | undefined): value is JsonObject & ExamC
   return (
     isJsonObject(value) &&
     typeof value.present === "boolean" &&
-    (value.sha256 === null || typeof value.sha256 === "string")
+    (value.sha256 === null || typeof value.sha256 === "string") &&
+    (value.valueSha256 === undefined || typeof value.valueSha256 === "string")
   );
 }
 
@@ -243,7 +244,7 @@ export async function resolveExamPin(
     if (!pinned.present && current.present) {
       return [`${name} ADDED after dispatch (none was pinned)`];
     }
-    if (pinned.sha256 === current.sha256) return [];
+    if (isSameExam(pinned, current)) return [];
     return [
       `${name} CHANGED after dispatch (pinned ${shortHash(pinned)}… → now ${shortHash(current)}…)`,
     ];

@@ -84,7 +84,11 @@ test("an unread return makes the last check outdated", async () => {
 test("a changed or missing exam shows, and is recorded all the same", async () => {
   const work = await makeReturnedWork(["false"]);
   const exam = path.join(work.copy.top, ".corvane/verify.json");
-  await writeFile(exam, JSON.stringify({ version: 1, checks: [{ name: "x", command: ["true"] }] }));
+  const formatted = JSON.stringify(JSON.parse(readFileSync(exam, "utf8")), null, "\t");
+  await writeFile(exam, formatted);
+  const { configPin } = await verifyReturnedPacket(work.request);
+  expect(configPin.status).toBe("intact");
+  await writeFile(exam, formatted.replace('"false"', '"true"'));
   const changed = await verifyReturnedPacket(work.request);
   expect(changed).toMatchObject({ allPassed: true, configPin: { status: "drift" } });
   expect(changed.configPin.details[0]).toMatch(
@@ -95,7 +99,7 @@ test("a changed or missing exam shows, and is recorded all the same", async () =
   expect(missing.summary).toMatch(/^verify config unloadable — /);
   expect(missing.configPin.details).toEqual(["verify.json REMOVED after dispatch"]);
   const records = (await work.records()).filter(({ type }) => type === "verify");
-  expect(records).toMatchObject([{ pinStatus: "drift" }, { checkCount: 0 }]);
+  expect(records).toMatchObject([{}, { pinStatus: "drift" }, { checkCount: 0 }]);
 });
 
 test("an exam that the agent changed counts only if the operator's repository has the same one", async () => {

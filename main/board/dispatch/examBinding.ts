@@ -5,7 +5,7 @@ import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../copies/check
 import type { DispatchPin, ExamConfigHashes } from "../../copies/dispatchPin.js";
 import { examOf } from "../../copies/examFiles.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import { examFilesOf, readConfigHashes } from "../../verify/examPin.js";
+import { examFilesOf, isSameExam, readConfigHashes } from "../../verify/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 
 /**
@@ -44,7 +44,7 @@ async function operatorsFiles(
   const now = await readConfigHashes(exam);
   const isOwn = await examFilesOf(repo, exam);
   // The agent may have changed the file since its hash was taken.
-  return (file) => now[file].sha256 === found[file].sha256 && isOwn(file);
+  return (file) => isSameExam(now[file], found[file]) && isOwn(file);
 }
 
 /**
