@@ -94,6 +94,8 @@ test("starts a project's agents in its own folder, or asks for a repository befo
   await openProject(app, board, { id: "p-2", title: "Second", agents: ["codex"] });
   await press(page, "Ready to launch");
   await launch();
+  await app.otherPage("Choose source repository");
+  expect(await page.getByText("creating a queue packet").count()).toBe(0);
   await pickRepository(app, repository.top);
   await page.getByText("Local agent loop started.").waitFor();
   expect(await readdir(`${repository.top}-worktrees`)).toEqual(["codex-TASK-0002"]);

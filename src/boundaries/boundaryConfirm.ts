@@ -78,8 +78,8 @@ const questions = createQuestions<BoundaryConfirmRequest, boolean>();
 export const registerBoundaryConfirmHost = questions.register;
 
 /** Whether the operator is being asked about such an action, so that it hasn't begun yet. */
-export function useIsAskedFirst(...kinds: readonly ActionKind[]): boolean {
-  return questions.useAsked().some(({ kind }) => kinds.includes(kind));
+export function useIsAskedFirst(wanted: ActionKind): boolean {
+  return questions.useAsked().some(({ kind }) => kind === wanted);
 }
 
 /** If nobody can be asked, the action isn't approved. */

@@ -4,7 +4,13 @@ import { createStore, useStore } from "zustand";
  * Work for a project that continues when the operator leaves its page. When he returns, it must not
  * start a second time.
  */
-type ProjectWork = "launch" | "hostedReview" | "comparison";
+type ProjectWork =
+  /** All of a launch, from the operator's press on. */
+  | "launch"
+  /** The part after all questions, in which the agents get their task. */
+  | "dispatch"
+  | "hostedReview"
+  | "comparison";
 
 const underWay = createStore<Readonly<Record<string, Promise<unknown>>>>()(() => ({}));
 

@@ -106,18 +106,16 @@ async function launch(
   tellBoundaries(project, boundaries);
   if (refusals.size === crew.length) return refused("not_ready", allRefusedText(refusals));
   if (!boundaries.proceed) return null;
-  const result = await dispatchLocalAgents({
-    project,
-    boardFolderPath: folderPath,
-    bridge,
-    crew: permits,
-    agents,
+  const work = {
+    ...{ project, boardFolderPath: folderPath, bridge, crew: permits, agents },
     ...(packet &&
       (isOwn
         ? { ownPacket: { taskId, filePath: packet.filePath, hash: packet.fileHash ?? undefined } }
         : { terms: termsOfPacket(packet.rawMarkdown) })),
-    onLane: (lane, isOutcome) => showLane(project.id, lane, isOutcome),
-  });
+    onLane: (lane: CrewLaneStatus, isOutcome: boolean) => showLane(project.id, lane, isOutcome),
+  };
+  // All questions were asked before.
+  const result = await runForProject(project.id, "dispatch", () => dispatchLocalAgents(work));
   if (!result.ok) return result;
   const unable = [...refusals].map(([id, { message: note }]): LocalLaneOutcome => {
     const outcome = { agentId: id, status: "not-configured", note } as const;

@@ -8,6 +8,7 @@ import { type ToneClass, toneClass } from "../../components/ui/tone.js";
 import { dispatchCanonFor } from "../../dispatch/dispatchCanon.js";
 import { ResumeTask } from "../../laneControls/ResumeTask.js";
 import { useGoTo } from "../../lib/goTo.js";
+import { useProjectWork } from "../../project/projectWork.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { LaunchRefusals } from "../launch/LaunchRefusals.js";
 import { hasLaunchedCrew } from "../state/crewSummary.js";
@@ -132,6 +133,7 @@ function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
   const { project, web, isReviewing, hostedReview } = facts;
   const checkFirst = !facts.setAside && prefersChecking(project);
   const launch = launchControl(facts);
+  const isBegun = useProjectWork(project.id, "launch");
   const ask = onAsk && hostedReview?.isSignedIn && (
     <span key="ask" className="line">
       <Button
@@ -153,7 +155,7 @@ function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
     <Button
       key="launch"
       kind={hasLaunchedCrew(project) ? "plain" : "primary"}
-      busy={facts.isLaunching}
+      busy={isBegun}
       disabled={launch.closed !== undefined}
       title={launch.closed ?? launch.note}
       onClick={onLaunch}

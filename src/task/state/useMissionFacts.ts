@@ -2,7 +2,6 @@ import { useMemo } from "react";
 import { lanesWithNext, nextLane } from "../../../common/board/nextActs.js";
 import { isAcceptedStage } from "../../../common/board/standing.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
-import { settingsQuestions } from "../../agents/settingsQuestion.js";
 import { useBoard } from "../../board/useBoard.js";
 import { useIsAskedFirst } from "../../boundaries/boundaryConfirm.js";
 import { isJudgeable } from "../../laneControls/LaneVerdict.js";
@@ -18,7 +17,6 @@ import { latestTaskOf } from "../../project/tasksOfProject.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
 import { endedCrewRuns } from "./laneRuns.js";
 import type { MissionFacts } from "./missionStatus.js";
-import { relaunchQuestions } from "./relaunchQuestion.js";
 import { useIsReviewing } from "./runningReview.js";
 import { useBoardRead } from "./taskPageStore.js";
 import { useHostedReviewAccess } from "./useHostedReviewAccess.js";
@@ -43,10 +41,7 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
   const { next } = useNextStep({ ops, boardFolderPath, taskId, lane });
   const nextAct = next ?? standing.acts[0];
   const isSetAside = nextAct === "unpark" || nextAct === "unblock";
-  const isLaunching = useProjectWork(project.id, "launch");
-  const isHeldByRule = useIsAskedFirst("local-dispatch", "supervised-run");
-  const questions = [...relaunchQuestions.useAsked(), ...settingsQuestions.useAsked()];
-  const isLaunchAsked = isHeldByRule || questions.length > 0;
+  const isLaunching = useProjectWork(project.id, "dispatch");
   const isReviewing = useIsReviewing(project);
   const isReviewAsked = useIsAskedFirst("hosted-review");
   const overridden = useMemo(() => overrideAcceptedTaskIds(ops), [ops]);
@@ -66,7 +61,7 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
     judgedLanes: standing.lanes.filter(isJudgeable).map(({ laneId }) => laneId),
     lostReturns: lostReturns(ops)(taskId, standing),
     endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
-    isLaunching: isLaunching && !isLaunchAsked,
+    isLaunching,
     isReviewing: isReviewing && !isReviewAsked,
     isSaved: useProjects(({ unsaved }) => unsaved === null),
     web: isWebShell(),
