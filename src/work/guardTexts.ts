@@ -56,6 +56,8 @@ export interface RunGuardBlock {
   /** The number of further decisions that aren't listed. */
   more: number;
   notes: readonly string[];
+  /** Nothing is known that the guard did around this run. */
+  isQuiet: boolean;
   /**
    * The guard's setup should be checked too, because an empty record means little if the guard may
    * not be installed.
@@ -64,7 +66,8 @@ export interface RunGuardBlock {
 }
 
 export function emptyGuardBlock(kind: RunGuardBlock["kind"], headline: string): RunGuardBlock {
-  return { kind, tone: "none", headline, rows: [], more: 0, notes: [], wantsInstall: false };
+  const nothing = { tone: "none", rows: [], more: 0, notes: [], isQuiet: true } as const;
+  return { ...nothing, kind, headline, wantsInstall: false };
 }
 
 /** Kinds of agents that are certainly not Claude Code. */

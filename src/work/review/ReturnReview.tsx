@@ -48,6 +48,7 @@ interface Props {
 
 /**
  * Shows a returned lane for the operator's verdict. Each block says where its content comes from.
+ * Whatever has nothing to say about this return stands only under "What was checked".
  */
 export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask }: Props) {
   const now = useNow();
@@ -77,6 +78,8 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
   const look = useGuardLook(
     wantsInstall ? `${taskId}::${record?.pin?.dispatchId}::${record?.pin?.dispatchPosition}` : null,
   );
+
+  const guardBlock = runGuardBlock({ ...guard, look });
 
   const ask = taskObjectiveLine(packet.bodyMarkdown, 600) ?? packet.title.trim();
   return (
@@ -119,13 +122,15 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
           <p>The record can’t be relied on now, so it isn’t known whether checks have passed.</p>
         )}
       </Block>
-      <ReviewGuardBlock block={runGuardBlock({ ...guard, look })} />
-      <Block
-        heading="Recorded decisions"
-        title="each label names its source on hover: the local text check, or the referee"
-      >
-        <ReviewDecisions {...reviewed} />
-      </Block>
+      {!guardBlock.isQuiet && <ReviewGuardBlock block={guardBlock} />}
+      {(reviewed.decisions.length > 0 || reviewed.refereeLine) && (
+        <Block
+          heading="Recorded decisions"
+          title="each label names its source on hover: the local text check, or the referee"
+        >
+          <ReviewDecisions {...reviewed} />
+        </Block>
+      )}
       <Block
         heading="What was checked"
         title="every check names what it read, or why it did not run — silence is never a result"
@@ -139,6 +144,7 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
               reportFile: report.status,
             },
             scope,
+            guard: guardBlock,
             referee: { verdict: reviewed.referee, autoGate },
             sameFiles: {
               named: signalChangedFiles(signal).length,
@@ -193,12 +199,13 @@ function WhatChanged({ diff }: { diff: LaneDiffRead }) {
 
 function ScopeFinding({ scope }: { scope: ScopeVerdict }) {
   const { label, severity, headline, evidence, nextStep } = scope;
+  if (severity === "info") return null;
   return (
     <div
       role={severity === "critical" ? "alert" : undefined}
       title="observed by git when the agent returned (rail scope check) — not the agent's own report"
     >
-      <p className={severity === "info" ? undefined : toneClass(SCOPE_TONES[severity])}>
+      <p className={toneClass(SCOPE_TONES[severity])}>
         {label && <b>{refereeLabelTexts[label]} </b>}
         {headline}
       </p>

@@ -8,10 +8,11 @@ import { companyLabel } from "../../drift/referee/refereeChoice.js";
 import { type ScopeVerdict, scopeObservationKinds } from "../../drift/scopeVerdict.js";
 import { countNoun, lowerFirst, trimTrailingDots } from "../../lib/shortTexts.js";
 import { isoDateOrUnknown } from "../../lib/times.js";
+import type { RunGuardBlock } from "../guardTexts.js";
 import type { AutomaticChecks } from "../taskWatch.js";
 
 export interface ReceiptLine {
-  key: "decisions" | "scope" | "referee" | "same-files";
+  key: "decisions" | "scope" | "guard" | "referee" | "same-files";
   status: "checked" | "not-checked";
   text: string;
 }
@@ -20,19 +21,21 @@ export interface ReceiptLine {
 export interface CheckedFacts {
   decisions?: ReadDecisions;
   scope: ScopeVerdict | null;
+  guard?: RunGuardBlock;
   referee?: RefereeFacts;
   sameFiles?: SameFilesFacts;
 }
 
 export function reviewCheckedReceipt(facts: CheckedFacts): ReceiptLine[] {
-  const { decisions, scope, referee, sameFiles } = facts;
+  const { decisions, scope, guard, referee, sameFiles } = facts;
   const lines = [
     decisions && decisionsLine(decisions),
     scopeLine(scope),
+    guard?.isQuiet && guardLine(guard),
     referee && refereeLine(referee),
     sameFiles && sameFilesLine(sameFiles),
   ];
-  return lines.filter((line) => line !== undefined);
+  return lines.flatMap((line) => line || []);
 }
 
 const checked = (key: ReceiptLine["key"], text: string): ReceiptLine => ({
@@ -98,6 +101,11 @@ function scopeLine(scope: ScopeVerdict | null): ReceiptLine {
   return scopeObservationKinds.has(scope.kind)
     ? checked("scope", `File scope: observed by git when the agent returned — ${headline}`)
     : notChecked("scope", `File scope: not checked — ${headline}`);
+}
+
+function guardLine({ kind, headline, notes, wantsInstall }: RunGuardBlock): ReceiptLine {
+  const text = ["Guard:", headline, ...notes].join(" ");
+  return kind === "none" && wantsInstall ? checked("guard", text) : notChecked("guard", text);
 }
 
 export interface RefereeFacts {

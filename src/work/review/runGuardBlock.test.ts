@@ -4,6 +4,7 @@ import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js
 import { pinOf } from "../../../main/board/lanes/testing/chain.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
 import { laneVerifyRecord } from "../../lanes/verifyState.js";
+import { reviewCheckedReceipt } from "./reviewReceipt.js";
 import { type GuardQuestion, runGuardBlock } from "./runGuardBlock.js";
 
 let ops: OpsSnapshot;
@@ -66,11 +67,15 @@ test("never treats an empty record as a run without incidents", () => {
   expect(quiet).toMatchObject({ headline: "No guard decisions recorded for this run." });
   expect(quiet.notes[0]).toBe("Checking whether Claude Code’s guard is set up…");
   expect(quiet.wantsInstall).toBe(true);
+  const [, line] = reviewCheckedReceipt({ scope: null, guard: quiet });
+  expect(line?.text).toMatch(/^Guard: No guard decisions recorded .* doesn’t show what ran\.$/);
   expect(blockOf({}, { agentKind: "codex" }).wantsInstall).toBe(false);
   const stray = blockOf({ unplaced: 1 });
   expect(stray.headline).toBe("No guard decisions could be matched to this run.");
   expect(stray.wantsInstall).toBe(false);
   expect(stray.notes.at(-1)).toMatch(/^The guard records only/);
+  // It stands in a block of its own.
+  expect(reviewCheckedReceipt({ scope: null, guard: stray })).toHaveLength(1);
 });
 
 test("says what can't be known", () => {

@@ -50,6 +50,7 @@ export function runGuardBlock({ ops, lane, agentKind, look, now }: GuardQuestion
   return {
     ...emptyGuardBlock("none", headline),
     notes: [...notes, ...(isQuiet ? quietNotes(agentKind, look, now) : []), texts.emptyMeans],
+    isQuiet,
     wantsInstall: isQuiet && agentKind === "claude",
   };
 }
@@ -76,6 +77,7 @@ function decisionsBlock(run: RunGuardSummary, notes: readonly string[]): RunGuar
     rows: latest.map(decisionRow),
     more: Math.max(0, asks + denies - latest.length),
     notes,
+    isQuiet: false,
     wantsInstall: false,
   };
 }
