@@ -1,4 +1,5 @@
 import { readFile, writeFile } from "node:fs/promises";
+import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { playHosted } from "../main/hosted/testing/hostedService.js";
 import {
@@ -44,8 +45,12 @@ async function agentsReturn(
   }
 }
 
-const bannerOf = ({ page }: RunningApp) =>
-  page.getByRole("region", { name: "Agent runs that named the same files" });
+/** Opens the line about tasks that changed the same files. */
+async function openBanner({ page }: RunningApp): Promise<Locator> {
+  const banner = page.getByRole("region", { name: "Agent runs that named the same files" });
+  await banner.getByText("Same files, separate runs").click();
+  return banner;
+}
 
 test("reports two returns that changed the same file, and marks what was ruled out", async () => {
   const machine = await sharedMachine();
@@ -59,8 +64,8 @@ test("reports two returns that changed the same file, and marks what was ruled o
     ["claude", repository],
     ["codex", other],
   ]);
-  const banner = bannerOf(app);
   await page.locator("#job-TASK-0003").getByText("just now").waitFor();
+  const banner = await openBanner(app);
   // Until the repositories are told apart, the third agent counts too. A busy computer may fail to do
   // so in time, and tries again a minute later.
   const pairs = banner.getByText("both changed src/app.ts");
@@ -118,11 +123,11 @@ test("lets a referee check each pair once, after the operator has allowed it", a
   await question.waitFor();
   expect(paid).toEqual([]);
   await question.getByRole("button", { name: "Allow automatic checks" }).click();
-  await bannerOf(app).getByText("Checked automatically.").waitFor();
+  await (await openBanner(app)).getByText("Checked automatically.").waitFor();
   await app.quit();
 
   const next = await machine.start();
-  await bannerOf(next).getByText("Checked automatically.").waitFor();
+  await (await openBanner(next)).getByText("Checked automatically.").waitFor();
   expect(paid).toEqual(["/v1/corvane/drift-compare"]);
   await next.quit();
 });

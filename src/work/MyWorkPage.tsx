@@ -138,7 +138,14 @@ export function MyWorkPage() {
         <WorkTally groups={view === "list" || view === "empty" ? groups : null} />
       </PageHeader>
       <div className="board-lines">
-        <ProjectTruthSection folderPath={folderPath} />
+        <div className="in-one-line">
+          <ProjectTruthSection folderPath={folderPath} />
+          <SameFilesBanner
+            now={now}
+            canOpen={(taskId) => cards.some((card) => card.taskId === taskId)}
+            onOpen={openTask}
+          />
+        </div>
         <BoardNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
         <FleetLine fleet={fleet} onOpen={openTask} />
       </div>
@@ -156,11 +163,6 @@ export function MyWorkPage() {
           onParkStale={parkCards}
         />
       )}
-      <SameFilesBanner
-        now={now}
-        canOpen={(taskId) => cards.some((card) => card.taskId === taskId)}
-        onOpen={openTask}
-      />
       {selection && row && (
         <OpenTask
           key={selection.opening}

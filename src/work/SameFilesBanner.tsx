@@ -1,10 +1,11 @@
 import { useMemo } from "react";
+import { Disclosure } from "../components/ui/Disclosure.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
 import { recentConflicts } from "../drift/fileConflicts.js";
 import { useFileConflicts } from "../drift/fileConflictsContext.js";
 import { useConflictVerdicts } from "../drift/referee/conflictVerdicts.js";
-import { classNames } from "../lib/classNames.js";
+import { countNoun } from "../lib/shortTexts.js";
 import { ConflictPairs, OpenLinks } from "./ConflictPairs.js";
 import type { ConflictSummaryItem } from "./conflictTexts.js";
 import { sameFilesBannerModel } from "./sameFiles.js";
@@ -17,7 +18,10 @@ interface Props {
   onOpen: (taskId: string) => void;
 }
 
-/** Tells the operator about tasks that recently changed the same files. */
+/**
+ * Tells the operator about tasks that recently changed the same files. It is one line until he opens
+ * it, so that a new pair doesn't push the tasks below away under his mouse.
+ */
 export function SameFilesBanner({ now, canOpen, onOpen }: Props) {
   const { conflicts } = useFileConflicts();
   const { verdicts } = useConflictVerdicts();
@@ -27,19 +31,26 @@ export function SameFilesBanner({ now, canOpen, onOpen }: Props) {
   const isUrgent =
     model.mode === "list" || model.sentences.some(({ tone }) => tone === "attention");
   return (
-    <section
-      aria-label="Agent runs that named the same files"
-      className={classNames("same-files", isUrgent && "urgent")}
-    >
-      <h2>Same files, separate runs</h2>
-      {model.mode === "list" ? (
-        <ConflictPairs conflicts={model.conflicts} onOpen={onOpen} />
-      ) : (
-        model.sentences.map((sentence) => (
-          <Sentence key={sentence.kind} sentence={sentence} onOpen={onOpen} />
-        ))
-      )}
-      <p className="hint">{model.footnote}</p>
+    <section aria-label="Agent runs that named the same files">
+      <Disclosure
+        summary={
+          <>
+            {isUrgent && <Mark state="caution" />}
+            <span>Same files, separate runs · {countNoun(recent.length, "pair")}</span>
+          </>
+        }
+      >
+        <div className="same-files">
+          {model.mode === "list" ? (
+            <ConflictPairs conflicts={model.conflicts} onOpen={onOpen} />
+          ) : (
+            model.sentences.map((sentence) => (
+              <Sentence key={sentence.kind} sentence={sentence} onOpen={onOpen} />
+            ))
+          )}
+          <p className="hint">{model.footnote}</p>
+        </div>
+      </Disclosure>
     </section>
   );
 }
