@@ -117,6 +117,21 @@ test("git's reason for not committing is shown, however Claude Code passes it on
   expect(answerTo("cat build.log", printed).text).toBe("> cat build.log\n");
 });
 
+test.each<[command: string, answer: string, isRefused: boolean]>([
+  ["git add . && git commit -m 'Sort; done'", "✖ subject may not be\n  empty", true],
+  ["cd /shop; git commit -m x", "husky - pre-commit script failed (code 1)", true],
+  ["git commit -m x", "On branch main\nnothing to commit, working tree clean", false],
+  ["git commit -m x && npm test", "[main 1a2b3c4] x\n 1 file changed\n1 test failed", false],
+  ["npm test && git commit -m x", "1 test failed", false],
+  ["git log --grep commit | grep x", "", false],
+])("a hook's refusal is shown with its words: %s", (command, answer, isRefused) => {
+  const { text } = answerTo(command, `Exit code 1\n${answer}`);
+  const words = answer.replace(/\s+/g, " ");
+  const refusal = isRefused ? `Refused: ${command}\n  ${words}\n` : "";
+  expect(text).toBe(`> ${command}\n${refusal}`);
+  expect(wasCommitRefused(text)).toBe(isRefused);
+});
+
 test("a command that the guard refused is shown as refused", () => {
   const answer = "PreToolUse:Bash hook error: Ostrand's guard refuses this: reading a secret file";
   expect(answerTo("cat .env", answer).text).toBe(

@@ -88,8 +88,8 @@ export class ClaudeOutput implements OutputReader {
     return said(`${textOrEmpty(text)}\n`);
   }
 
-  /** Of what a call printed, only git's reason for giving up is shown. */
-  #readAnswer({ tool_use_id, content }: JsonObject): Printed {
+  /** Of what a call printed, only the reason is shown why git gave up or a hook refused a commit. */
+  #readAnswer({ tool_use_id, content, is_error: isFailed }: JsonObject): Printed {
     const id = textOrEmpty(tool_use_id);
     const call = this.#calls.get(id) ?? "";
     this.#calls.delete(id);
@@ -101,6 +101,9 @@ export class ClaudeOutput implements OutputReader {
     // No notice tells of a call that a hook refused, such as the command guard.
     if (HOOK_REFUSAL.test(answer)) return refusal(call, answer.replace(HOOK_REFUSAL, ""));
     const reasons = (/\bgit\b/.test(call) && answer.match(/^fatal: .*/gm)) || [];
+    if (isFailed && reasons.length === 0 && COMMIT.test(call) && !HAS_ENDED.test(answer)) {
+      return refusal(call, answer.replace(/^Exit code \d+\n/, ""));
+    }
     return joined(reasons.map((reason) => shown(onOneLine(reason))));
   }
 
@@ -131,6 +134,12 @@ export class ClaudeOutput implements OutputReader {
     return joined([...words, shown(usageReport(this.#usage.tokens))]);
   }
 }
+
+/** A command that commits, and before that only calls git. */
+const COMMIT = /^(?:(?:cd|git) [^|;&]*(?:&&|;) ?)*git(?: -\S+(?: [^-\s]\S*)?)*? commit\b/;
+/** Git has committed, or there was nothing to commit. Git itself says nothing of a hook's refusal. */
+const HAS_ENDED =
+  /^(?:\[.+ [\da-f]{7,}\] |nothing (?:added )?to commit|no changes added to commit)/m;
 
 const HOOK_REFUSAL = /^PreToolUse:\S+ hook error: /;
 

@@ -24,3 +24,12 @@ test("looks at the repository once when the operator comes back, and offers noth
   await act(async () => screen.getByText("Cancel").click());
   expect(screen.queryByTestId("checks-setup")).toBeNull();
 });
+
+test("says that agents still get the earlier version of edited checks, and how to commit them", async () => {
+  const found = { root: "/shop", config: { checks: [] }, existingPresent: true, notes: [] };
+  vi.stubGlobal("tavrin", { generateVerifyConfig: async () => ({ ...found, commit: "changed" }) });
+  render(<ChecksSetup repo="/shop" />);
+  await screen.findByText(/^Your changes to .*runs use that version until you commit this one/);
+  screen.getByText(/^git -C "?\/shop"? add \.corvane\/verify\.json/);
+  expect(screen.queryByText("Set up checks")).toBeNull();
+});

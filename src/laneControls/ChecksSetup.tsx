@@ -6,7 +6,8 @@ import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { useWindowFocus } from "../lib/useWindowFocus.js";
 import {
   type ChecksProposal,
-  runsLackChecks,
+  isLackOfChecks,
+  loadVerifyConfigProposal,
   verifyConfigCommitNote,
   verifyConfigErrorText,
   verifyConfigNotes,
@@ -21,17 +22,19 @@ import { useChecksSetup } from "./useChecksSetup.js";
 const FILE = ".corvane/verify.json";
 
 /**
- * Offers to write a checks file for a repository that has none. Also pass the repository as `key`,
+ * Offers to write a checks file for a repository that has none, and to commit an edited one. Also pass the repository as `key`,
  * so that another one starts from the beginning.
  */
 export function ChecksSetup({ repo }: { repo: string }) {
   const { state, look, write, lookAgain, close } = useChecksSetup(repo);
-  const { value: isOffered, refresh } = useKeyedBridgeRead(repo, runsLackChecks);
+  const { value: found, refresh } = useKeyedBridgeRead(repo, loadVerifyConfigProposal);
   useWindowFocus(() => {
     // Later steps look for themselves.
     if (state.kind === "idle") refresh();
   });
-  if (isWebShell() || (state.kind === "idle" && !isOffered)) return null;
+  const isOffered = isLackOfChecks(found);
+  const edited = found?.kind === "ready" && found.commit === "changed" && found;
+  if (isWebShell() || (state.kind === "idle" && !isOffered && !edited)) return null;
   if (state.kind === "ready" || state.kind === "writing") {
     const leave = () => {
       close();
@@ -42,7 +45,15 @@ export function ChecksSetup({ repo }: { repo: string }) {
   return (
     <Banner title="Checks" data-testid="checks-setup">
       <div className="stack">
-        {state.kind === "idle" && (
+        {state.kind === "idle" && edited && (
+          <>
+            <p>
+              Your changes to {FILE} aren’t committed. {verifyConfigCommitNote(edited.commit)}
+            </p>
+            <CommitChecks {...edited} />
+          </>
+        )}
+        {state.kind === "idle" && isOffered && (
           <>
             <p>
               Checks are the commands Ostrand runs on an agent’s work — your tests, type-check, lint

@@ -47,8 +47,11 @@ export async function loadVerifyConfigProposal(path: string): Promise<ChecksSetu
 
 /** Only a committed file gets into the copies in which agents work. */
 export async function runsLackChecks(repo: string): Promise<boolean> {
-  const found = await loadVerifyConfigProposal(repo);
-  return found.kind === "ready" && !["in_last_commit", "changed"].includes(found.commit);
+  return isLackOfChecks(await loadVerifyConfigProposal(repo));
+}
+
+export function isLackOfChecks(found: ChecksSetupState | null): boolean {
+  return found?.kind === "ready" && !["in_last_commit", "changed"].includes(found.commit);
 }
 
 /** If a file has appeared meanwhile, it isn't overwritten but shown first. */
