@@ -17,7 +17,7 @@ export function lanesWithNext(
  * another agent couldn't finish.
  */
 export function nextLane({ lanes }: Pick<TaskStanding, "lanes">): LaneStanding | undefined {
-  const open = lanes.filter(({ acts }) => acts.length > 0);
+  const open = lanes.filter(({ acts, lateReturn }) => acts.length > 0 && !lateReturn?.isOpened);
   const [first] = open;
   return (
     open.find(({ asksOperator }) => asksOperator) ??

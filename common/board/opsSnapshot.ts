@@ -71,6 +71,8 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
   /** The lanes whose agents tried to return, and left a placeholder in their block. */
   unfilledReturns: UnfilledReturn[];
   signalIngest: SignalIngestReport;
+  /** Added by the page: the hashes of late returns that the operator has opened. */
+  openedReturns?: readonly string[];
 }
 
 export interface UnknownRepository {
@@ -422,7 +424,7 @@ export interface LatestLaneReturn extends Partial<WithheldClaim> {
   /** As recorded. A withheld return has `NEEDS_OPERATOR`. */
   state?: string;
   /** The newest return that hands over work. Progress notes and other agents' claims don't. */
-  work?: { chainPosition: number; state: string };
+  work?: { chainPosition: number; chainHash: string; state: string };
   /** The first 4,000 characters, as in `next`. */
   verdict?: string;
   next?: string;

@@ -91,6 +91,17 @@ export interface LaneStanding {
   asksOperator?: true;
   /** The newest run of its instructions failed. */
   hasFailedRun?: true;
+  /**
+   * Its agent returned after the operator had accepted another one's work. That waits for him only
+   * until he has opened it.
+   */
+  lateReturn?: LateReturn;
+}
+
+interface LateReturn {
+  /** The hash of its record. */
+  hash: string;
+  isOpened: boolean;
 }
 
 export interface TaskStanding {
@@ -99,7 +110,7 @@ export interface TaskStanding {
   state: StateRead;
   /** The State of a parked or blocked task once it goes on. */
   resumedState: PacketState;
-  /** What is possible now on any lane, the next step first. */
+  /** What is possible now on any lane that waits for something, the next step first. */
   acts: readonly StandingAct[];
   /** What is possible for an agent that has no lane on this task. */
   actsOfOthers: readonly StandingAct[];
@@ -107,7 +118,10 @@ export interface TaskStanding {
   formerAgents: readonly string[];
   /** The slugs of the agents that he holds. */
   heldAgents: readonly string[];
-  /** In the order of their stages, and within each stage the one with the latest news first. */
+  /**
+   * In the order of their stages, and within each stage the one with the latest news first. Late
+   * returns that the operator has opened come last, and don't decide how the task stands.
+   */
   lanes: readonly LaneStanding[];
 }
 
@@ -125,6 +139,7 @@ export type StandingRecord = Pick<
   | "promotions"
   | "changeRequests"
   | "pausedTasks"
+  | "openedReturns"
 > & {
   eventChain: Pick<OpsSnapshot["eventChain"], "status">;
   agents?: readonly Pick<AgentProfile, "id" | "hasManagedRun">[];
@@ -155,8 +170,8 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   lastReturn: LatestLaneReturn["work"];
   /** What it claims, if nothing has answered it. */
   returned: StateRead | undefined;
-  /** Its agent has returned something since the operator accepted work on the task, or merged this. */
-  returnedSinceAccept: boolean;
+  /** What it returned after the operator had accepted work on the task, or merged this one. */
+  lateReturn: LateReturn | undefined;
   isSentBack: boolean;
   isAcceptOutdated: boolean;
   /** Its branch has something that the operator's lacks, as far as git was asked. */
@@ -202,6 +217,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       chainPosition,
     ]),
   );
+  const opened = new Set(record.openedReturns);
   const paused = new Map(record.pausedTasks.map(({ taskId, resumes }) => [taskId, resumes]));
 
   const laneFacts = (lane: LaneAssignment): LaneFacts => {
@@ -228,7 +244,10 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       canRun: !withoutRuns.has(agent),
       isHeld: held.has(laneId),
       returned: isOpen ? normalizeStateForRead(lastReturn?.state) : undefined,
-      returnedSinceAccept: returnedAt > Math.max(acceptedAt, mergedAt),
+      lateReturn:
+        lastReturn && returnedAt > Math.max(acceptedAt, mergedAt)
+          ? { hash: lastReturn.chainHash, isOpened: opened.has(lastReturn.chainHash) }
+          : undefined,
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),
       isMergeable: accepted.get(taskId)?.missing === undefined,
@@ -294,15 +313,17 @@ export function taskStanding(
   const setAside = SET_ASIDE.has(state) ? state : undefined;
   const written = (setAside && facts.pausedState) ?? state;
   const task = { written, setAside, facts: withStateAsReturn(written, facts) };
-  const recorded = firstOf(task.facts.lanes.map((lane) => recordedStage(lane, task)));
+  const decisive = task.facts.lanes.filter(({ lateReturn }) => !lateReturn?.isOpened);
+  const recorded = firstOf(decisive.map((lane) => recordedStage(lane, task)));
   const recordStage = recorded ?? stageOfState(task);
   const lanes = task.facts.lanes
     .toSorted((a, b) => b.position - a.position)
     .map((lane) => laneStanding(lane, task, observed))
-    .sort((a, b) => STAGES.indexOf(a.stage) - STAGES.indexOf(b.stage));
-  const stage = lanes[0]?.stage ?? observedStage(observed.runs ?? [], recordStage, observed);
+    .sort((a, b) => orderOf(a) - orderOf(b));
+  const waiting = lanes.filter(({ lateReturn }) => !lateReturn?.isOpened);
+  const stage = waiting[0]?.stage ?? observedStage(observed.runs ?? [], recordStage, observed);
   const actsOfOthers = facts.isVerified ? actsWithoutLane(task) : [];
-  const acts = lanes.length > 0 ? lanes.flatMap((lane) => lane.acts) : actsOfOthers;
+  const acts = lanes.length > 0 ? waiting.flatMap((lane) => lane.acts) : actsOfOthers;
   return {
     stage,
     state: stateOf(recordStage, task),
@@ -313,6 +334,10 @@ export function taskStanding(
     heldAgents: facts.heldAgents ?? [],
     lanes,
   };
+}
+
+function orderOf({ stage, lateReturn }: LaneStanding): number {
+  return lateReturn?.isOpened ? STAGES.length : STAGES.indexOf(stage);
 }
 
 export function laneOf({ lanes }: TaskStanding, agent: string): LaneStanding | undefined {
@@ -367,7 +392,7 @@ function recordedStage(lane: LaneFacts, task: Task): Stage {
     return accepted.missing === "lost" ? "lost" : "accepted";
   }
   // A merge stands whatever another agent returns later, but that waits for the operator too.
-  if (accepted && !lane.returnedSinceAccept) return "notChosen";
+  if (accepted && !lane.lateReturn) return "notChosen";
   if (lane.returned) return lane.returned === "BLOCKED" ? "ended" : "returned";
   return lane.dispatchId === undefined ? "new" : "given";
 }
@@ -385,7 +410,7 @@ function laneStanding(lane: LaneFacts, task: Task, observed: Observed): LaneStan
   const runs = (observed.runs ?? []).filter((run) => isOfLane(run, lane));
   const stage = observedStage(runs, recorded, observed, lane);
   const state = stateOf(recorded, task);
-  const { agent, laneId, returned, isSentBack, isAcceptOutdated } = lane;
+  const { agent, laneId, returned, isSentBack, isAcceptOutdated, lateReturn } = lane;
   const newest = runs.find((run) => followsInstructions(run, lane));
   const isCommitRefused = newest?.commitRefused === true;
   const next = observed.returnStep?.(agent, isCommitRefused, stage === "accepted");
@@ -395,6 +420,7 @@ function laneStanding(lane: LaneFacts, task: Task, observed: Observed): LaneStan
     ...{ returned, isSentBack, isCommitRefused, isAcceptOutdated },
     ...(asksOperator(lane, task) && { asksOperator: true }),
     ...(newest?.status === "failed" && { hasFailedRun: true }),
+    ...(lateReturn && (stage === "returned" || stage === "ended") && { lateReturn }),
   };
 }
 
@@ -477,7 +503,7 @@ function actsOf(
       return [...checks, ...(lane.isMergeable ? ["merge" as const] : []), ...sendBack];
     }
     case "merged":
-      return lane.returnedSinceAccept ? ["requestChanges"] : [];
+      return lane.lateReturn ? ["requestChanges"] : [];
     case "returned": {
       const checks: StandingAct[] = lane.hasCopy ? ["checks"] : [];
       const possible: StandingAct[] = [...checks, "accept", ...sendBack];

@@ -7,6 +7,7 @@ import { oneAtATime } from "../lib/oneAtATime.js";
 import { knownHashes, parseBoardScan } from "./boardScan.js";
 import type { BoardState } from "./boardState.js";
 import { withoutDoubles } from "./doubledTasks.js";
+import { withOpenedReturns } from "./openedReturns.js";
 import type { PacketRecord } from "./packetRecord.js";
 import { correctedPackets, packetsAsRecorded } from "./packetsAsRecorded.js";
 
@@ -122,7 +123,8 @@ export function createBoardReader(
   }
 
   function recordOf(snapshot: OpsSnapshot) {
-    return { opsSnapshot: keepUnchanged(reading.opsSnapshot, snapshot), opsError: null };
+    const known = keepUnchanged(reading.opsSnapshot, withOpenedReturns(snapshot));
+    return { opsSnapshot: known, opsError: null };
   }
 
   /**

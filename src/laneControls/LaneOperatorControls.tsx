@@ -1,7 +1,12 @@
 import { Fragment, type ReactNode, useRef } from "react";
 import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { laneOf, type StandingAct, type TaskStanding } from "../../common/board/standing.js";
+import {
+  isAcceptedStage,
+  laneOf,
+  type StandingAct,
+  type TaskStanding,
+} from "../../common/board/standing.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { eventChainProblem, eventChainTexts } from "../board/eventChainProblem.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
@@ -262,8 +267,10 @@ const STARTS: ReadonlySet<StandingAct> = new Set<StandingAct>([
 ]);
 
 function Starts({ acts, ...props }: TaskProps & { acts: readonly BegunAct[] }) {
-  const [next] = props.standing.acts;
-  const isNext = next === undefined || STARTS.has(next);
+  const { acts: possible, stage } = props.standing;
+  const [next] = possible;
+  // Nothing waits for the operator on finished work, also if another agent could go on.
+  const isNext = next ? STARTS.has(next) : !isAcceptedStage(stage);
   return startsOf(props, acts).map(({ agent, resume }, index) => (
     <LaneStartControl
       key={agent.agentId}

@@ -258,6 +258,31 @@ test("stays with the return that is being judged when another agent returns too"
   screen.getByText("“Sorted upwards.”");
 });
 
+test("asks for a look at what another agent returns after an accept, and then keeps it in the drawer", async () => {
+  const work = await makeActBoard("IN_PROGRESS");
+  await work.dispatch("claude", { id: "d-claude" });
+  await work.dispatch("codex", { id: "d-codex", pin: pinOf("/work/codex-copy") });
+  await returnWork(work, "claude", "Sorted upwards.");
+  await readOpsSnapshot(work.boardFolderPath);
+  await work.act("accept", { agentId: "claude", state: "AUDITED", overrideReason: "Tried." });
+  board = work.boardFolderPath;
+  await openPage([]);
+  within(group("Accepted · override")).getByText("Mend");
+
+  await returnWork(work, "codex", "Sorted downwards.");
+  await act(() => boardClient.getState().refresh());
+  fireEvent.click(within(group("Needs you")).getByRole("button", { name: /^Mend/ }));
+  await waitFor(() => within(group("Accepted · override")).getByText("Mend"));
+  const drawer = within(screen.getByTestId("task-drawer"));
+  drawer.getByText("“Sorted downwards.”");
+  press("Close story");
+  fireEvent.click(screen.getByRole("button", { name: /^Mend/ }));
+  await screen.findByText("Returned later");
+  screen.getByText(/^branch cv\/codex/);
+  press("Review it");
+  await screen.findByRole("button", { name: "Accept" });
+});
+
 test("leads to the agent that was sent back, not to another one that couldn't finish", async () => {
   const { boardFolderPath, dispatch, filePath, packet, act: actOn } = await makeActBoard("READY");
   const copyOf = (agent: string) => ({ pin: pinOf(`/work/${agent}-copy`) });

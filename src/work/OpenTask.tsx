@@ -36,6 +36,7 @@ import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { leavesOnlyReport, leavesReport } from "../lanes/leftReport.js";
 import { leavesWork } from "../lanes/returnStep.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
+import { useOpenedReturns } from "../lanes/useOpenedReturns.js";
 import {
   isVerifyAttempted,
   latestVerifyOnPin,
@@ -51,6 +52,7 @@ import { useBoardRuns } from "../runs/useRuns.js";
 import { openWorkingNotes } from "../task/thread/openWorkingNotes.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
 import { AcceptedReport } from "./review/AgentsReport.js";
+import { LateReturns } from "./review/LateReturns.js";
 import { ReturnReview } from "./review/ReturnReview.js";
 import { TaskDrawer } from "./TaskDrawer.js";
 import { type StorySentence, taskStorySentences } from "./taskStory.js";
@@ -93,10 +95,14 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const actions = useRef<HTMLDivElement>(null);
 
   const steps = useTaskSteps(boardFolderPath, taskId);
+  useOpenedReturns(standing);
 
   const isParked = isParkedState(state);
   const isAccepted = isAcceptedStage(stage);
-  const returns = isParked || isAccepted ? [] : lanes.filter((lane) => lane.returned !== undefined);
+  const returns = lanes.filter(
+    (lane) =>
+      !isParked && lane.returned !== undefined && (!isAccepted || lane.lateReturn !== undefined),
+  );
   const [chosen, setChosen] = useState<ReadReturn>();
   const [read, setRead] = useState<ReadReturn>();
   const returnOf = (known: ReadReturn | undefined, among = returns) =>
@@ -107,9 +113,9 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const onScreen =
     returnOf(chosen) ??
     // A newer return of another agent mustn't take the place of the one that he is judging.
-    (next?.asksOperator ? undefined : returnOf(read, toJudge)) ??
+    (next?.asksOperator ? undefined : returnOf(read, isAccepted ? returns : toJudge)) ??
     returns.find((lane) => lane === next) ??
-    (sentBack ? undefined : returns[0]);
+    (isAccepted || sentBack ? undefined : returns[0]);
   const shown = onScreen ?? sentBack;
   const readAgent = onScreen?.agent;
   useEffect(() => {
@@ -161,7 +167,18 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       })}
       guidance={guidance}
       report={
-        isAccepted && packet && <AcceptedReport lane={lane} packet={packet} project={project} />
+        isAccepted &&
+        !onScreen &&
+        packet &&
+        ops && (
+          <>
+            <AcceptedReport lane={lane} packet={packet} project={project} />
+            <LateReturns
+              {...{ ops, taskId, standing }}
+              onReview={(agent) => setChosen({ taskId, agentId: agent })}
+            />
+          </>
+        )
       }
       watch={packet ? watchOf(returned, project, autoGate, hasCopy) : null}
       review={
@@ -213,7 +230,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             resumeRuns={resumableRuns({ ops, taskId, standing, runs })}
             onRefresh={refresh}
             afterVerdict={
-              isAccepted &&
+              lanes.some((each) => isAcceptedStage(each.stage)) &&
               !isParked &&
               ops &&
               boardFolderPath && (

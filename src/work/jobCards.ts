@@ -93,7 +93,7 @@ function jobCardState(row: LedgerRow): JobCardState {
 }
 
 type Waiting = Pick<LaneStanding, "stage" | "acts"> &
-  Partial<Pick<LaneStanding, "agent" | "returned" | "hasFailedRun">>;
+  Partial<Pick<LaneStanding, "agent" | "returned" | "hasFailedRun" | "lateReturn">>;
 
 /** What the operator is asked for, once if several agents wait for the same. */
 function waitsFor({ lanes, ...task }: TaskStanding): string {
@@ -101,6 +101,7 @@ function waitsFor({ lanes, ...task }: TaskStanding): string {
   if (lanes.some(({ asksOperator }) => asksOperator)) return "asks you";
   const waiting: readonly Waiting[] = lanes.length > 0 ? lanes : [task];
   const waits = waiting.flatMap((lane) => {
+    if (lane.lateReturn?.isOpened) return [];
     const wait = waitOf(lane);
     if (!wait) return [];
     // The row names only the agent that is working.

@@ -89,7 +89,7 @@ const returnsByLane = rememberedWithWalk(
           at: textOrAbsent(record.at),
           state,
           work: isWork
-            ? { chainPosition: index + 1, state: claimed }
+            ? { chainPosition: index + 1, chainHash: record.chainHash, state: claimed }
             : returns.get(laneId)?.at(-1)?.work,
           ...words,
           scopeNote: textOrAbsent(record.scopeNote),

@@ -27,6 +27,18 @@ test("an agent from which the task was taken can't start it", () => {
   expect(["codex", "claude", "kimi"].filter(canStart)).toEqual(["claude", "kimi"]);
 });
 
+test("a late return no longer decides how the task stands once it was opened", () => {
+  const merge = { id: "merge", type: "promotion", taskId: TASK, agent: "codex" };
+  const chain = chainOf(codex, dispatchOf(TASK, "claude"), accept, merge, returned("claude"));
+  const hash = chain.at(-1)?.chainHash ?? "";
+  const standingWith = (openedReturns: string[]) =>
+    taskStanding("AUDITED", factsByTask({ ...standingRecordOf(chain), openedReturns })(TASK));
+  expect(stagesOf(standingWith([]))).toBe("returned merged");
+  const opened = standingWith([hash]);
+  expect([opened.stage, opened.state, opened.acts]).toEqual(["merged", "AUDITED", []]);
+  expect(actsFor(opened, "claude")).toContain("accept");
+});
+
 test("parked and blocked work goes on where it stood", () => {
   const resumed = (...records: object[]) =>
     recordedStanding(chainOf(...records), TASK, "DEFERRED").resumedState;

@@ -58,7 +58,7 @@ const lane = (changes: Partial<StandingFacts["lanes"][number]> = {}) => ({
   ...{ hasCopy: true, canRun: true, isHeld: false, position: 1, lastReturn: undefined },
   ...{
     returned: undefined,
-    returnedSinceAccept: false,
+    lateReturn: undefined,
     isSentBack: false,
     isAcceptOutdated: false,
     isMergeable: true,
