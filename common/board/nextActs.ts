@@ -14,7 +14,7 @@ export function lanesWithNext(
 /**
  * The lane whose next step is the operator's next on the whole task, if anything can be done. Until he
  * has answered an agent, nothing else can be done. What he has just asked for comes before what
- * another agent couldn't finish.
+ * another agent couldn't finish. A late return that he has opened waits for nothing.
  */
 export function nextLane({ lanes }: Pick<TaskStanding, "lanes">): LaneStanding | undefined {
   const open = lanes.filter(({ acts, lateReturn }) => acts.length > 0 && !lateReturn?.isOpened);

@@ -47,7 +47,7 @@ export function resumableRuns({ ops, standing, runs, ...question }: ResumeQuesti
   const taskId = normalizeTaskId(question.taskId);
   const lanes = lanesWithNext(standing, "run", "runAgain", "handOver");
   const first = nextLane({ lanes });
-  const inOrder = first ? [first, ...lanes.filter((lane) => lane !== first)] : [];
+  const inOrder = lanes.toSorted((a, b) => Number(b === first) - Number(a === first));
   return inOrder.flatMap((lane): ResumableRun[] => {
     const dispatch = latestDispatchFor(ops, taskId, lane.agent);
     if (!dispatch) return [];
