@@ -70,7 +70,7 @@ function packagesOf(lockFile) {
 
 function filesBelow(folder) {
   return readdirSync(folder, { withFileTypes: true, recursive: true })
-    .filter((entry) => entry.isFile() && !/\.(test|bench)\.tsx?$/.test(entry.name))
+    .filter((entry) => entry.isFile() && !/(\.(test|bench)\.tsx?|\.pyc)$/.test(entry.name))
     .map((entry) => `${entry.parentPath ?? entry.path}/${entry.name}`);
 }
 

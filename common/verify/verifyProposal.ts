@@ -26,8 +26,6 @@ export type VerifyProposalNote =
   | "python_not_found"
   /** The check names Python as this kind of system does, which may differ elsewhere. */
   | "python_named_for_platform"
-  /** The check finds the project's packages in the copy, wherever they are installed. */
-  | "python_path_to_src"
   | "cargo_writes_lock";
 
 export interface VerifyConfigProposal {

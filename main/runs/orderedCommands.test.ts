@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { sha256 } from "../platform/sha256.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { readConfigHashes } from "../verify/examPin.js";
-import { orderedCommands } from "./orderedCommands.js";
+import { orderedCommands, pythonPathOfChecks } from "./orderedCommands.js";
 
 const verifyFile = (...command: string[]) =>
   JSON.stringify({ checks: [{ name: "unit", command }] });
@@ -54,4 +54,17 @@ test("a formatter of the agent changes none of the checks", async () => {
   const { verifyConfig, policyConfig } = await readConfigHashes(async () => Buffer.from(PINNED));
   const pin = { verifyConfig: { ...verifyConfig }, policyConfig: { ...policyConfig } };
   expect(await orderedCommands({ pin }, copy)).toEqual({ checks: [["npm", "test"]], merge: false });
+});
+
+test("an agent's Python looks where the checks look, from every folder", async () => {
+  const checks = ["src", `src${path.delimiter}/opt/lib`].map((PYTHONPATH) => ({
+    command: ["pytest"],
+    env: { PYTHONPATH },
+  }));
+  const text = JSON.stringify({ checks });
+  const copy = await makeCopy(text, null);
+  const none = { present: false, sha256: null };
+  const pin = { verifyConfig: { present: true, sha256: sha256(text) }, policyConfig: none };
+  const places = [path.join(copy, "src"), "/opt/lib"];
+  expect(await pythonPathOfChecks({ pin }, copy)).toBe(places.join(path.delimiter));
 });

@@ -1,9 +1,10 @@
+import path from "node:path";
 import { pinnedExam } from "../board/acceptance/pinnedDispatch.js";
 import type { DispatchOfRun } from "../board/dispatch/runDispatchMatch.js";
 import { examOf, withWindowsLineEnds } from "../copies/examFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { isSameExam, readConfigHashes } from "../verify/examPin.js";
-import { loadVerifyConfig } from "../verify/verifyConfig.js";
+import { loadVerifyConfig, type VerifyCheck } from "../verify/verifyConfig.js";
 
 /** What the brief orders an agent to run in its copy, besides committing its work. */
 export interface OrderedCommands {
@@ -16,19 +17,38 @@ export async function orderedCommands(
   { pin }: Pick<DispatchOfRun, "pin">,
   workspace: string,
 ): Promise<OrderedCommands> {
-  const merge = typeof pin.merges === "string";
+  const checks = await pinnedChecks({ pin }, workspace);
+  return { checks: checks.map(({ command }) => command), merge: typeof pin.merges === "string" };
+}
+
+/**
+ * The checks by which the work will be judged. An agent can change the file in its copy, so only the
+ * checks of the dispatch count. The operator's own folder may still have them.
+ */
+async function pinnedChecks(
+  { pin }: Pick<DispatchOfRun, "pin">,
+  workspace: string,
+): Promise<VerifyCheck[]> {
   const pinned = pinnedExam(pin)?.verifyConfig;
-  // An agent can change the file in its copy, so only the checks of the dispatch count. The
-  // operator's own folder may still have them.
   for (const folder of pinned?.present ? [workspace, await repositoryOfCopy(workspace)] : []) {
     const written = examOf(folder);
     // Older pins hold the hash of the exact bytes alone, and on Windows, those have other line ends.
     for (const exam of [written, withWindowsLineEnds(written)]) {
       const found = await readConfigHashes(exam).catch(() => null);
       if (!pinned || !found || !isSameExam(found.verifyConfig, pinned)) continue;
-      const checks = await loadVerifyConfig(folder, exam).catch(() => []);
-      return { checks: checks.map(({ command }) => command), merge };
+      return await loadVerifyConfig(folder, exam).catch(() => []);
     }
   }
-  return { checks: [], merge };
+  return [];
+}
+
+/** Where the checks have Python look for modules. The agent runs the same tests, from any folder. */
+export async function pythonPathOfChecks(
+  dispatch: Pick<DispatchOfRun, "pin">,
+  workspace: string,
+): Promise<string | undefined> {
+  const checks = await pinnedChecks(dispatch, workspace);
+  const places = checks.flatMap(({ env }) => env?.PYTHONPATH?.split(path.delimiter) ?? []);
+  const whole = places.filter(Boolean).map((place) => path.resolve(workspace, place));
+  return [...new Set(whole)].join(path.delimiter) || undefined;
 }

@@ -17,6 +17,7 @@ import {
   placeOnBoard,
   requireStartedBoard,
 } from "../record/boardPathSafety.js";
+import { environmentInCopy } from "../verify/copyEnvironment.js";
 import { plainOutput } from "./agentOutput.js";
 import {
   type BrakeReservation,
@@ -27,7 +28,7 @@ import {
 import { ClaudeOutput } from "./claudeOutput.js";
 import { type HeadlessCommand, resolveHeadlessExec } from "./headlessCommand.js";
 import { spawnAgent } from "./launchProgram.js";
-import { orderedCommands } from "./orderedCommands.js";
+import { orderedCommands, pythonPathOfChecks } from "./orderedCommands.js";
 import { acquireRunSlot, type RunSlotTicket } from "./resourceGovernor.js";
 import { assertRunCommandApproved } from "./runCommandConsent.js";
 import { runLogFolder } from "./runFolders.js";
@@ -178,7 +179,7 @@ async function admitRun(start: PreparedStart): Promise<RunEventPayload> {
     governorWait = null;
     showQueued(record, "Preparing agent process");
     staged = await stageCommand(start, allowed);
-    environment = await environmentOfAgent(staged.command.cmd);
+    environment = await environmentOfRun(start, allowed, staged.command);
     await checkBrakeAgain(start.brake, input, slot.waited);
     await assertStillAllowed(input);
     // Don't await anything from here until the run is registered. Otherwise a stop or quit could
@@ -226,6 +227,16 @@ async function stageCommand(
   if (!staged?.args.includes(stageDir)) return original;
   const copies = stagedPaths(stageDir, handoffPath, packetPath);
   return { command: staged, packetPath: copies?.packet ?? null };
+}
+
+async function environmentOfRun(
+  { cwd }: PreparedStart,
+  { dispatch }: AllowedStart,
+  { cmd }: HeadlessCommand,
+): Promise<NodeJS.ProcessEnv> {
+  const PYTHONPATH = await pythonPathOfChecks(dispatch, cwd);
+  const inherited = await environmentOfAgent(cmd);
+  return await environmentInCopy(cwd, { inherited, env: PYTHONPATH ? { PYTHONPATH } : null });
 }
 
 async function launchRun(

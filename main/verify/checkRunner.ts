@@ -1,15 +1,18 @@
 import { readdir } from "node:fs/promises";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { CheckResult } from "../../common/verify/verification.js";
+import { withClosedFolder } from "../platform/closedFolder.js";
 import { pathValue } from "../platform/findProgram.js";
 import { errorCodeOf, pause } from "../platform/heldFiles.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
 import { killProcessTreeAtOnce, killRestOfGroup } from "../platform/processStops.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
-import { checkEnv, checkLaunch, cmdNotRecognized, resolveCheckSpawn } from "./checkLaunch.js";
+import { checkLaunch, cmdNotRecognized, resolveCheckSpawn } from "./checkLaunch.js";
 import { cmdExtensions, findCheckProgram, relativePathEntry } from "./checkProgram.js";
 import {
   cmdWouldRewriteProblem,
+  importNote,
+  importProblem,
   lookupProblem,
   missingToolProblem,
   notRecognizedProblem,
@@ -17,7 +20,9 @@ import {
   STOPPED_HEADS,
   startProblem,
 } from "./checkTexts.js";
+import { environmentInCopy } from "./copyEnvironment.js";
 import { missingToolOf } from "./missingTools.js";
+import { readPythonNotes } from "./pythonNotes.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
 /** The application quit during a verification. Nothing is recorded for it. */
@@ -58,7 +63,7 @@ export async function stopRunningChecks(): Promise<void> {
 export async function runCheck(workspace: string, check: VerifyCheck): Promise<CheckResult> {
   throwIfChecksStopped();
   const begun = performance.now();
-  const outcome = await runToOutcome(workspace, check);
+  const outcome = await withClosedFolder((notes) => runToOutcome(workspace, check, notes));
   return {
     name: check.name,
     command: check.command,
@@ -69,16 +74,22 @@ export async function runCheck(workspace: string, check: VerifyCheck): Promise<C
     timedOut: outcome.kind === "timeout",
     kind: outcome.kind,
     ...(outcome.stopUnconfirmed && { stopUnconfirmed: true }),
+    ...(outcome.inputNotes && { inputNotes: outcome.inputNotes }),
   };
 }
 
-type Outcome = Pick<CheckResult, "kind" | "outputTail" | "stopUnconfirmed"> & {
+type Outcome = Pick<CheckResult, "kind" | "outputTail" | "stopUnconfirmed" | "inputNotes"> & {
   exitCode?: number | null;
 };
 
-async function runToOutcome(workspace: string, check: VerifyCheck): Promise<Outcome> {
+async function runToOutcome(
+  workspace: string,
+  check: VerifyCheck,
+  notes: string,
+): Promise<Outcome> {
   const { command, name } = check;
-  const environment = checkEnv(check.env);
+  const environment = await environmentInCopy(workspace, { env: check.env, notes });
+  throwIfChecksStopped();
   const started = startCheck(workspace, check, environment);
   if (typeof started === "string") return { kind: "infra", outputTail: started };
 
@@ -102,7 +113,14 @@ async function runToOutcome(workspace: string, check: VerifyCheck): Promise<Outc
       return { kind: "infra", exitCode, outputTail };
     }
   }
-  if (exitCode === 0) return { kind: "pass", exitCode, outputTail: output };
+  const python = await readPythonNotes(notes, workspace);
+  if (python.instead !== null) {
+    return { kind: "infra", exitCode, outputTail: importProblem(name, python.instead) };
+  }
+  if (exitCode === 0) {
+    const inputNotes = python.besides.length > 0 ? [importNote(name, python.besides)] : undefined;
+    return { kind: "pass", exitCode, outputTail: output, inputNotes };
+  }
   const missing = await missingToolOf({ folder: workspace, command, exitCode, output });
   if (missing) {
     const outputTail = missingToolProblem(name, missing, workspace, output);

@@ -1,3 +1,4 @@
+import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import { needsCmd } from "./checkLaunch.js";
 import type { CheckProgramLookup } from "./checkProgram.js";
@@ -140,32 +141,14 @@ function removal(links: readonly string[]): string {
   return [isWindows ? "cmd /c rmdir" : "rm", ...words].join(" ");
 }
 
-/** A package of Python that isn't imported from the copy. */
-export interface ElsewhereImport {
-  name: string;
-  /** The folder from which it is imported. */
-  from: string;
-  /** With this path, Python looks in the copy first. */
-  pythonPath: string;
+/** For a check that imported a file of the operator's folder although the copy has its own. */
+export function importProblem(check: string, file: string): string {
+  return `could not run check "${check}": Python imported ${file}. That is your own folder, so the check didn’t see this work. Let the check install the project into an environment of its own, as “uv run” and nox do. This is not a test result.`;
 }
 
-export function importProblem(check: string, { name, from, pythonPath }: ElsewhereImport): string {
-  return `could not run check "${check}": it would import ${name} from ${from}. That is your own folder, so the check wouldn’t see this work. Give it PYTHONPATH "${pythonPath}" in .corvane/verify.json and commit that. A task in work gets the new file when its branch takes in that commit and the task is sent again. This is not a test result.`;
-}
-
-export function importedElsewhereNote(
-  check: string,
-  { name, from, pythonPath }: ElsewhereImport,
-): string {
-  return `${check} imported ${name} from ${from} and not from the copy, so it didn’t see this work — give the check PYTHONPATH "${pythonPath}" in .corvane/verify.json`;
-}
-
-/** For a check that may start Python, although its command doesn't say so. */
-export function maybeImportedNote(
-  check: string,
-  { name, from, pythonPath }: ElsewhereImport,
-): string {
-  return `if ${check} runs tests in Python, they imported ${name} from ${from} and didn’t see this work — PYTHONPATH "${pythonPath}" for the check in .corvane/verify.json prevents that`;
+/** For a check that needed what a build made in the operator's folder. */
+export function importNote(check: string, files: readonly string[]): string {
+  return `${check} used ${namesInWords(files)} from your own folder, because git leaves that out of copies`;
 }
 
 const MAY_STILL_RUN =

@@ -146,14 +146,8 @@ describe("other projects", () => {
 
   it.each<[object, NodeJS.Platform, Record<string, ProbeAnswer>, string[], string[]]>([
     [scripts, "linux", {}, ["npm run build", "npm run lint", "npm run test"], []],
-    [sources, "linux", {}, ["PYTHONPATH=src python3 -m pytest"], [named, "python_path_to_src"]],
-    [
-      parts,
-      "linux",
-      {},
-      ["PYTHONPATH=lib/a/src:lib/b python3 -m pytest"],
-      [named, "python_path_to_src"],
-    ],
+    [sources, "linux", {}, ["PYTHONPATH=src python3 -m pytest"], [named]],
+    [parts, "linux", {}, ["PYTHONPATH=lib/a/src:lib/b python3 -m pytest"], [named]],
     [{ "pyproject.toml": "", "uv.lock": "" }, "linux", {}, ["uv run --frozen pytest"], []],
     [{ "setup.py": "" }, "linux", {}, ["python3 -m pytest"], [named]],
     [{ "setup.py": "" }, "win32", { py: "ran" }, ["py -3 -m pytest"], [named]],

@@ -49,7 +49,6 @@ export async function proposeVerifyConfig(
       if (found === false) notes.push("python_not_found");
     }
     notes.push("python_named_for_platform");
-    if (project.pythonPath.length > 0) notes.push("python_path_to_src");
   }
   if (project.rust && !project.cargoLock) notes.push("cargo_writes_lock");
   const checks = [...checksOfScripts(sourcePackage), ...checksOfProject(project, python, platform)];
@@ -151,7 +150,7 @@ function checksOfProject(
     const PYTHONPATH = project.pythonPath.join(pathSyntaxOf(platform).delimiter);
     const env = {
       PYTHONDONTWRITEBYTECODE: "1",
-      // Uv installs the copy itself. Otherwise the tests could import the operator's own files.
+      // Uv installs the project into the copy. Elsewhere it may not be installed at all.
       ...(PYTHONPATH !== "" && !project.uvLock && { PYTHONPATH }),
     };
     checks.push({ name: "pytest", command, timeout_s: 600, env });

@@ -30,7 +30,7 @@ import {
 } from "./checkInputTexts.js";
 import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
 import { npmSettingsKeys } from "./npmSettingsFiles.js";
-import { readsElsewhere } from "./operatorsFolder.js";
+import { linkProblem } from "./operatorsFolder.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
 
 /** What the inputs of the checks are compared with. */
@@ -123,13 +123,11 @@ async function runOnCopy(
   check: VerifyCheck,
   comparing: Compared | null,
 ): Promise<CheckResult> {
-  const { problem, note } = await readsElsewhere(runCopy, check);
+  const problem = await linkProblem(runCopy, check);
   if (problem !== null) return notRun(check, problem);
-  const result = comparing
+  return comparing
     ? await runCheckAgainstInputs(runCopy, check, comparing)
     : await runCheck(runCopy, check);
-  if (!result.passed || note === null) return result;
-  return { ...result, inputNotes: [...(result.inputNotes ?? []), note] };
 }
 
 function notRun({ name, command }: VerifyCheck, reason: string, begun?: number): CheckResult {
@@ -186,7 +184,8 @@ async function runCheckAgainstInputs(
     ...verdict.named.map((change) => namedInputNote(change, runCopy)),
     ...verdict.unnoted.map((change) => unnotedNote(change, runCopy)),
   ];
-  return { ...(await runCheck(runCopy, check)), inputNotes };
+  const result = await runCheck(runCopy, check);
+  return { ...result, inputNotes: [...inputNotes, ...(result.inputNotes ?? [])] };
 }
 
 /**

@@ -132,8 +132,6 @@ export const verifyConfigNotes: Readonly<Record<VerifyProposalNote, string>> = {
     "Python isn’t installed on this computer (or isn’t on PATH), so the pytest check can’t run yet.",
   python_named_for_platform:
     "Windows, macOS and Linux name Python differently, so the pytest check is written for this computer. On another kind of computer, its command may need changing in .corvane/verify.json.",
-  python_path_to_src:
-    "PYTHONPATH points the pytest check to the packages in the run’s copy. Without it, a package installed with “pip install -e” is imported from your own folder, and the tests never see the run’s work.",
   cargo_writes_lock:
     "There’s no Cargo.lock, so cargo writes one in the run’s copy, and it shows among the run’s changed files unless your .gitignore leaves it out.",
 };

@@ -1,0 +1,140 @@
+import { execFileSync } from "node:child_process";
+import { cpSync, existsSync, rmSync, symlinkSync } from "node:fs";
+import path from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+  type TestFolder,
+  type TestRepository,
+} from "../repository/testing/testRepository.js";
+import { runCheck } from "./checkRunner.js";
+import { environmentInCopy } from "./copyEnvironment.js";
+
+let folder: TestFolder;
+let own: TestRepository;
+let copy: TestRepository;
+beforeEach(() => {
+  folder = makeTestFolder();
+  vi.stubEnv("VIRTUAL_ENV", undefined);
+  const files = { "src/shop/__init__.py": "PRICE = 2", ".gitignore": "/.venv\n*.so" };
+  own = makeTestRepository(path.join(folder.path, "shöp"), files);
+  const place = path.join(folder.path, "shöp-worktrees", "codex-TASK-1");
+  own.git("worktree", "add", "--quiet", place);
+  copy = repositoryAt(place);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  folder.remove();
+});
+
+const run = (command: [string, ...string[]], env: Record<string, string> | null = null) =>
+  runCheck(copy.top, { name: "unit", command, env, timeoutMs: 60_000 });
+
+describe("Python", () => {
+  /** Installs files into the repository's virtual environment, as `pip install -e` does. */
+  function install(files: Record<string, string>): string {
+    const environment = path.join(own.top, ".venv");
+    execFileSync("python3", ["-m", "venv", "--without-pip", environment]);
+    const print = "import sysconfig; print(sysconfig.get_path('purelib'))";
+    const python = path.join(environment, "bin/python3");
+    const site = execFileSync(python, ["-c", print], { encoding: "utf8" }).trim();
+    repositoryAt(site).write(files);
+    return site;
+  }
+  const asPath = () => ({ "shop.pth": path.join(own.top, "src") });
+  /** Some installations bring a finder with a table of modules. */
+  const asTable = () => ({
+    "shop.pth": "import shop_finder",
+    "shop_finder.py": `import sys
+from importlib.util import spec_from_file_location
+MAPPING = {"shop": ${JSON.stringify(path.join(own.top, "src/shop"))}}
+class Finder:
+    @classmethod
+    def find_spec(cls, name, path=None, target=None):
+        return spec_from_file_location(name, MAPPING[name] + "/__init__.py") if name in MAPPING else None
+sys.meta_path.append(Finder)`,
+  });
+  const TEST = "import shop; assert shop.PRICE == 2";
+
+  it.each([
+    ["a path", asPath],
+    ["a table", asTable],
+  ])("imports the copy where the operator's folder is installed as %s", async (_, installed) => {
+    install(installed());
+    copy.write({ "test.sh": `python3 -c '${TEST}'` });
+    const commands: [string, ...string[]][] = [
+      ["python3", "-c", TEST],
+      ["env", "python3", "-c", TEST],
+      ["sh", "test.sh"],
+    ];
+    for (const command of commands) {
+      expect(await run(command)).toMatchObject({ kind: "pass", outputTail: "" });
+    }
+    copy.write({ "src/shop/__init__.py": "PRICE = 3" });
+    for (const command of commands) expect(await run(command)).toMatchObject({ kind: "fail" });
+  });
+
+  it("goes on using what the project itself puts on its path, and its own start file", async () => {
+    install(asPath());
+    const start = "import shop, sys; sys.begun = shop.PRICE";
+    copy.write({ "lib/sitecustomize.py": start, "src/shop/__init__.py": "PRICE = 5" });
+    const test = "import sys, sitecustomize; print(sys.begun, sitecustomize.__file__)";
+    expect(await run(["python3", "-c", test], { PYTHONPATH: "lib" })).toMatchObject({
+      outputTail: `5 ${copy.top}/lib/sitecustomize.py\n`,
+    });
+  });
+
+  it("judges nothing if it imported the operator's folder after all", async () => {
+    const site = install({});
+    symlinkSync(path.join(own.top, "src/shop"), path.join(site, "shop"));
+    const linked = await run(["python3", "-c", TEST]);
+    expect(linked.kind).toBe("infra");
+    expect(linked.outputTail).toContain(`Python imported ${own.top}/src/shop/__init__.py.`);
+
+    // The installation still leads to what this work has removed.
+    rmSync(path.join(site, "shop"));
+    install(asPath());
+    rmSync(path.join(copy.top, "src"), { recursive: true });
+    expect(await run(["python3", "-c", TEST])).toMatchObject({ kind: "infra" });
+  });
+
+  it("takes compiled modules from there, since git leaves them out of the copy", async () => {
+    const print =
+      "import _json, sys, sysconfig; print(getattr(_json, '__file__', ''), sysconfig.get_config_var('EXT_SUFFIX'))";
+    const found = execFileSync("python3", ["-c", print], { encoding: "utf8" }).trim().split(" ");
+    const [compiled = "", ending] = found;
+    // Some Pythons have all such modules built in.
+    if (!existsSync(compiled)) return;
+    cpSync(compiled, path.join(own.top, `src/shop/_json${ending}`));
+    install(asPath());
+    const result = await run(["python3", "-c", "import shop._json"]);
+    expect(result).toMatchObject({
+      kind: "pass",
+      inputNotes: [
+        expect.stringContaining(`unit used src/shop/_json${ending} from your own folder`),
+      ],
+    });
+    own.write({ "src/shop/old.py": "" });
+    expect(await run(["python3", "-c", "import shop.old"])).toMatchObject({ passed: false });
+  });
+});
+
+it("turns off a Go workspace above the copy, but not its own", async () => {
+  expect(await environmentInCopy(copy.top)).not.toHaveProperty("GOWORK");
+  repositoryAt(folder.path).write({ "go.work": "" });
+  expect(await environmentInCopy(copy.top)).toMatchObject({ GOWORK: "off" });
+  copy.write({ "go.work": "" });
+  expect(await environmentInCopy(copy.top)).not.toHaveProperty("GOWORK");
+});
+
+it("finds the programs of the repository's virtual environment, unless another is active", async () => {
+  own.write({ ".venv/bin/pytest": "" });
+  const programs = path.join(own.top, ".venv/bin");
+  const pathIn = async (inherited: NodeJS.ProcessEnv) =>
+    (await environmentInCopy(copy.top, { inherited })).PATH;
+  expect(await pathIn({ PATH: "/bin" })).toBe(`${programs}:/bin`);
+  expect(await pathIn({})).toBe(programs);
+  expect(await pathIn({ PATH: "/bin", VIRTUAL_ENV: "/other" })).toBe("/bin");
+});

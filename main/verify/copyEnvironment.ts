@@ -1,0 +1,60 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { pathValue } from "../platform/findProgram.js";
+import { realOrResolved } from "../platform/paths.js";
+import { repositoryOfCopy } from "../repository/copyPlaces.js";
+import { checkEnv } from "./checkLaunch.js";
+
+/**
+ * What a copy needs in the environment of the programs that work there, checks and agents alike, so
+ * that they work with the copy and not with the operator's own folder.
+ */
+
+/** Python loads the file in this folder whenever it starts. The build puts it beside this module. */
+const PYTHON_START = path.join(path.dirname(fileURLToPath(import.meta.url)), "python");
+
+interface Surroundings {
+  /** Variables that override all others. */
+  env?: Record<string, string> | null;
+  /** Default: the environment of this process. */
+  inherited?: NodeJS.ProcessEnv;
+  /** Each Python leaves a note here of what it imported. */
+  notes?: string;
+}
+
+export async function environmentInCopy(
+  folder: string,
+  { env = null, inherited = process.env, notes }: Surroundings = {},
+): Promise<NodeJS.ProcessEnv> {
+  const { platform } = process;
+  const copy = realOrResolved(folder);
+  const repository = realOrResolved(await repositoryOfCopy(copy));
+  if (repository === copy) return checkEnv(env, platform, inherited);
+  const before = env?.PYTHONPATH ?? inherited.PYTHONPATH;
+  const python = {
+    PYTHONPATH: [PYTHON_START, ...(before ? [before] : [])].join(path.delimiter),
+    CORVANE_COPY: copy,
+    CORVANE_REPOSITORY: repository,
+    ...(notes && { CORVANE_IMPORTS: notes }),
+  };
+  const found = { ...ownPrograms(repository, inherited), ...goWorkspace(copy) };
+  return checkEnv({ ...env, ...python }, platform, checkEnv(found, platform, inherited));
+}
+
+/** What the operator installed in the virtual environment of the repository, unless he uses another. */
+function ownPrograms(repository: string, inherited: NodeJS.ProcessEnv): Record<string, string> {
+  const programs = path.join(repository, ".venv", process.platform === "win32" ? "Scripts" : "bin");
+  if (inherited.VIRTUAL_ENV || !existsSync(programs)) return {};
+  const others = pathValue(inherited);
+  return { PATH: [programs, ...(others ? [others] : [])].join(path.delimiter) };
+}
+
+/** Go refuses to work in a folder that the `go.work` above it doesn't list. No such file lists a copy. */
+function goWorkspace(copy: string): Record<string, string> {
+  const isAbove = (folder: string): boolean => {
+    const parent = path.dirname(folder);
+    return parent !== folder && (existsSync(path.join(parent, "go.work")) || isAbove(parent));
+  };
+  return !existsSync(path.join(copy, "go.work")) && isAbove(copy) ? { GOWORK: "off" } : {};
+}

@@ -1,0 +1,145 @@
+"""Leads Python to an agent's copy of a repository.
+
+Where a project is installed from the operator's folder (`pip install -e`), Python would import it
+from there, and tests would judge his files. Python loads this file whenever it starts, whatever
+started it. So it has to work in every version since 2.7, and may neither fail nor print anything.
+"""
+
+import os
+import sys
+
+# Without links.
+COPY = os.environ.get("CORVANE_COPY")
+REPOSITORY = os.environ.get("CORVANE_REPOSITORY")
+# A folder for notes on what was imported from the repository after all.
+NOTES = os.environ.get("CORVANE_IMPORTS")
+
+
+def part_of(folder, place):
+    """The way from a folder to a place in it, or None for a place elsewhere."""
+    place = os.path.realpath(place)
+    is_inside = os.path.normcase(place + os.sep).startswith(os.path.normcase(folder + os.sep))
+    return place[len(folder) :] if is_inside else None
+
+
+def is_source(place):
+    """Whether the operator works there. The repository can also hold what is installed."""
+    part = part_of(REPOSITORY, place)
+    if part is None or "site-packages" in part or "dist-packages" in part:
+        return False
+    programs = os.path.dirname(sys.executable or "")
+    for python in (sys.prefix, getattr(sys, "base_prefix", ""), programs):
+        if part_of(REPOSITORY, python) and part_of(python, place) is not None:
+            return False
+    return True
+
+
+def led(value, depth=3):
+    """The value, with each place in it led to the copy. Tables stay the same objects."""
+    if isinstance(value, str) and os.path.isabs(value) and is_source(value):
+        place = COPY + part_of(REPOSITORY, value)
+        # Some tables name a module without its ending.
+        return place if os.path.exists(place) or os.path.exists(place + ".py") else value
+    if type(value) is dict and depth:
+        for key in list(value):
+            value[key] = led(value[key], depth - 1)
+    if type(value) is list and depth:
+        value[:] = [led(each, depth - 1) for each in value]
+    return value
+
+
+def lead_to_copy():
+    before = list(sys.path)
+    led(sys.path)
+    # Installations can bring finders, which keep such places in tables of their own.
+    for finder in sys.meta_path:
+        module = sys.modules.get(getattr(finder, "__module__", None))
+        for holder in (finder, module):
+            led(dict(getattr(holder, "__dict__", {})))
+    if sys.version_info >= (3, 4):
+        sys.meta_path.append(LeftOutByGit)
+    for place in before:
+        if place not in sys.path and os.path.isdir(place):
+            if any(name.endswith(".egg-info") for name in os.listdir(place)):
+                keep_description(place)
+
+
+def keep_description(place):
+    """Older installations describe the project only there. Modules are no longer found there."""
+    import pkgutil
+
+    class Description(type(pkgutil.get_importer(place))):
+        def find_spec(self, name, target=None):
+            return None
+
+        def find_module(self, name, path=None):
+            return None
+
+    sys.path_importer_cache[place] = Description(place)
+    sys.path.append(place)
+
+
+class LeftOutByGit(object):
+    """Finds what a build made in the repository: compiled modules, and the project's version."""
+
+    @staticmethod
+    def find_spec(name, path=None, target=None):
+        try:
+            from importlib import machinery
+
+            made = [(machinery.ExtensionFileLoader, machinery.EXTENSION_SUFFIXES)]
+            if name.endswith("._version"):
+                made.append((machinery.SourceFileLoader, machinery.SOURCE_SUFFIXES))
+            for place in sys.path if path is None else path:
+                part = part_of(COPY, place)
+                if part is not None:
+                    spec = machinery.FileFinder(REPOSITORY + part, *made).find_spec(name)
+                    if spec and spec.loader:
+                        return spec
+        except Exception:
+            pass
+        return None
+
+
+def note_imports():
+    """Leaves a note with this Python's program and the files that came from the repository."""
+    try:
+        # Some modules load others as soon as anybody asks for one of their members.
+        members_of = type(sys).__dict__["__dict__"].__get__
+        modules = [each for each in list(sys.modules.values()) if isinstance(each, type(sys))]
+        files = [members_of(module).get("__file__") for module in modules]
+        files = [file for file in files if isinstance(file, str) and os.path.isabs(file)]
+        sources = set(filter(is_source, set(map(os.path.dirname, files))))
+        found = [file for file in files if os.path.dirname(file) in sources]
+        note = "\0".join([sys.executable or ""] + found) + "\n"
+        with open(os.path.join(NOTES, str(os.getpid())), "ab") as notes:
+            notes.write(getattr(os, "fsencode", str)(note))
+    except Exception:
+        pass
+
+
+def load_next():
+    """Python loads only the first file of this name. The project or the system may have another."""
+    folder = os.path.dirname(__file__)
+    this = sys.modules.pop(__name__)
+    sys.path[:] = [place for place in sys.path if place != folder]
+    try:
+        import sitecustomize
+    except ImportError as error:
+        if getattr(error, "name", __name__) != __name__:
+            raise
+    finally:
+        sys.path.insert(0, folder)
+        sys.modules.setdefault(__name__, this)
+
+
+try:
+    if COPY and REPOSITORY:
+        if NOTES:
+            import atexit
+
+            atexit.register(note_imports)
+        lead_to_copy()
+except Exception:
+    pass
+load_next()
