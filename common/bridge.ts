@@ -108,7 +108,7 @@ import type {
   PacketEventResult,
 } from "./board/packetEvents.js";
 import type { PacketVerification, PacketVerificationRequest } from "./board/packetVerification.js";
-import type { PromotionRequest, PromotionResult } from "./board/promotion.js";
+import type { HandMergeRequest, PromotionRequest, PromotionResult } from "./board/promotion.js";
 import type { TaskStep, TaskStepsRequest } from "./board/taskSteps.js";
 import type { BoundaryRule, BoundarySyncResult } from "./guard/boundaryRules.js";
 import type {
@@ -275,6 +275,8 @@ export const REQUESTS = {
   laneDiff: ["board:laneDiff", call<(input: LaneCopyRequest) => LaneDiff>],
   reconcileLane: ["board:reconcileLane", call<(input: ReconcileRequest) => ReconcileAnswer>],
   promoteLane: ["board:promoteLane", call<(input: PromotionRequest) => PromotionResult>],
+  /** The accepted work then counts as merged, although git can't tell. Changes no branch. */
+  noteHandMerge: ["board:noteHandMerge", call<(input: HandMergeRequest) => void>],
   signAcceptance: [
     "board:signAcceptance",
     call<(request: SignAcceptanceRequest) => SignAcceptanceResult>,

@@ -54,6 +54,8 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
   unknownRepositories?: UnknownRepository[];
   /** Absent if there are none. No agent gets them as the operator's. */
   othersOrders?: OthersOrder[];
+  /** Git is still being asked what became of accepted work, so a read soon after tells more. */
+  looksForMerges?: true;
   /** Every `recent…` list is sorted newest first. */
   recentDispatches: RecentDispatch[];
   recentVerifies: RecentVerify[];
@@ -236,15 +238,30 @@ export interface AcceptedTask {
   byChecks?: true;
   /** The operator merged the work without accepting it. */
   byMerge?: true;
-  /** The operator's branch has the accepted work. */
+  /** The branch of the operator's for which it was checked or accepted, if the record names it. */
+  into?: string;
+  /** The last commit of that branch at the time. */
+  onto?: string;
+  /** That branch had all that the accepted commit holds. */
+  bringsNothing?: true;
+  /** The accept of an earlier version. Only the last check tells what it was about. */
+  isEarlier?: true;
+  /** If the accept has ended: the record of its agent's newer work. */
+  endedAt?: number;
+  /** The operator's branch has the accepted work, or there is nothing to merge. */
   isMerged?: true;
+  /** Git hasn't told yet whether it is merged. Only just after the start. */
+  isLookedFor?: true;
+  /** Nobody can tell whether it was merged, and git has nothing of it that could be. */
+  hasNothingLeft?: true;
   /** Its branch has changed since its checks ran, so they don't cover what a merge would take. */
   hasNewCommits?: true;
   /**
-   * There is nothing to merge although the operator's branch lacks the work: it was never committed,
-   * or its commit isn't in the lane's branch any more. He may have squashed the latter.
+   * What a merge would take lacks the work: it was never committed, or not on the lane's branch.
    */
-  missing?: "uncommitted" | "lost";
+  missing?: "uncommitted" | "branch";
+  /** How the operator puts it on the lane's branch: git's arguments, and the folder for them. */
+  toBranch?: { folder: string; commands: string[] };
 }
 
 /** Both members are present only when the entry is a validated record. */

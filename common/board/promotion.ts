@@ -9,6 +9,9 @@ export interface PromotionRequest {
   overrideReason?: string;
 }
 
+/** The operator says that his branch has the work that he accepted. */
+export type HandMergeRequest = Pick<PromotionRequest, "boardFolderPath" | "taskId" | "agentId">;
+
 export interface PromotionResult {
   merged: boolean;
   baseBranch: string;

@@ -33,10 +33,8 @@ const STAGES = [
   "given",
   /** Nobody has instructions. */
   "new",
-  /** He accepted it, and there is nothing to merge. */
+  /** He accepted it, and there is nothing to merge, as far as anybody can tell. */
   "merged",
-  /** He accepted it, but neither his branch nor the lane's has it. He may have squashed it. */
-  "lost",
   /** He accepted the work of another agent, and this one has returned nothing since. */
   "notChosen",
 ] as const;
@@ -44,7 +42,7 @@ export type Stage = (typeof STAGES)[number];
 
 /** Whether the operator accepted this work, merged or not. */
 export function isAcceptedStage(stage: Stage | undefined): boolean {
-  return stage === "accepted" || stage === "merged" || stage === "lost";
+  return stage === "accepted" || stage === "merged";
 }
 
 /** He accepted the work although some of it isn't committed, so a merge can't bring it. */
@@ -250,7 +248,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
           : undefined,
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),
-      isMergeable: accepted.get(taskId)?.missing === undefined,
+      isMergeable: accepted.get(taskId)?.missing !== "uncommitted",
       lacksInstructions: !isGiven || sentBackAt > givenAt,
       ...(lane.isOthers && { isOthers: true }),
       ownsState: lane.reassignRecordId === undefined || saidAt > Math.max(givenAt, sentBackAt),
@@ -388,8 +386,8 @@ function acceptedWork({ written, facts: { accepted } }: Task): AcceptedTask | un
 function recordedStage(lane: LaneFacts, task: Task): Stage {
   const accepted = acceptedWork(task);
   if (accepted && isWorkOf(accepted, lane.agent)) {
-    if (accepted.isMerged || !lane.hasCopy) return "merged";
-    return accepted.missing === "lost" ? "lost" : "accepted";
+    const { isMerged, hasNothingLeft, isLookedFor } = accepted;
+    return isMerged || hasNothingLeft || isLookedFor || !lane.hasCopy ? "merged" : "accepted";
   }
   // A merge stands whatever another agent returns later, but that waits for the operator too.
   if (accepted && !lane.lateReturn) return "notChosen";
@@ -460,7 +458,6 @@ const STATES: Readonly<Record<Stage, { fit: ReadonlySet<StateRead>; usual: Packe
   working: { fit: new Set(), usual: "IN_PROGRESS" },
   accepted: { fit: new Set(), usual: "AUDITED" },
   merged: { fit: new Set(), usual: "AUDITED" },
-  lost: { fit: new Set(), usual: "AUDITED" },
   returned: { fit: RETURN_ON_TABLE_STATES, usual: UNPROVEN_ACCEPT_STATE },
   ended: { fit: new Set(), usual: "IN_PROGRESS" },
   given: { fit: new Set(), usual: "IN_PROGRESS" },
@@ -496,7 +493,6 @@ function actsOf(
   switch (stage) {
     case "working":
     case "notChosen":
-    case "lost":
       return [];
     case "accepted": {
       const checks: StandingAct[] = next === "checks" ? ["checks"] : [];

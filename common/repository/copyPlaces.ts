@@ -16,7 +16,14 @@ export function laneBranch(agentId: string, laneName: string): string {
 
 /** The beginning that all branches of an agent share. */
 export function laneBranchFolder(agentId: string): string {
-  return `cv/${agentId.toLowerCase()}`;
+  return `${LANE_BRANCHES}${agentId.toLowerCase()}`;
+}
+
+const LANE_BRANCHES = "cv/";
+
+/** Such a branch is an agent's, also while the operator has it checked out to look at it. */
+export function isLaneBranch(branch: string): boolean {
+  return branch.startsWith(LANE_BRANCHES);
 }
 
 /**

@@ -1,3 +1,4 @@
+import { keepFoundMerges } from "../board/acceptance/foundMerges.js";
 import { keepOwnOrders } from "../record/ownOrders.js";
 import { judgeRepositories } from "../repository/knownRepositories.js";
 import { boardsOfProfile } from "./boardsOfProfile.js";
@@ -38,6 +39,7 @@ async function getReady(shell: Shell): Promise<void> {
   const earlierBoards = () => boardsOfProfile(shell.pageValues);
   // Needed by all that reads the record of a board.
   await keepOwnOrders(shell.dataFolder, earlierBoards);
+  await keepFoundMerges(shell.dataFolder);
   judgeRepositories(shell.dataFolder, earlierBoards);
   shell.runs.begin(shell.dataFolder, pushRunEvents(shell));
   const browserIsReady = desktop.life.ready();

@@ -47,6 +47,8 @@ const NOTHING_READ: BoardReading = {
  * time, the queue is shown without it.
  */
 const RECORD_WAIT_MS = 2000;
+/** Git takes some tenths of a second to find accepted work in the operator's branch. */
+const LOOK_AGAIN_MS = 500;
 
 export function createBoardReader(
   bridge: Pick<TavrinBridge, "scanBoardFolder" | "readOpsSnapshot">,
@@ -65,6 +67,7 @@ export function createBoardReader(
   let compared: readonly PacketRecord[] = [];
   let corrected: readonly PacketRecord[] = [];
   let isReadingRecord = false;
+  let nextLook: ReturnType<typeof setTimeout> | undefined;
 
   function take(read: Partial<BoardReading>): void {
     reading = { ...reading, ...read };
@@ -120,6 +123,8 @@ export function createBoardReader(
     const { signalsAppended = 0, complete } = opsSnapshot?.signalIngest ?? {};
     // When many agents return at once, each reading takes in only some of it.
     if (opsError === null && signalsAppended > 0 && complete === false) void startRecordRead();
+    clearTimeout(nextLook);
+    if (opsSnapshot?.looksForMerges) nextLook = setTimeout(startRecordRead, LOOK_AGAIN_MS);
   }
 
   function recordOf(snapshot: OpsSnapshot) {

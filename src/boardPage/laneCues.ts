@@ -252,7 +252,6 @@ const STAGE_STEPS: Readonly<Record<Stage, StageStep | null>> = {
   working: null,
   accepted: null,
   merged: null,
-  lost: null,
   returned: null,
   ended: {
     text: (agent, next) =>

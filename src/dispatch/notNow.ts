@@ -59,7 +59,6 @@ const WHY: Readonly<Record<Stage, Sentence>> = {
     `${agent}’s work on ${taskId} waits for your review. Accept it, or request changes.`,
   accepted: (_, taskId) => `the work on ${taskId} was accepted, and can be merged.`,
   merged: (_, taskId) => `the work on ${taskId} was accepted.`,
-  lost: (_, taskId) => `the work on ${taskId} was accepted.`,
   notChosen: (_, taskId) => `the work of another agent on ${taskId} was accepted.`,
   ended: NEEDS_INSTRUCTIONS,
   given: NEEDS_INSTRUCTIONS,

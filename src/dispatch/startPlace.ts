@@ -139,7 +139,7 @@ async function repositoryOfCopy(
   const inspection = await inspect(bridge, copy);
   // The work in there counts for nothing.
   if (inspection?.state === "declined") return null;
-  if (isGone(inspection)) {
+  if (hasNothingLeft(inspection)) {
     return wantsBranch && (await folderExists(bridge, beside)) ? beside : null;
   }
   if (inspection?.state !== "git-error") return inspection?.repository ?? beside;
@@ -215,7 +215,7 @@ export async function problemOfCopy(
   agent: string,
 ): Promise<StartRefusal | null> {
   const inspection = await inspect(bridge, copy);
-  if (isGone(inspection)) {
+  if (hasNothingLeft(inspection)) {
     return {
       message: `The isolated copy in which ${agent} worked is gone: ${copy}. Start the task again to make a new one.`,
       remedies: [{ kind: "startAgain" }],
@@ -252,6 +252,6 @@ function inspect(bridge: PlaceBridge, path: string): Promise<RepositoryInspectio
   return answerWithin(INSPECTED_WITHIN_MS, bridge.inspectRepository({ path }));
 }
 
-function isGone(inspection: RepositoryInspection | null): boolean {
+function hasNothingLeft(inspection: RepositoryInspection | null): boolean {
   return inspection?.state === "missing" || inspection?.state === "not-git";
 }

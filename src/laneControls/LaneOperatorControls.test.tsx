@@ -20,7 +20,11 @@ import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { diffReturnedCopy } from "../../main/board/acceptance/copyReview.js";
-import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
+import {
+  makeReturnedWork,
+  readWholeBoard,
+  TASK,
+} from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { dispatchPacketToAgent } from "../../main/board/dispatch/dispatch.js";
@@ -75,7 +79,7 @@ function Panel({
   const { boardFolderPath, filePath } = work.request;
   const [ops, setOps] = useState<OpsSnapshot | null>(null);
   const refresh = useCallback(() => {
-    const read = readOpsSnapshot(boardFolderPath).then((opsSnapshot) => {
+    const read = readWholeBoard(boardFolderPath).then((opsSnapshot) => {
       boardClient.setState({ folderPath: boardFolderPath, opsSnapshot });
       setOps(opsSnapshot);
     });

@@ -2,10 +2,13 @@ import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { StateRead } from "../../common/board/packet/states.js";
 import { diffReturnedCopy } from "../../main/board/acceptance/copyReview.js";
-import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
+import {
+  makeReturnedWork,
+  readWholeBoard,
+  TASK,
+} from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
-import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { laneAct } from "./acts/laneActs.js";
 import { MergeAccepted } from "./MergeLane.js";
@@ -26,7 +29,7 @@ test("work counts as merged only if git or the record says so, not by the packet
 
   // Any agent can write the State that says "done".
   const props = async (state: StateRead = "DONE") => {
-    const ops = await readOpsSnapshot(request.boardFolderPath);
+    const ops = await readWholeBoard(request.boardFolderPath);
     const standing = standingOnBoard({ ops, taskId: TASK, state, runs: [] });
     const { boardFolderPath } = request;
     return { ops, boardFolderPath, taskId: TASK, standing, onPromoted: () => {} };
@@ -58,12 +61,8 @@ test("work counts as merged only if git or the record says so, not by the packet
   rerender(await page("DEFERRED"));
   expect(screen.queryByRole("button")).toBeNull();
 
-  shop.git("merge", "--quiet", "--no-edit", `cv/claude/${TASK}`);
-  rerender(await page());
-  await screen.findByText(/^Nothing to merge/);
-  expect(screen.queryByRole("button")).toBeNull();
-
   cleanup();
+  await Promise.all(laneDiff.mock.results.map(({ value }) => value));
   laneDiff.mockClear();
   const twice = await page();
   render(
@@ -72,6 +71,12 @@ test("work counts as merged only if git or the record says so, not by the packet
       {twice}
     </>,
   );
-  expect(await screen.findAllByText(/^Nothing to merge/)).toHaveLength(2);
+  expect(await screen.findAllByRole("button", { name: "Land this lane…" })).toHaveLength(2);
   expect(laneDiff).toHaveBeenCalledOnce();
+
+  cleanup();
+  shop.git("merge", "--quiet", "--no-edit", `cv/claude/${TASK}`);
+  render(await page());
+  await screen.findByText(/^Nothing to merge/);
+  expect(screen.queryByRole("button")).toBeNull();
 });

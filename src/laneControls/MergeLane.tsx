@@ -10,6 +10,7 @@ import {
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
+import { acceptedWork } from "../lanes/acceptedWork.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import { leavesReport } from "../lanes/leftReport.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
@@ -20,7 +21,7 @@ import { readDefaultRepoPath } from "../lib/workSettings.js";
 import { askForChanges } from "./acts/askForChanges.js";
 import { type LanePlace, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
 import { isMergeConflict } from "./acts/mergeLane.js";
-import { GitCommands } from "./GitCommands.js";
+import { AlreadyMerged, FinishedWork, WayToBranch } from "./HandMerge.js";
 import { HistoryNotes } from "./LaneChanges.js";
 import { PromoteLane } from "./PromoteLane.js";
 import { uncommittedNote } from "./UncommittedReturn.js";
@@ -36,7 +37,7 @@ interface Props {
 /** The merge of the work that the operator accepted. */
 export function MergeAccepted(props: Props) {
   return props.standing.lanes
-    .filter(({ stage, acts }) => stage === "merged" || stage === "lost" || acts.includes("merge"))
+    .filter(({ stage, acts }) => stage === "merged" || acts.includes("merge"))
     .map(({ laneId, agent }) => <MergeLane key={laneId} agentId={agent} {...props} />);
 }
 
@@ -54,36 +55,14 @@ export function MergeLane({ standing, ...lane }: LaneProps) {
   // The result of a merge made in this window says more than the record does.
   const isTold = acts.some(({ name, place }) => name === "merge" && place.lane === laneId);
   const recorded = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
-  if (own?.stage === "lost") return <LostWork {...lane} />;
   if (own && lacksCommit(own)) return <p className="pending">{uncommittedNote}</p>;
-  if (own?.stage !== "merged" || isTold || !recorded) return <Merge own={own} {...lane} />;
+  if (own?.stage !== "merged" || isTold) return <Merge own={own} {...lane} />;
+  if (!recorded) return <FinishedWork {...{ ops, taskId }} />;
   const agent = nameOnBoard(agentId, ops.agents);
   return (
     <p className="verified">
       Landed — the work of {agent} was merged {timeAgo(recorded.at, Date.now())} · chain-recorded
     </p>
-  );
-}
-
-/** Neither the lane's branch nor the operator's has the accepted commit. */
-function LostWork({ ops, taskId, agentId }: Omit<LaneProps, "standing">) {
-  const pin = trustedDispatchPin(ops, taskId, agentId);
-  const { commit } = ops.acceptedTasks.find((task) => task.taskId === taskId) ?? {};
-  const repoPath = pin.ok ? repositoryBesideCopy(pin.workspacePath) : readDefaultRepoPath();
-  if (commit === undefined || repoPath === null) {
-    return <p className="pending">Git no longer has the commit that you accepted.</p>;
-  }
-  return (
-    <div className="stack">
-      <p className="pending">
-        Unless you merged it in another way, this brings it into your branch:
-      </p>
-      <GitCommands
-        folder={repoPath}
-        commands={[`merge --no-ff ${commit}`]}
-        label="Command that brings the work back"
-      />
-    </div>
   );
 }
 
@@ -95,7 +74,7 @@ interface MergeProps extends Omit<LaneProps, "standing"> {
 
 function Merge({ ops, own, ...lane }: MergeProps) {
   const { boardFolderPath, taskId, agentId } = lane;
-  const { value: diff } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
+  const { value: diff, reading } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
   const [phase, merge] = useLaneAct("merge", place);
   const isNext = own?.acts[0] === "merge";
@@ -106,14 +85,21 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   const isReportLeft = leavesReport(ops, taskId, agentId, diff);
   // A merge takes only what is committed.
   const toMerge = diff?.files.filter(({ status }) => !isReportLeft || status !== "??");
-  const isAllMerged = !phase && toMerge?.length === 0 && diff?.undone.length === 0;
+  const accepted = own?.stage === "accepted" ? acceptedWork(ops, taskId) : undefined;
+  const isElsewhere = accepted?.missing === "branch";
+  const isAllMerged = !phase && !isElsewhere && toMerge?.length === 0 && diff?.undone.length === 0;
   // He merged it by hand, and the board was read before that.
-  useEffectOnTurn(isAllMerged && own?.stage === "accepted", lane.onPromoted);
+  useEffectOnTurn(isAllMerged && accepted !== undefined, lane.onPromoted);
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
-  // Only the packet, which any agent can write, or a missing branch may say that it is merged.
-  if (own?.stage === "merged" && !phase && !diff) return null;
+  const already = accepted && !reading && (
+    <AlreadyMerged
+      {...{ boardFolderPath, taskId, agentId, accepted, diff }}
+      onNoted={lane.onPromoted}
+    />
+  );
   if (isAllMerged) {
+    if (accepted) return already;
     // Its agent hasn't returned any work.
     if (own && NOTHING_YET.has(own.stage)) return null;
     return (
@@ -130,6 +116,7 @@ function Merge({ ops, own, ...lane }: MergeProps) {
     <div className="stack" data-testid="lane-merge">
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
       {phase?.kind !== "answered" && diff && <HistoryNotes diff={diff} />}
+      {accepted && isElsewhere && <WayToBranch {...{ accepted, repoPath }} branch={pin.branch} />}
       <PromoteLane
         {...lane}
         repoPath={repoPath}
@@ -137,6 +124,7 @@ function Merge({ ops, own, ...lane }: MergeProps) {
         into={diff?.into ?? null}
         isNext={isNext}
       />
+      {!phase && already}
       {own?.acts.includes("requestChanges") && <SendBackRefused place={place} />}
     </div>
   );

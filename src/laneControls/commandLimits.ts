@@ -12,7 +12,7 @@ export function commandLimit(
   intent: CommandIntent,
   { stage, acts }: Pick<LaneStanding, "stage" | "acts">,
 ): string | null {
-  const isOver = stage === "merged" || stage === "lost" || stage === "notChosen";
+  const isOver = stage === "merged" || stage === "notChosen";
   // What the agent returned after a merge can be sent back, with the note.
   if (isOver && !acts.includes("requestChanges"))
     return "Create a new task for what should follow.";

@@ -48,10 +48,10 @@ vi.mock("../../main/board/acceptance/readyBranch.js", async (original) => ({
 }));
 vi.mock("../../main/merging/laneMerge.js", async () => (await played()).laneMerge);
 vi.mock("../../main/board/dispatch/agentCopy.js", async () => (await played()).agentCopy);
-vi.mock("../../main/board/acceptance/containedWork.js", () => ({
-  isContainedWork: async () => false,
-  answeredSoon: async () => false,
-}));
+vi.mock("../../main/merging/laneHistory.js", () => ({ isNothingToMerge: async () => false }));
+vi.mock("../../main/merging/movedBranch.js", () => ({ commitBeforeMove: async () => null }));
+vi.mock("../../main/repository/git/currentBranch.js", async () => (await played()).currentBranch);
+vi.mock("../../main/repository/git/worktrees.js", async () => (await played()).worktrees);
 vi.mock("../../main/board/returns/scopeNote.js", () => ({ scopeNoteOf: async () => undefined }));
 
 const TASK = "TASK-0001";
@@ -90,7 +90,8 @@ async function makeStory(seed: number) {
   let ops: OpsSnapshot;
   let standing: TaskStanding;
   const look = async () => {
-    ops = await readOpsSnapshot(boardFolderPath);
+    do ops = await readOpsSnapshot(boardFolderPath);
+    while (ops.looksForMerges);
     const state = currentStateFromMarkdown(await readForeignText(filePath));
     standing = standingOnBoard({ ops, taskId: TASK, state, runs: [] });
     return standing;
@@ -255,9 +256,10 @@ async function makeStory(seed: number) {
       const { stage, lanes, acts } = await look();
       if (stage === "merged") return true;
       const [lane] = lanes;
-      if (lane?.stage === "lost") {
-        story.push(`git merge for ${lane.agent}`);
-        git.operatorMerges(ops.acceptedTasks[0]?.commit ?? "");
+      const [work] = ops.acceptedTasks;
+      if (lane?.stage === "accepted" && work?.missing === "branch") {
+        story.push(`the shown command for ${lane.agent}`);
+        git.putOnBranch(copyOf(lane.agent) ?? "", work.commit ?? "");
         return false;
       }
       const [next] = lane?.acts ?? acts;

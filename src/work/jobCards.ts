@@ -74,7 +74,6 @@ const STAGE_CARDS: Readonly<Record<Stage, JobCardState>> = {
   working: "working",
   accepted: "needs-you",
   merged: "proven",
-  lost: "proven",
   returned: "needs-you",
   ended: "needs-you",
   given: "needs-you",

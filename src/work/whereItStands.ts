@@ -124,7 +124,6 @@ const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
             facts,
           ),
   merged: (facts) => (facts.isOnlyMerged ? ONLY_MERGED : withLanding(facts)),
-  lost: () => ACCEPTED_AND_LOST,
   notChosen: acceptedGuidance,
   returned,
   ended,
@@ -147,7 +146,6 @@ const LIES_THERE: Readonly<Record<Stage, ((agent: string) => string) | null>> = 
   working: (agent) => `${agent} is still working on it.`,
   accepted: (agent) => `${agent}’s accepted work waits to be merged.`,
   merged: null,
-  lost: null,
   returned: (agent) => `${agent}’s return waits for your review.`,
   ended: (agent) => `${agent}’s last run brought nothing back.`,
   given: (agent) => `${agent} has its instructions and hasn’t run yet.`,
@@ -293,12 +291,6 @@ const ACCEPTED_UNCOMMITTED: Guidance = {
   stands: "You accepted this — but some of its changes aren’t committed, so they can’t be merged.",
   why: "A merge takes commits alone. Request changes, and its agent commits them.",
   steps: [...ACCEPTED_AND_FAILED.steps, ...stepsFrom("Have its changes committed", MERGE_IT)],
-};
-
-const ACCEPTED_AND_LOST: Guidance = {
-  ...ACCEPTED_AND_FAILED,
-  stands: "You accepted this — but Ostrand can’t find it in your branch.",
-  why: "If you merged it in another way, for example with a squash, nothing is left to do.",
 };
 
 const ONLY_MERGED: Guidance = {

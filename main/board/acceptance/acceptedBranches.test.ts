@@ -4,10 +4,11 @@ import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
+import * as processes from "../../platform/processes.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
-import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
+import { makeReturnedWork, readWholeBoard, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 
 const BRANCH = `cv/claude/${TASK}`;
@@ -24,7 +25,6 @@ async function returnedWork() {
     ...work,
     accept: (overrideReason?: string) =>
       act("accept", { state: "AUDITED", ...(overrideReason && { overrideReason }) }),
-    facts: async () => (await readOpsSnapshot(request.boardFolderPath)).acceptedTasks[0],
   };
 }
 
@@ -36,14 +36,12 @@ async function acceptedWork() {
 }
 
 /** How accepted work stands, in one word. */
-async function standingOf({ facts }: Work): Promise<string> {
-  const { isMerged, missing, hasNewCommits } = (await facts()) ?? {};
-  return isMerged ? "merged" : (missing ?? (hasNewCommits ? "changed" : "open"));
+async function standingOf({ request }: Pick<Work, "request">): Promise<string> {
+  const [task] = (await readWholeBoard(request.boardFolderPath)).acceptedTasks;
+  if (!task) return "ended";
+  if (task.hasNothingLeft) return "past";
+  return task.isMerged ? "merged" : (task.missing ?? (task.hasNewCommits ? "changed" : "open"));
 }
-
-/** Git is asked in the background whether a squash contains the work. */
-const expectStanding = (work: Work, standing: string) =>
-  vi.waitFor(async () => expect(await standingOf(work)).toBe(standing), 10_000);
 
 const squash = ({ shop }: Work) => {
   shop.git("merge", "--quiet", "--squash", BRANCH);
@@ -55,48 +53,115 @@ const deleteBranch = ({ shop, copy }: Work) => {
 };
 const mergeByHand = ({ shop }: Work) =>
   shop.git("merge", "--quiet", "--no-ff", "-m", "by hand", BRANCH);
+const removeAll = ({ shop, copy }: Work) => {
+  shop.git("worktree", "remove", "--force", copy.top);
+  shop.git("branch", "--quiet", "-D", BRANCH);
+};
+/** As git does by itself after some weeks. */
+const dropOldCommits = ({ shop }: Work) => {
+  shop.git("reflog", "expire", "--expire=now", "--all");
+  shop.git("gc", "--quiet", "--prune=now");
+};
 
 test.each<[does: string, standing: string, act: (work: Work) => unknown]>([
   ["does nothing", "open", () => {}],
   ["merges it by hand", "merged", mergeByHand],
   ["squashes it", "merged", squash],
-  ["deletes its branch", "lost", deleteBranch],
-  ["resets its branch", "lost", ({ copy }) => copy.git("reset", "--quiet", "--hard", "main")],
-  [
-    "merges it by hand and deletes its branch",
-    "merged",
-    (work) => {
-      mergeByHand(work);
-      deleteBranch(work);
-    },
-  ],
+  ["deletes its branch", "branch", deleteBranch],
+  ["resets its branch", "branch", ({ copy }) => copy.git("reset", "--quiet", "--hard", "main")],
   [
     "squashes it, and removes its copy and branch",
     "merged",
     (work) => {
       squash(work);
-      work.shop.git("worktree", "remove", work.copy.top);
-      work.shop.git("branch", "--quiet", "-D", BRANCH);
+      removeAll(work);
     },
   ],
   [
-    "can't reach its repository",
+    "has neither its commit nor its branch any more",
+    "past",
+    (work) => {
+      removeAll(work);
+      dropOldCommits(work);
+    },
+  ],
+  [
+    "has no repository",
+    "past",
+    ({ shop, copy, folder }) => {
+      renameSync(shop.top, path.join(folder, "elsewhere"));
+      renameSync(copy.top, path.join(folder, "copy"));
+    },
+  ],
+  [
+    "can't use its repository",
     "open",
-    ({ shop, folder }) => renameSync(shop.top, path.join(folder, "elsewhere")),
+    ({ shop }) => renameSync(`${shop.top}/.git/HEAD`, `${shop.top}/HEAD`),
   ],
   ["lets its agent commit again", "changed", ({ copy }) => copy.commit({ "more.txt": "more\n" })],
   [
-    "merges it by hand, and lets its agent commit again",
-    "changed",
+    "lets its agent commit again, and squashes both",
+    "merged",
     (work) => {
-      mergeByHand(work);
-      work.copy.commit({ "more.txt": "more\n" });
+      work.copy.commit({ "done.txt": "done twice\n" });
+      squash(work);
     },
+  ],
+  [
+    "only tries it out on another branch",
+    "open",
+    (work) => {
+      work.shop.git("checkout", "--quiet", "-b", "trial");
+      mergeByHand(work);
+    },
+  ],
+  [
+    "has renamed his branch, and merges it by hand",
+    "merged",
+    (work) => {
+      work.shop.git("branch", "-m", "trunk");
+      mergeByHand(work);
+    },
+  ],
+  [
+    "has his branch moved there by its agent",
+    "open",
+    ({ copy }) => copy.git("update-ref", "refs/heads/main", "HEAD"),
   ],
 ])("if the operator %s, accepted work is %s", async (_, standing, act) => {
   const work = await acceptedWork();
   await act(work);
-  await expectStanding(work, standing);
+  expect(await standingOf(work)).toBe(standing);
+});
+
+test("what was found merged stays so, and git isn't asked again", async () => {
+  const work = await returnedWork();
+  const { copy, shop, accept, request } = work;
+  copy.write({ "scratch.txt": "a try\n" });
+  await verifyReturnedPacket(request);
+  await accept("The scratch file can stay out.");
+  squash(work);
+  const asked = vi.spyOn(processes, "runProgram");
+  expect(await standingOf(work)).toBe("merged");
+  expect(asked).toHaveBeenCalled();
+  removeAll(work);
+  dropOldCommits(work);
+  shop.commit({ "next.txt": "next\n" });
+  asked.mockClear();
+  expect(await standingOf(work)).toBe("merged");
+  expect(asked).not.toHaveBeenCalled();
+});
+
+test("newer work than was accepted needs a verdict, unless the operator merges it by hand", async () => {
+  const work = await acceptedWork();
+  const { copy, request } = work;
+  copy.commit({ "more.txt": "more\n" });
+  await verifyReturnedPacket(request);
+  expect(await standingOf(work)).toBe("ended");
+  mergeByHand(work);
+  expect(await standingOf(work)).toBe("merged");
+  removeAll(work);
+  expect(await standingOf(work)).toBe("merged");
 });
 
 test("work that was accepted without being committed isn't merged", async () => {
@@ -104,9 +169,9 @@ test("work that was accepted without being committed isn't merged", async () => 
   const { copy, accept } = work;
   copy.git("reset", "--quiet", "--mixed", "main");
   await accept("I trust it.");
-  await expectStanding(work, "uncommitted");
+  expect(await standingOf(work)).toBe("uncommitted");
   copy.commit({});
-  await expectStanding(work, "changed");
+  expect(await standingOf(work)).toBe("changed");
 });
 
 test.each([
@@ -127,7 +192,7 @@ test.each([
     await readOpsSnapshot(request.boardFolderPath);
     await expect(accept()).rejects.toThrow("accept requires verified work");
     await accept("Only its report isn't committed, and it stays out of my branch.");
-    await expectStanding(work, is);
+    expect(await standingOf(work)).toBe(is);
   },
 );
 
@@ -151,30 +216,26 @@ test("an accepted task without any changes has nothing to merge", async () => {
   const work = await returnedWork();
   work.copy.git("reset", "--quiet", "--hard", "main");
   await work.accept("It needed no files.");
-  await expectStanding(work, "merged");
+  expect(await standingOf(work)).toBe("merged");
 });
 
-test.each([
-  ["no files", "merged", {}],
-  ["uncommitted files", "uncommitted", { "new.txt": "new\n" }],
-])(
-  "an accept of an earlier version, which names no commit, of %s is %s",
-  async (_, standing, files) => {
-    const work = await returnedWork();
-    const { copy, shop, request } = work;
-    copy.git("reset", "--quiet", "--hard", "main");
-    copy.write(files);
-    await appendBoardEventLine(request.boardFolderPath, {
-      ...{ id: "accept-override-1", type: "accept_override", taskId: TASK, agent: "claude" },
-      ...{ reason: "It is fine.", gateReason: "not checked", at: new Date().toISOString() },
-    });
-    await expectStanding(work, standing);
-    // The copy began at this commit.
-    shop.git("commit", "--quiet", "--amend", "-m", "In other words");
-    await expectStanding(work, standing);
-    expect([await standingOf(work), await standingOf(work)]).toEqual([standing, standing]);
-  },
-);
+test("an accept of an earlier version, which names no commit, is over once nothing is to merge", async () => {
+  const work = await returnedWork();
+  const { copy, shop, request } = work;
+  copy.git("reset", "--quiet", "--hard", "main");
+  // Often its report.
+  copy.write({ "new.txt": "new\n" });
+  await appendBoardEventLine(request.boardFolderPath, {
+    ...{ id: "accept-override-1", type: "accept_override", taskId: TASK, agent: "claude" },
+    ...{ reason: "It is fine.", gateReason: "not checked", at: new Date().toISOString() },
+  });
+  expect(await standingOf(work)).toBe("past");
+  // The copy began at this commit.
+  shop.git("commit", "--quiet", "--amend", "-m", "In other words");
+  expect(await standingOf(work)).toBe("past");
+  copy.commit({});
+  expect(await standingOf(work)).toBe("open");
+});
 
 test("accepted work isn't merged because a copy of its board goes on with it", async () => {
   const work = await acceptedWork();
@@ -194,5 +255,5 @@ test("checks can't cover what a merge takes while the work is on another branch"
   copy.commit({ "aside.txt": "aside\n" });
   await verifyReturnedPacket(request);
   await accept("I move it myself.");
-  expect(await standingOf(work)).toBe("open");
+  expect(await standingOf(work)).toBe("branch");
 });

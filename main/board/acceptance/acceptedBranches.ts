@@ -2,22 +2,21 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
 import type {
   AcceptedTask,
+  AllTimeFacts,
   OpenLaneFacts,
-  RecentVerify,
 } from "../../../common/board/opsSnapshot.js";
 import { addTo } from "../../../common/lib/groups.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { workspaceKey } from "../../../common/verify/verifyPass.js";
-import { readContentBeyond } from "../../copies/copyContent.js";
-import type { CopyAtCommit } from "../../copies/copyView.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
-import { type FoundCommit, mergedCommits } from "../../repository/git/mergedCommits.js";
+import { mergedCommits } from "../../repository/git/mergedCommits.js";
+import { createLimiter } from "../../repository/lookupLimiter.js";
 import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
-import { answeredSoon, isContainedWork } from "./containedWork.js";
-import { laneOriginIn } from "./pinnedDispatch.js";
+import { type AcceptedLane, type BranchesNow, type Found, lookForWork } from "./handMerge.js";
 
 type OpenLanes = Pick<OpenLaneFacts, "openLaneDispatches" | "openLaneVerifies">;
+type Accepts = Pick<AllTimeFacts, "acceptedTasks" | "outdatedAccepts">;
 
 /** A board, with its validated record. */
 interface Board {
@@ -25,67 +24,67 @@ interface Board {
   records: readonly BoardEventRecord[];
 }
 
-/** Accepted work that isn't merged according to the record, and where it lies. */
-interface AcceptedLane {
-  task: AcceptedTask;
-  copy: string;
-  /** The full name of the lane's branch. Null if it is another board's now. */
-  branch: string | null;
-  repository: string;
-  /** The newest checks of the copy. */
-  verify: RecentVerify | undefined;
+interface Answer extends Accepts {
+  /** A later look may tell more. */
+  looksForMerges?: true;
 }
 
 /**
- * Adds what only git knows of accepted work: whether the operator's branch has the commit that he
- * accepted, and whether its agent has committed again. A merge on the record stands. Where git
- * can't tell, for example because a disk isn't connected, nothing is added.
+ * Adds to accepts what only git knows: whether the operator has merged the work by hand, and whether
+ * its agent has committed again. What is merged according to the record or to this profile's notes
+ * stays so, and git isn't asked about it.
  */
 export async function withBranches(
-  accepted: readonly AcceptedTask[],
+  { acceptedTasks, outdatedAccepts }: Accepts,
   openLanes: OpenLanes,
   board: Board,
-): Promise<AcceptedTask[]> {
-  const lanes = await lanesOf(accepted, openLanes, board);
-  const byRepository = new Map<string, AcceptedLane[]>();
-  for (const lane of lanes) addTo(byRepository, lane.repository, lane);
-  const found = await Promise.all(
-    Array.from(byRepository, async ([repository, itsLanes]) => {
-      const revisions = itsLanes.flatMap(({ task, branch }) => [task.commit ?? [], branch ?? []]);
-      const answer = await mergedCommits(repository, revisions.flat());
-      if (answer === null) return [];
-      const { head, commits } = answer;
-      const look = async (lane: AcceptedLane): Promise<[AcceptedTask, AcceptedTask]> => {
-        const tip = lane.branch === null ? null : (commits.get(lane.branch) ?? null);
-        const work = lane.task.commit === undefined ? tip : commits.get(lane.task.commit);
-        return [lane.task, await judged(lane, work ?? null, tip, { head, board })];
-      };
-      return await Promise.all(itsLanes.map(look));
-    }),
+): Promise<Answer> {
+  const open = acceptedTasks.filter(({ isMerged }) => !isMerged);
+  const ended = outdatedAccepts.filter(({ endedAt }) => endedAt !== undefined);
+  const lanes = await lanesOf([...open, ...ended], openLanes, board);
+  const byBranch = new Map<string, AcceptedLane[]>();
+  for (const lane of lanes) {
+    addTo(byBranch, JSON.stringify([lane.repository, lane.task.into]), lane);
+  }
+  const isFirst = !openedBoards.has(board.boardFolderPath);
+  openedBoards.add(board.boardFolderPath);
+  const answers = await Promise.all(
+    Array.from(byBranch.values(), (itsLanes) => lookAtBranch(itsLanes, isFirst)),
   );
-  const told = new Map(found.flat());
-  return accepted.map((task) => told.get(task) ?? task);
+  const told = new Map(answers.flat().map((answer) => [answer.task, answer]));
+  const judged = (task: AcceptedTask) => ({ ...task, ...told.get(task)?.found });
+  // The operator has merged the newer work too.
+  const isOver = (task: AcceptedTask) => judged(task).isMerged || judged(task).isLookedFor;
+  return {
+    acceptedTasks: [...acceptedTasks, ...outdatedAccepts.filter(isOver)].map(judged),
+    outdatedAccepts: outdatedAccepts.filter((task) => !isOver(task)),
+    ...(answers.flat().some(({ isLooking }) => isLooking) && { looksForMerges: true }),
+  };
 }
 
 async function lanesOf(
-  accepted: readonly AcceptedTask[],
+  accepts: readonly AcceptedTask[],
   { openLaneDispatches, openLaneVerifies }: OpenLanes,
   { boardFolderPath, records }: Board,
 ): Promise<AcceptedLane[]> {
+  if (accepts.length === 0) return [];
   const pins = new Map(
-    openLaneDispatches.map(({ taskId, agentId, agent, pin }) => [
-      laneControlId(taskId, agentId ?? agent),
-      pin,
+    // The newest comes first. An accept of an earlier version can name no agent.
+    openLaneDispatches.toReversed().flatMap(({ taskId, agentId, agent, pin }) => [
+      [taskId, pin],
+      [laneControlId(taskId, agentId ?? agent), pin],
     ]),
   );
   const checks = new Map(
     openLaneVerifies.map((verify) => [workspaceKey(verify.workspace), verify]),
   );
-  const lanes = accepted.map(async (task): Promise<AcceptedLane | []> => {
-    const pin = task.agent ? pins.get(laneControlId(task.taskId, task.agent)) : undefined;
+  const lanes = accepts.map(async (task): Promise<AcceptedLane | []> => {
+    const { taskId, agent, chainPosition, endedAt = chainPosition } = task;
+    const pin = pins.get(agent ? laneControlId(taskId, agent) : taskId);
     const copy = textOrAbsent(pin?.sandboxWorkspace);
     const branch = textOrAbsent(pin?.sandboxBranch);
-    if (task.isMerged || copy === undefined || branch === undefined) return [];
+    const noteId = records[endedAt - 1]?.chainHash;
+    if (copy === undefined || branch === undefined || noteId === undefined) return [];
     const repository = await repositoryOfCopy(copy);
     const other = await otherHolderOf(copy, boardFolderPath, records);
     const isOthers =
@@ -94,71 +93,116 @@ async function lanesOf(
       (await isBranchOfOther({ repository, branch, copy }, boardFolderPath, records).catch(
         () => false,
       ));
-    const own = isOthers ? null : `refs/heads/${branch}`;
-    return { task, copy, branch: own, repository, verify: checks.get(workspaceKey(copy)) };
+    return {
+      ...{ task, boardFolderPath, records, noteId, copy, branch, isOthers, repository },
+      verify: checks.get(workspaceKey(copy)),
+    };
   });
   return (await Promise.all(lanes)).flat();
 }
 
-/**
- * `work` is the accepted commit, and `tip` the last one of the lane's branch. They are null if git
- * doesn't have them any more.
- */
-async function judged(
-  { task, copy, repository, verify }: AcceptedLane,
-  work: FoundCommit | null,
-  tip: FoundCommit | null,
-  { head, board }: { head: string; board: Board },
-): Promise<AcceptedTask> {
-  const origin = laneOriginIn(board.records, task.taskId, copy);
-  const isInHis = async (found: FoundCommit | null) =>
-    found !== null &&
-    (found.isMerged ||
-      (await isSquashed({ commit: found.commit, origin }, copy, repository, head)));
-  if (tip !== null && !(await isInHis(tip))) {
-    return isChecked(task, tip.commit, verify) ? task : { ...task, hasNewCommits: true };
+interface Told {
+  task: AcceptedTask;
+  found: Found;
+  isLooking?: boolean;
+}
+
+/** All lanes have one repository and one branch of the operator's. */
+async function lookAtBranch(lanes: readonly AcceptedLane[], isFirst: boolean): Promise<Told[]> {
+  const [
+    {
+      repository,
+      task: { into },
+    } = { repository: "", task: {} },
+  ] = lanes;
+  const revisions = lanes.flatMap((lane) => [lane.task.commit ?? [], refOf(lane) ?? []].flat());
+  const answer = await mergedCommits(repository, into, revisions);
+  if (!answer.ok) {
+    // On another computer or profile, nothing but the board may be left of finished tasks. Where git
+    // only fails, the work goes on waiting for its merge.
+    const hasNothingLeft = answer.notLookedAt !== undefined || !(await pathPresent(repository));
+    return lanes.map(({ task }) => ({
+      task,
+      found: hasNothingLeft && !task.endedAt ? { hasNothingLeft } : {},
+    }));
   }
-  if (!(await isInHis(work))) return { ...task, commit: work?.commit, missing: "lost" };
-  // Work that was never committed can't be in any branch. Older records don't say whether it was.
-  const isWhole =
-    task.leavesReport ??
-    task.isCommitted ??
-    (!work || work.commit !== origin?.commit || !(await isChanged(work.commit, copy, origin)));
-  return { ...task, ...(isWhole ? { isMerged: true } : { missing: "uncommitted" }) };
+  const { commits, ...operators } = answer.value;
+  return lanes.map((lane) => {
+    const work = commits.get(lane.task.commit ?? "") ?? null;
+    const tip = commits.get(refOf(lane) ?? "") ?? null;
+    return { task: lane.task, ...lookAtLane(lane, { ...operators, work, tip }, isFirst) };
+  });
 }
 
-/**
- * Whether a copy holds something to commit. It is asked once, because nobody works there any more.
- * Until git has answered, finished tasks of before stay finished.
- */
-async function isChanged(
-  commit: string,
-  copy: string,
-  origin: CopyAtCommit["origin"],
-): Promise<boolean> {
-  if (!(await pathPresent(copy))) return false;
-  const work = { folder: copy, commit, origin };
-  const ask = async () => (await readContentBeyond(work)).length > 0;
-  return await answeredSoon(`changed ${copy}`, commit, ask);
+/** The lane's branch, by its full name. Null if it is another board's now. */
+function refOf({ branch, isOthers }: AcceptedLane): string | null {
+  return isOthers ? null : `refs/heads/${branch}`;
 }
 
-async function isSquashed(
-  work: Pick<CopyAtCommit, "commit" | "origin">,
-  copy: string,
-  repository: string,
-  onto: string,
-): Promise<boolean> {
-  const place = (await pathPresent(copy))
-    ? { folder: copy }
-    : { folder: repository, isOperators: true as const };
-  return await isContainedWork({ ...work, ...place, onto });
+interface Look {
+  /** What the answer depends on. */
+  basis: string;
+  /** What git told last. Null before its first answer. */
+  found: Found | null;
+  isLooking: boolean;
 }
 
-/** Checks of a commit that isn't on the lane's branch don't tell whether the branch has changed. */
-function isChecked(
-  { commit: accepted }: AcceptedTask,
-  tip: string,
-  { workspaceHead, isOffBranch }: Partial<RecentVerify> = {},
-): boolean {
-  return isOffBranch === true || tip === (accepted ?? workspaceHead ?? tip);
+/** By the record that a merge is noted for. */
+const looks = new Map<string, Look>();
+/** The boards that were read since the start. */
+const openedBoards = new Set<string>();
+/** For each accept git takes some twenty steps, so this mustn't hold up the board. */
+const questions = createLimiter(4, { maxQueue: Number.POSITIVE_INFINITY });
+
+/** Answers with what is known, and looks again only if a branch has moved since. */
+function lookAtLane(
+  lane: AcceptedLane,
+  now: BranchesNow,
+  isFirst: boolean,
+): Pick<Told, "found" | "isLooking"> {
+  const { task, noteId } = lane;
+  if (isWaiting(task, now)) return { found: {} };
+  const basis = [now.onto, now.work?.commit, now.tip?.commit].join();
+  const known = looks.get(noteId);
+  const look: Look =
+    known?.basis === basis
+      ? known
+      : // What was accepted since the start wasn't merged long ago.
+        { basis, found: known?.found ?? (isFirst ? null : firstGuess(task, now)), isLooking: true };
+  if (look !== known) {
+    looks.set(noteId, look);
+    void lookAgain(lane, now, look);
+  }
+  return { found: look.found ?? notKnown(task, now), isLooking: look.isLooking };
+}
+
+async function lookAgain(lane: AcceptedLane, now: BranchesNow, look: Look): Promise<void> {
+  try {
+    await questions.run(async () => {
+      // If a branch has moved again meanwhile, only the newer look matters.
+      if (looks.get(lane.noteId) === look) look.found = await lookForWork(lane, now);
+    }, Number.POSITIVE_INFINITY);
+  } catch {
+    look.found ??= firstGuess(lane.task, now);
+    // The next read of the board asks again.
+    look.basis = "";
+  }
+  look.isLooking = false;
+}
+
+/** No branch has moved since the work was checked. */
+function isWaiting({ endedAt, bringsNothing, ...task }: AcceptedTask, now: BranchesNow): boolean {
+  const isAsChecked = task.onto === now.onto && task.commit === now.tip?.commit;
+  return !endedAt && !bringsNothing && task.commit !== undefined && isAsChecked;
+}
+
+function firstGuess({ bringsNothing, commit }: AcceptedTask, { tip }: BranchesNow): Found {
+  if (tip && !tip.isMerged && tip.commit !== (commit ?? tip.commit)) return { hasNewCommits: true };
+  return bringsNothing ? { missing: "uncommitted" } : {};
+}
+
+/** Newer work than was accepted waits for the operator's verdict, unless his branch has it. */
+function notKnown({ endedAt, commit }: AcceptedTask, { tip }: BranchesNow): Found {
+  const isMerged = tip?.isMerged && tip.commit !== commit;
+  return endedAt === undefined || isMerged ? { isLookedFor: true } : {};
 }

@@ -32,7 +32,7 @@ import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { recordedStanding } from "../readModel/recordedStanding.js";
 import { promoteLaneBranch } from "./acceptedMerge.js";
 import { diffReturnedCopy } from "./copyReview.js";
-import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
+import { makeReturnedWork, readWholeBoard, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 
 /** Returned work that passed its checks, and a request to merge it. */
@@ -190,7 +190,7 @@ test("work that was committed while the operator looked isn't accepted with it",
   copy.commit({ "unseen.txt": "more\n" });
   const act = { ...work.request, agentId: "claude", verdict: "Good.", overrideReason: "Fine." };
   await appendPacketEvent({ ...act, action: "accept", shownCommit: commit });
-  const { acceptedTasks } = await readOpsSnapshot(boardFolderPath);
+  const { acceptedTasks } = await readWholeBoard(boardFolderPath);
   expect(acceptedTasks).toMatchObject([{ commit, hasNewCommits: true }]);
   const request = { boardFolderPath, taskId: TASK, agentId: "claude", repoPath: shop.top };
   await expect(promoteLaneBranch(request)).rejects.toThrow(

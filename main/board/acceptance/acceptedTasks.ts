@@ -1,11 +1,14 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
+import { normalizeStateForRead } from "../../../common/board/packet/states.js";
 import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import { isPassingVerify, workspaceKey } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { answersAssignment, authorsOfReturns } from "../returns/laneReturn.js";
+import { isFoundMerge } from "./foundMerges.js";
+import { mergeNoteOf } from "./mergeNote.js";
 
 /** The accepted work of one task. */
 interface TakenWork extends AcceptedTask {
@@ -46,6 +49,8 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
   /** The copy of each lane, and what each copy held when it was last checked. */
   const copies = new Map<string, string>();
   const checked = new Map<string, SeenWork>();
+  /** The commit at which each copy began. */
+  const starts = new Map<string, string>();
   const authorsOf = authorsOfReturns();
   records.forEach((record, index) => {
     const { taskId } = record;
@@ -57,20 +62,27 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
       const awaited = new Set(agents);
       const [only = "", another] = byChecks ? [] : awaited;
       const copy = another === undefined ? copies.get(laneControlId(taskId, only)) : undefined;
-      const seen = seenWork(record) ?? (copy ? checked.get(copy) : undefined);
+      const seen = copy ? seenWith(record, checked.get(copy)) : seenWork(record);
+      const isStart = seen !== undefined && starts.get(copy ?? "") === seen.commit;
+      const taking: TakenWork = {
+        ...{ taskId, chainPosition: index + 1, agent, byChecks, awaited, copy },
+        ...seen,
+        ...(isStart && { bringsNothing: true }),
+        ...((byChecks || record.workspaceHead === undefined) && { isEarlier: true }),
+      };
       outdated.delete(taskId);
-      taken.set(taskId, {
-        ...{ taskId, chainPosition: index + 1, agent, byChecks },
-        ...{ awaited, copy, ...seen },
-      });
-    };
-    const endByNewWork = () => {
-      if (work && !work.byChecks) outdated.set(taskId, work);
-      taken.delete(taskId);
+      taken.set(taskId, isFoundMerge(record.chainHash) ? asMerged(taking) : taking);
     };
     const end = () => {
       outdated.delete(taskId);
       taken.delete(taskId);
+    };
+    const endByNewWork = (ended: TakenWork | undefined, isQuestion = false) => {
+      end();
+      if (!ended || ended.byChecks) return;
+      // The operator merged the newer work by hand.
+      if (isFoundMerge(record.chainHash)) taken.set(taskId, asMerged(ended));
+      else outdated.set(taskId, { ...ended, endedAt: isQuestion ? undefined : index + 1 });
     };
     switch (record.type) {
       case "accept":
@@ -92,8 +104,8 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
         const seen = seenWork(record) ?? {};
         checked.set(copy, seen);
         const isPassed = isPassingVerify(record);
-        if (work?.copy === copy && !work.isMerged && isOtherWork(work, seen)) endByNewWork();
-        else if (!isPassed && work?.isSentAgain) endByNewWork();
+        if (work?.copy === copy && !work.isMerged && isOtherWork(work, seen)) endByNewWork(work);
+        else if (!isPassed && work?.isSentAgain) endByNewWork(work);
         else if (!isPassed && work?.byChecks) end();
         else if (isPassed && !record.acceptLeavesRecord && (!work || work.byChecks)) {
           take(undefined, true);
@@ -112,7 +124,12 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
       case "dispatch": {
         const agent = dispatchedAgent(record);
         const copy = textOrAbsent(membersOf(record.pin).sandboxWorkspace);
-        if (copy) copies.set(laneControlId(taskId, agent), workspaceKey(copy));
+        if (copy) {
+          const key = workspaceKey(copy);
+          copies.set(laneControlId(taskId, agent), key);
+          const start = textOrAbsent(membersOf(record.pin).sandboxHeadCommit);
+          if (start && !starts.has(key)) starts.set(key, start);
+        }
         sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
         // What another agent gets to do changes nothing about the accepted work.
         if (work?.agent !== undefined && !isWorkOf(work, agent)) return;
@@ -123,14 +140,20 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
         }
         break;
       }
-      case "agent_signal":
-        if (answersAssignment(record) && authors.some((author) => work?.awaited.has(author))) {
-          endByNewWork();
-        }
+      case "agent_signal": {
+        // Once an accept has ended, a merge by hand is about the newest return.
+        const judged = work ?? outdated.get(taskId);
+        const isNews = authors.some((author) => judged?.awaited.has(author));
+        if (!answersAssignment(record) || !isNews) return;
+        endByNewWork(judged, normalizeStateForRead(textOrEmpty(record.state)) === "BLOCKED");
         break;
+      }
     }
   });
-  return { standing: withoutNotes(taken), outdated: withoutNotes(outdated) };
+  return {
+    standing: new Map(Array.from(taken, ([taskId, work]) => [taskId, withoutMerge(factsOf(work))])),
+    outdated: new Map(Array.from(outdated, ([taskId, work]) => [taskId, factsOf(work)])),
+  };
 });
 
 /** Whether accepted work that isn't merged would be lost if another agent got the task. */
@@ -142,19 +165,43 @@ export function isAcceptEndedBy(
   return work !== undefined && !work.byChecks && !work.isMerged && isWorkOf(work, fromAgent);
 }
 
-/** The commit of a copy, and whether the copy held anything else. */
-type SeenWork = Pick<AcceptedTask, "commit" | "isCommitted" | "leavesReport">;
+/** The commit of a copy, whether the copy held anything else, and what a merge would have brought. */
+type SeenWork = Pick<
+  AcceptedTask,
+  "commit" | "isCommitted" | "leavesReport" | "into" | "onto" | "bringsNothing"
+>;
 
 /** What a check or an accept was about. Undefined if the record doesn't say it. */
 function seenWork(record: BoardEventRecord): SeenWork | undefined {
   const { workspaceHead, workspaceClean, leavesReport } = record;
   const commit = textOrAbsent(workspaceHead);
   if (commit === undefined) return undefined;
+  const { into, onto, files } = mergeNoteOf(record.merge) ?? {};
   return {
     commit,
     ...(typeof workspaceClean === "boolean" && { isCommitted: workspaceClean }),
     ...(leavesReport === true && { leavesReport }),
+    ...(into !== undefined && into !== "HEAD" && { into, onto }),
+    ...(files?.length === 0 && { bringsNothing: true }),
   };
+}
+
+/** The accept of an earlier version leaves to the last check of the copy what it doesn't say. */
+function seenWith(accept: BoardEventRecord, checked: SeenWork | undefined): SeenWork | undefined {
+  const seen = seenWork(accept);
+  return seen && checked?.commit !== seen.commit ? seen : { ...checked, ...seen };
+}
+
+/** As after a merge in the window, nothing that its agent says later ends the accept. */
+function asMerged(work: TakenWork): TakenWork {
+  const others = [...work.awaited].filter((agent) => !isAgentOf(work, agent));
+  return { ...work, awaited: new Set(others), isMerged: true };
+}
+
+/** Where the accept itself says that there is nothing to merge, git needn't be asked. */
+function withoutMerge(work: AcceptedTask): AcceptedTask {
+  const isWhole = work.isCommitted || work.leavesReport;
+  return work.bringsNothing && isWhole ? { ...work, isMerged: true } : work;
 }
 
 /**
@@ -168,10 +215,8 @@ function isOtherWork(accepted: SeenWork, seen: SeenWork): boolean {
   );
 }
 
-function withoutNotes(works: ReadonlyMap<string, TakenWork>): ReadonlyMap<string, AcceptedTask> {
-  return new Map(
-    Array.from(works, ([taskId, { awaited, isSentAgain, copy, ...task }]) => [taskId, task]),
-  );
+function factsOf({ awaited, isSentAgain, copy, ...task }: TakenWork): AcceptedTask {
+  return task;
 }
 
 /** Another agent's work can be sent back while the accept stands. */
@@ -184,6 +229,11 @@ function isAboutOther(
   // An agent that was never sent the task may be the accepted one under a new id.
   if (agent === undefined || !sentTo?.has(safeAgentSlug(agent))) return false;
   return work.agent !== undefined && !isWorkOf(work, agent);
+}
+
+/** An accept that names no agent is about each of them. */
+function isAgentOf(work: AcceptedTask | undefined, agent: string): boolean {
+  return work !== undefined && (work.agent === undefined || isWorkOf(work, agent));
 }
 
 function isWorkOf({ agent }: AcceptedTask, other: unknown): boolean {

@@ -4,12 +4,12 @@ import { namesInWords } from "../../../common/verify/namesInWords.js";
 import type { MergePlan } from "../../merging/laneMerge.js";
 import type { MergePreview } from "../../merging/mergePreview.js";
 
-/** What merging the checked work would have changed. Stored as `merge` in a verify record. */
+/** What merging the work would have changed. Stored as `merge` with its checks and accept. */
 export interface MergeNote {
   /** The operator's branch, and its last commit at the time. */
   into: string;
   onto: string;
-  /** Includes both names of a renamed file. Null when there were too many files to store. */
+  /** Includes both names of a renamed file. Null when they aren't stored, as there were too many. */
   files: string[] | null;
 }
 
@@ -21,6 +21,11 @@ export function noteOfMerge({ into, onto, changes }: MergePreview): MergeNote | 
   if (into === null || onto === null) return undefined;
   const files = namesIn(changes);
   return { into, onto, files: files.length > NOTED_FILES ? null : files };
+}
+
+/** The same for an accept, which only has to say whether there was anything to merge. */
+export function withoutNames(note: MergeNote | undefined): MergeNote | undefined {
+  return note && { ...note, files: note.files?.length === 0 ? [] : null };
 }
 
 /** Undefined for records of an earlier version, which stored no such note. */

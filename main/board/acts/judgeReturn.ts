@@ -10,13 +10,15 @@ import { type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { isOnlyReport } from "../../../common/verify/returnReport.js";
 import { readContentBeyond } from "../../copies/copyContent.js";
-import type { CopyAtCommit } from "../../copies/copyView.js";
+import { type CopyAtCommit, withCommitView } from "../../copies/copyView.js";
+import { previewMerge } from "../../merging/mergePreview.js";
 import { normalizeName } from "../../merging/worktreeChanges.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";
 import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
 import { type AcceptGateVerdict, resolveChainAcceptGate } from "../acceptance/acceptGate.js";
+import { type MergeNote, noteOfMerge, withoutNames } from "../acceptance/mergeNote.js";
 import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
 import { copiesOf } from "../dispatch/revisionRepo.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
@@ -37,6 +39,8 @@ interface AcceptedCommit {
   workspaceClean?: boolean;
   /** All that it held is the report that the agent's return names. */
   leavesReport?: true;
+  /** The operator's branch at the time, and whether a merge would have changed it. */
+  merge?: MergeNote | undefined;
 }
 
 /**
@@ -68,7 +72,8 @@ export async function acceptOfWorkNow(
   // The agent may have committed since the page showed its work.
   const shown = lineOf(request.shownCommit);
   const isNewer = found.workspaceHead !== undefined && found.workspaceHead !== shown;
-  const seen = isNewer && COMMIT_ID.test(shown) ? { workspaceHead: shown } : found;
+  const merge = found.merge && { ...found.merge, files: null };
+  const seen = isNewer && COMMIT_ID.test(shown) ? { workspaceHead: shown, merge } : found;
   return (act) => acceptReturn(act, seen);
 }
 
@@ -82,12 +87,17 @@ async function commitIn(
   const { folder } = copy;
   if ((await otherHolderOf(folder, boardFolderPath)) !== null) return {};
   const workspaceHead = required(await headCommit(folder));
-  const beyond = await readContentBeyond({ ...copy, commit: workspaceHead }).catch(() => null);
-  if (!beyond) return { workspaceHead };
+  const work = { ...copy, commit: workspaceHead };
+  const [beyond, preview] = await Promise.all([
+    readContentBeyond(work).catch(() => null),
+    withCommitView(work, previewMerge).catch(() => null),
+  ]);
+  const seen = { workspaceHead, merge: withoutNames(preview ? noteOfMerge(preview) : undefined) };
+  if (!beyond) return seen;
   const names = beyond.map(({ name }) => normalizeName(name));
   const isNew = beyond.every(({ code }) => code === "??");
   return {
-    workspaceHead,
+    ...seen,
     workspaceClean: beyond.length === 0,
     ...(isNew && isOnlyReport(returned, folder, names) && { leavesReport: true }),
   };
@@ -128,6 +138,7 @@ export async function acceptReturn(act: PacketAct, seen: AcceptedCommit = {}): P
       verifyRecordId: gate.recordId ?? null,
       workspaceHead: gate.verifiedHead,
       workspaceClean: true,
+      merge: withoutNames(gate.verifiedMerge),
       ...block,
     });
     return { block, echo: {}, warning };

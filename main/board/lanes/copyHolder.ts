@@ -13,7 +13,9 @@ import { canonicalLockPath } from "../../record/appendLock.js";
 import { isStartedBoard } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
+import { orNull } from "../../repository/git/answers.js";
 import { branchMadeAt } from "../../repository/git/branchAge.js";
+import { commitAt } from "../../repository/git/headCommit.js";
 import { walkWithSecondLook } from "./secondLook.js";
 
 /**
@@ -90,8 +92,12 @@ export async function isBranchOfOther(
 ): Promise<boolean> {
   if (existsSync(copy)) return false;
   const madeAt = await branchMadeAt(repository, branch);
-  const started = startsIn(copy, records ?? (await recordsOf(boardFolderPath))).at(-1);
-  return madeAt !== null && started !== undefined && madeAt > Date.parse(started.at);
+  const own = records ?? (await recordsOf(boardFolderPath));
+  const started = startsIn(copy, own).at(-1);
+  if (madeAt === null || !started || madeAt <= Date.parse(started.at)) return false;
+  // The operator may have put work of this board back there.
+  const tip = orNull(await commitAt(repository, `refs/heads/${branch}`));
+  return tip === null || !own.some(({ workspaceHead }) => workspaceHead === tip);
 }
 
 const claims = createKeyedQueue();

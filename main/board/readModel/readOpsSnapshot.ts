@@ -83,11 +83,8 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const { assignments, heldLanes } = laneProjectionFromWalk(walk);
   const renamed = await renamedPackets(board, [...assignments, ...heldLanes]);
   const lanes = laneFactsOf(walk, renamed);
-  const [acceptedTasks, openLaneVerifies, agentList, access] = await Promise.all([
-    withBranches(allTime.acceptedTasks, openLanes, {
-      boardFolderPath: board,
-      records: trusted,
-    }),
+  const [accepts, openLaneVerifies, agentList, access] = await Promise.all([
+    withBranches(allTime, openLanes, { boardFolderPath: board, records: trusted }),
     withNewCommits(openLanes, allTime.acceptedTasks),
     started
       ? readAgentList(paths.agentRegistryPath, board)
@@ -116,7 +113,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     ...reviewFactsOf(walk, renamed),
     ...allTime,
     changeRequests: withOthersMarked(allTime.changeRequests, others),
-    acceptedTasks,
+    ...accepts,
     ...openLanes,
     openLaneDispatches: withOthersMarked(openLanes.openLaneDispatches, others),
     openLaneVerifies,

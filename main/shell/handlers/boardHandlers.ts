@@ -5,6 +5,7 @@ import {
   diffReturnedCopy,
   enforceReturnedPacketPolicy,
 } from "../../board/acceptance/copyReview.js";
+import { noteToldMerge } from "../../board/acceptance/handMerge.js";
 import { verifyReturnedPacket } from "../../board/acceptance/verifyReturned.js";
 import { appendEvidenceRef } from "../../board/acts/evidenceRefs.js";
 import { appendPacketEvent } from "../../board/acts/packetEvents.js";
@@ -66,6 +67,7 @@ export function boardHandlers(
     "board:laneDiff": (_request, input) => diffReturnedCopy(input),
     "board:promoteLane": (_request, input) =>
       shell.merges.run((left) => promoteLaneBranch(input, { left })),
+    "board:noteHandMerge": (_request, input) => noteToldMerge(input),
 
     /** The operator asked for this check, so every record is checked again. */
     async "board:verifyEventChain"(_request, board) {

@@ -1,4 +1,8 @@
-import type { PromotionRequest, PromotionResult } from "../../../common/board/promotion.js";
+import type {
+  HandMergeRequest,
+  PromotionRequest,
+  PromotionResult,
+} from "../../../common/board/promotion.js";
 import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sendAct } from "../../lib/sendAct.js";
@@ -50,6 +54,17 @@ export async function promoteLane(
   act.finish({ kind: "answered", result }, mergedText(result));
   onPromoted();
   return true;
+}
+
+/** Returns why it couldn't be noted, or null. */
+export async function noteHandMerge(
+  lane: HandMergeRequest,
+  onNoted: () => void,
+): Promise<string | null> {
+  const outcome = await sendAct(async () => await getTavrinBridge()?.noteHandMerge(lane));
+  if (outcome.kind === "refused") return outcome.message;
+  onNoted();
+  return null;
 }
 
 export function mergedText(result: PromotionResult): string {

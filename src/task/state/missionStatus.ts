@@ -197,7 +197,6 @@ const TO_COMMIT =
   "Some of its changes aren't committed. Request changes, and its agent commits them.";
 const TAKEN_STEPS: Partial<Record<Stage, string>> = {
   accepted: "Land it: merge it into your branch, from its row in Crew status.",
-  lost: "Ostrand can't find it in your branch. Its row in Crew status has a command that merges it.",
 };
 
 function waitingStatus({ project, endedRuns }: MissionFacts): MissionStatus {

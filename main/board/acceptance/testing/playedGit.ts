@@ -58,6 +58,11 @@ export const agentResets = (copy: string) => {
   Object.assign(copyAt(copy), { commit: main, isClean: true });
 };
 
+/** The command that the window shows for work that isn't on its branch. */
+export const putOnBranch = (copy: string, commit: string) => {
+  Object.assign(copyAt(copy), { commit, isClean: true });
+};
+
 /** A commit and all before it, the newest first. */
 function historyOf(commit: string): ReadonlySet<string> {
   const history = new Set([commit]);
@@ -103,15 +108,21 @@ export const mergeBase = {
 };
 
 export const mergedCommits = {
-  mergedCommits: async (folder: string, revisions: readonly string[]) => ({
-    head: main,
-    commits: new Map(
+  mergedCommits: async (folder: string, into: string | undefined, revisions: readonly string[]) => {
+    const commits = new Map(
       revisions.map((revision) => {
         const commit = idOf(folder, revision);
         return [revision, commit && { commit, isMerged: hasCommit(main, commit) }];
       }),
-    ),
-  }),
+    );
+    return { ok: true, value: { into: into ?? null, onto: main, isCheckedOut: true, commits } };
+  },
+};
+
+export const currentBranch = { currentBranch: async () => ({ ok: true, value: "main" }) };
+
+export const worktrees = {
+  readWorktrees: async () => Array.from(copies, ([path, { branch }]) => ({ path, branch })),
 };
 
 export const topFolder = {

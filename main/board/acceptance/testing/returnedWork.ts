@@ -2,6 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { onTestFinished } from "vitest";
 import type { DispatchRequest } from "../../../../common/board/dispatch.js";
+import type { OpsSnapshot } from "../../../../common/board/opsSnapshot.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../../record/headRecords.js";
 import { makeBoard } from "../../../record/testing/boards.js";
 import {
@@ -10,6 +11,7 @@ import {
   repositoryAt,
 } from "../../../repository/testing/testRepository.js";
 import { dispatchPacketToAgent } from "../../dispatch/dispatch.js";
+import { readOpsSnapshot } from "../../readModel/readOpsSnapshot.js";
 
 export const TASK = "TASK-0042";
 
@@ -50,4 +52,10 @@ export async function makeReturnedWork(command: string[] = ["test", "-e", "done.
     packet: () => readFile(filePath, "utf8"),
     records: async () => (await walkAnchoredEventChain(eventPath)).chained,
   };
+}
+
+/** As the page does, reads a board again until git has told what became of accepted work. */
+export async function readWholeBoard(board: string): Promise<OpsSnapshot> {
+  const ops = await readOpsSnapshot(board);
+  return ops.looksForMerges ? await readWholeBoard(board) : ops;
 }

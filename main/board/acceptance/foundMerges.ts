@@ -1,0 +1,40 @@
+import path from "node:path";
+import { textsIn } from "../../../common/lib/json.js";
+import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
+import { readProfileFile, writeProfileFile } from "../../platform/profileFiles.js";
+import { forgetDerived } from "../../record/walkMemory.js";
+
+/**
+ * The record names only the merges that Ostrand made. Those that the operator made by hand are found
+ * once and noted in the data folder, because git forgets what would prove them. Each stands under the
+ * hash of the record that the merged work was about, which names board, task and accept.
+ */
+
+/** Undefined in a process that keeps no such file. What is found there counts until it ends. */
+let file: string | undefined;
+let found = new Set<string>();
+let isSaved = true;
+const changes = createKeyedQueue();
+
+export async function keepFoundMerges(dataFolder: string): Promise<void> {
+  file = path.join(dataFolder, "found-merges.json");
+  found = new Set(textsIn((await readProfileFile(file))?.merges));
+  forgetDerived();
+}
+
+export function isFoundMerge(chainHash: string): boolean {
+  return found.has(chainHash);
+}
+
+/** This is for good: nobody looks for that work again. */
+export async function noteFoundMerge(chainHash: string): Promise<void> {
+  found.add(chainHash);
+  isSaved = false;
+  forgetDerived();
+  await changes.run("file", async () => {
+    // Many are found at once when a board is first opened, and one write holds all of them.
+    if (file === undefined || isSaved) return;
+    isSaved = true;
+    await writeProfileFile(file, { merges: [...found] });
+  });
+}

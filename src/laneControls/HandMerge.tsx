@@ -1,0 +1,114 @@
+import { useState } from "react";
+import type { AcceptedTask, OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { HandMergeRequest } from "../../common/board/promotion.js";
+import type { LaneDiff } from "../../common/verify/laneDiff.js";
+import { namesInWords } from "../../common/verify/namesInWords.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { acceptedWork } from "../lanes/acceptedWork.js";
+import { escapedName } from "../lib/fileNames.js";
+import { noteHandMerge } from "./acts/mergeLane.js";
+import { GitCommands } from "./GitCommands.js";
+
+interface AlreadyProps extends HandMergeRequest {
+  accepted: AcceptedTask;
+  /** Null if the copy is gone. */
+  diff: LaneDiff | null;
+  onNoted: () => void;
+}
+
+/** For work that the operator merged in a way that git can't recognise. */
+export function AlreadyMerged({ accepted, diff, onNoted, ...lane }: AlreadyProps) {
+  const [isSending, setIsSending] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  // As long as his branch hasn't moved, it can't have got anything.
+  if (diff && diff.base === accepted.onto) return null;
+  const note = async () => {
+    setIsSending(true);
+    setProblem(await noteHandMerge(lane, onNoted));
+    setIsSending(false);
+  };
+  return (
+    <div>
+      <p className="muted">
+        {whatIsSeen(accepted, diff)}{" "}
+        <LinkButton
+          busy={isSending}
+          title="The task is then finished. Nothing is merged."
+          onClick={() => void note()}
+        >
+          It's in my branch
+        </LinkButton>
+      </p>
+      {problem !== null && (
+        <p className="alarm" role="alert">
+          {problem}
+        </p>
+      )}
+    </div>
+  );
+}
+
+function whatIsSeen({ into }: AcceptedTask, diff: LaneDiff | null): string {
+  if (diff?.into && diff.files.length === 0) {
+    return into && into !== diff.into
+      ? `${diff.into} has all of this work, but it was checked for ${into}.`
+      : `${diff.into} has all of this work.`;
+  }
+  return diff && diff.conflicts.length > 0
+    ? `${diff.into} has changed the same lines of ${namesInWords(diff.conflicts.map(escapedName))}, as after a merge by hand.`
+    : "Did you merge it by hand?";
+}
+
+interface PlaceProps {
+  accepted: AcceptedTask;
+  /** The lane's branch. */
+  branch: string;
+  repoPath: string | null;
+}
+
+/** Accepted work that isn't on the branch that a merge takes. */
+export function WayToBranch({ accepted, branch, repoPath }: PlaceProps) {
+  const { commit, toBranch } = accepted;
+  if (toBranch) {
+    return (
+      <div className="stack">
+        <p className="pending">
+          The work that you accepted isn't on {branch}, which a merge takes. This puts it there:
+        </p>
+        <GitCommands {...toBranch} label="Commands that put the work on its branch" />
+      </div>
+    );
+  }
+  if (commit === undefined || repoPath === null) return null;
+  return (
+    <div className="stack">
+      <p className="pending">
+        Something else lies on {branch} now. This merges the work that you accepted:
+      </p>
+      <GitCommands
+        folder={repoPath}
+        commands={[`merge --no-ff ${commit}`]}
+        label="Command that merges the work"
+      />
+    </div>
+  );
+}
+
+/** For finished work of which the record shows no merge. */
+export function FinishedWork({ ops, taskId }: { ops: OpsSnapshot; taskId: string }) {
+  const accepted = acceptedWork(ops, taskId);
+  const isUnknown = ops.unknownRepositories?.some(({ taskIds }) => taskIds.includes(taskId));
+  return accepted && <p className="muted">{finishedText(accepted, isUnknown)}</p>;
+}
+
+function finishedText(accepted: AcceptedTask, isUnknown = false): string {
+  const { isLookedFor, hasNothingLeft, leavesReport } = accepted;
+  if (isLookedFor) return "Looking for this work in your branch…";
+  if (hasNothingLeft && isUnknown) {
+    return "Ostrand doesn't look at this task's repository, so it can't tell whether this was merged.";
+  }
+  if (hasNothingLeft) return "Git has nothing left of this work that could be merged.";
+  return leavesReport
+    ? "Nothing to merge — only its report isn't committed, and it stays out of your branch."
+    : "Nothing to merge — your branch has all of this work.";
+}
