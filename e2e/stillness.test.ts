@@ -44,8 +44,9 @@ beforeEach(async () => {
 function installWaiting(agent: string): Promise<void> {
   return machine.installProgram(
     agent,
-    `until [ -e ${join(machine.home, `${agent}-ends`)} ]; do sleep 0.1; done
-state=$(cat ${join(machine.home, `${agent}-ends`)}); rm ${join(machine.home, `${agent}-ends`)}
+    `ends="${join(machine.home, `${agent}-ends`)}"
+until [ -e "$ends" ]; do sleep 0.1; done
+state=$(cat "$ends"); rm "$ends"
 echo "sorted by ${agent}" > list.txt; git commit -qam Sort
 [ $state = nothing ] || printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=${TASK}\\nstate=%s\\nverdict=Done by ${agent}.\\n\`\`\`\\n' $state`,
   );
