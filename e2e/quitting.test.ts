@@ -12,7 +12,7 @@ test("quits after the merge that is under way, and a start meanwhile opens the n
   const start = { ...task, agent: "Codex", sandboxRepoPath: repository.top };
   const copy = repositoryAt((await first.ask("dispatchPacket", start)).sandbox?.workspace ?? "");
   copy.commit({ "fix.txt": "small\n" });
-  const merge = await holdHook(repository, "post-merge");
+  const merge = await holdHook(repository, "commit-msg");
   const lane = { boardFolderPath: board, taskId: task.taskId, agentId: "codex" };
   const how = { repoPath: repository.top, overrideReason: "I read it." };
   void first.ask("promoteLane", { ...lane, ...how }).catch(() => {});

@@ -44,7 +44,7 @@ export async function openWorkshop(
 /** Makes git wait in a hook of the repository until `goOn` is called. */
 export async function holdHook(
   { top }: TestRepository,
-  name: "post-checkout" | "post-merge",
+  name: "post-checkout" | "commit-msg",
 ): Promise<{ begun(): Promise<unknown>; goOn(): Promise<void> }> {
   const [begun, go] = [`${top}-${name}-begun`, `${top}-${name}-go`];
   const hook = join(top, ".git", "hooks", name);

@@ -1,4 +1,3 @@
-import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import {
@@ -6,7 +5,7 @@ import {
   makeTestRepository,
   repositoryAt,
 } from "../repository/testing/testRepository.js";
-import { mergeLane, planMerge } from "./laneMerge.js";
+import { planMerge } from "./laneMerge.js";
 
 /** A repository, and what clones it without the texts of earlier commits. */
 function makeOrigin() {
@@ -65,22 +64,4 @@ test("a repository that lies where another keeps its copies is the operator's al
   fork.git("checkout", "--quiet", "main");
   const plan = await planMerge({ repository: fork.top, commit }, null);
   expect(plan).toMatchObject({ into: "main", obstacle: null, changes: [{ paths: ["b"] }] });
-});
-
-test("a merge is taken back also beside a folder that the operator has begun to replace", async () => {
-  const folder = makeTestFolder();
-  onTestFinished(() => folder.remove());
-  const shop = makeTestRepository(path.join(folder.path, "shop"), { "lib/a": "a\n", z: "old\n" });
-  shop.git("checkout", "--quiet", "-b", "lane");
-  shop.git("rm", "--quiet", "-r", "lib");
-  shop.commit({ lib: "one file\n", z: "new\n" });
-  const commit = shop.git("rev-parse", "lane");
-  shop.git("checkout", "--quiet", "main");
-  const plan = await planMerge({ repository: shop.top, commit }, null);
-  const hook = path.join(shop.top, ".git/hooks/pre-merge-commit");
-  writeFileSync(hook, "#!/bin/sh\necho mine >>lib\nexit 1\n", { mode: 0o755 });
-  const options = { message: "Merge", variables: {}, left: new AbortController().signal };
-  const merge = mergeLane({ repository: shop.top, into: "main", commit }, plan, options);
-  await expect(merge).rejects.toThrow("WARNING");
-  expect(shop.git("status", "--porcelain").split("\n")).toEqual(["D lib/a", "?? lib"]);
 });

@@ -1,9 +1,12 @@
 import { readSync, type Stats } from "node:fs";
-import { lstat, readdir, rmdir, unlink } from "node:fs/promises";
+import { lstat, rmdir, unlink } from "node:fs/promises";
 import path from "node:path";
+import { namesInWords } from "../../common/verify/namesInWords.js";
 import { readCheckout } from "../copies/checkoutSettings.js";
+import { hasTrackedChanges } from "../copies/copyContent.js";
 import { BYTES, withCommitView } from "../copies/copyView.js";
 import { pause } from "../platform/heldFiles.js";
+import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 import { openRegularFile } from "../platform/regularFiles.js";
 import { type GitAnswer, required } from "../repository/git/answers.js";
 import { headCommit } from "../repository/git/headCommit.js";
@@ -22,6 +25,7 @@ import {
   runGit,
   tryGit,
 } from "../repository/git/runner.js";
+import type { LaneMerge } from "./laneMerge.js";
 import { namesOtherwiseIn } from "./mergePreview.js";
 
 function lookAt(repository: string, name: string): Promise<Stats | null> {
@@ -32,59 +36,54 @@ function placeOf(repository: string, name: string): Buffer {
   return Buffer.concat([Buffer.from(repository + path.sep), Buffer.from(name, "latin1")]);
 }
 
-const LITERALLY = { GIT_LITERAL_PATHSPECS: "1" };
-
-interface StoppedMerge {
+interface WrittenMerge {
   /** All files that the merge changes, as it leaves them. */
   merged: readonly ChangedEntry[];
-  /** The commit or tree that the merge would have led to. */
-  after: string;
-  /** How long git may wait for the filters of the files that it restores. */
-  filtersMs?: number;
+  /** When the program was started that has written some of them, in milliseconds. */
+  since: number;
 }
 
 /**
- * Takes a merge back that didn't get to its commit, wherever git was stopped. The operator may have
- * worked on meanwhile, so this only touches what holds exactly what the merge brings. Returns the
- * names of new files that stay because they don't.
+ * Takes back what git has written of a merge that it couldn't finish, for example because a filter
+ * failed. Returns the names of new files that stay because they hold more than the merge brings.
  */
 export async function putBack(
-  repository: string,
-  { merged, after, filtersMs }: StoppedMerge,
+  { repository, onto }: Pick<LaneMerge, "repository" | "onto">,
+  commit: string,
+  written: WrittenMerge,
 ): Promise<string[]> {
-  const notAsMerged = async (compare: string[]) => {
-    const form = ["--name-only", "-z", "--no-renames"];
-    return new Set(namesIn(await runGit(repository, [...compare, ...form], LISTING)));
-  };
-  const inHead = await notAsMerged(["diff-tree", "-r", after, "HEAD"]);
-  const inIndex = await notAsMerged(["diff-index", "--cached", after]);
-  // What HEAD has as merged was committed by the operator.
-  const staged = merged.filter(({ name }) => inHead.has(name) && !inIndex.has(name));
-
-  const settings = await optionalFilters(repository);
-  const compare = ["diff", "--name-only", "-z", "--ignore-submodules=all"];
-  const changed = new Set(namesIn(await runGit(repository, compare, { ...LISTING, settings })));
-  // Git writes its index last, and the operator can have staged something else.
-  const unstaged = merged.filter(
-    ({ name, isNew }) => inIndex.has(name) && (isNew || changed.has(name)),
-  );
-  if (staged.length > 0) {
-    const answer = await askWhenFree(repository, REFRESH);
-    if (!answer.ok && answer.busy) throw new Error(answer.message);
-  }
-  // On a full disk, git needs the space of these files before it can write its index.
-  const stay = await removeMerged(repository, [...staged, ...unstaged], settings);
-  if (staged.length > 0) {
-    const input = listOf(staged.map(({ name }) => name));
-    const options = { ...BYTES, variables: LITERALLY, input };
-    required(await askWhenFree(repository, UNSTAGE, options));
-  }
-
-  const deleted = ["ls-files", "--deleted", "-z"];
-  const missing = new Set(namesIn(await runGit(repository, deleted, LISTING)));
-  const names = merged.flatMap(({ name }) => (missing.has(name) ? name : []));
-  await restore(repository, names, filtersMs);
+  // Git writes its index last, and a hook can refuse the branch's move even after that.
+  await askWhenFree(repository, ["read-tree", "-i", "-m", commit, onto]);
+  const { stay } = await removeMerged(repository, written);
+  await restore(repository, written.merged);
   return stay.flatMap(({ name, isNew }) => (isNew ? shownName(name) : []));
+}
+
+/**
+ * The same for what hooks have written before the merge arrives. Some programs that check what is to
+ * be committed put it into the folder for that time, and leave it there when they are stopped.
+ */
+export async function putBackAfterHooks(repository: string, written: WrittenMerge): Promise<void> {
+  const { removed } = await removeMerged(repository, written);
+  await restore(repository, removed);
+}
+
+/** The error for a merge that git didn't finish. It tells how the operator's folder is. */
+export async function failedMerge(
+  repository: string,
+  why: string,
+  stay: readonly string[] = [],
+): Promise<Error> {
+  const note = await hasTrackedChanges(repository).then(
+    (areThere) => {
+      if (areThere) return " — WARNING: working tree still shows tracked changes, inspect the repo";
+      return stay.length > 0
+        ? ` — WARNING: ${namesInWords(stay)} may still hold the agent's work beside yours`
+        : " (working tree restored clean)";
+    },
+    () => " — WARNING: could not re-check the working tree, inspect the repo",
+  );
+  return new Error(`promotion merge failed and was aborted${note}: ${why}`);
 }
 
 const LISTING = { ...BYTES, atMost: OBSERVE_MAX_BUFFER };
@@ -95,11 +94,8 @@ async function optionalFilters(repository: string): Promise<Record<string, strin
   return Object.fromEntries(names.map((name) => [`filter.${name}.required`, "false"]));
 }
 
-const REFRESH = ["update-index", "--refresh"];
-const UNSTAGE = ["reset", "--quiet", "--pathspec-from-file=-", "--pathspec-file-nul"];
-
 /** Other programs, such as editors, mostly hold the lock of git's index for moments only. */
-async function askWhenFree(
+export async function askWhenFree(
   repository: string,
   command: readonly string[],
   options?: GitOptions,
@@ -115,44 +111,60 @@ function listOf(names: readonly string[]): string {
   return names.map((name) => `${name}\0`).join("");
 }
 
-/** Removes the files that hold what the merge brings, and returns the others that are there. */
+const LOOKS_AT_ONCE = 100;
+
+/**
+ * Removes the files that hold exactly what the merge brings. The operator may have saved others
+ * meanwhile, and these stay.
+ */
 async function removeMerged(
   repository: string,
-  entries: readonly ChangedEntry[],
-  settings: Record<string, string>,
-): Promise<ChangedEntry[]> {
+  { merged, since }: WrittenMerge,
+): Promise<{ removed: ChangedEntry[]; stay: ChangedEntry[] }> {
+  const settings = await optionalFilters(repository);
+  const compare = ["diff", "--name-only", "-z", "--no-renames", "--ignore-submodules=all"];
+  const changed = new Set(namesIn(await runGit(repository, compare, { ...LISTING, settings })));
   const found = new Map<ChangedEntry, Stats>();
-  for (const entry of entries) {
-    if ([ABSENT, SUBMODULE_MODE].includes(entry.mode)) continue;
+  await mapWithConcurrency(merged, LOOKS_AT_ONCE, async (entry) => {
+    const { name, mode, isNew } = entry;
+    if (mode === ABSENT || mode === SUBMODULE_MODE || !(isNew || changed.has(name))) return;
     const look = (place: string) => lookAt(repository, place);
+    const status = await look(name);
+    if (!status || status.isDirectory() || status.ctimeMs < since) return;
     // Behind a link lies something else.
-    if ((await firstInTheWay(entry.name, look)) !== entry.name) continue;
-    const status = await look(entry.name);
-    if (status && !status.isDirectory()) found.set(entry, status);
-  }
+    if ((await firstInTheWay(name, look)) === name) found.set(entry, status);
+  });
+  const removed: ChangedEntry[] = [];
+  const stay: ChangedEntry[] = [];
+  if (found.size === 0) return { removed, stay };
   const commit = required(await headCommit(repository));
   const own = { folder: repository, commit, isOperators: true } as const;
   const differing = await withCommitView(own, async (view) => {
     const optionsAt = (place: string) => ({ ...view.optionsAt(place), settings });
     return new Set(await namesOtherwiseIn(repository, [...found.keys()], { ...view, optionsAt }));
   });
-  const stay: ChangedEntry[] = [];
   for (const [entry, { ctimeMs, ino }] of found) {
     const isMerged = !differing.has(entry.name) || (await isBeginningOf(entry, repository));
     const now = await lookAt(repository, entry.name);
-    if (!isMerged || now?.ctimeMs !== ctimeMs || now.ino !== ino) stay.push(entry);
-    else await removeFile(repository, entry.name).catch(() => stay.push(entry));
+    const isSame = isMerged && now?.ctimeMs === ctimeMs && now.ino === ino;
+    const isRemoved = isSame && (await removeFile(repository, entry.name));
+    (isRemoved ? removed : stay).push(entry);
   }
-  return stay;
+  return { removed, stay };
 }
 
 /** Removes a file, and the folders that are empty without it. */
-async function removeFile(repository: string, name: string): Promise<void> {
-  await unlink(placeOf(repository, name));
+async function removeFile(repository: string, name: string): Promise<boolean> {
+  const isDone = (act: Promise<void>) =>
+    act.then(
+      () => true,
+      () => false,
+    );
+  if (!(await isDone(unlink(placeOf(repository, name))))) return false;
   for (let end = name.lastIndexOf("/"); end !== -1; end = name.lastIndexOf("/", end - 1)) {
-    const isRemoved = rmdir(placeOf(repository, name.slice(0, end))).then(() => true);
-    if (!(await isRemoved.catch(() => false))) return;
+    if (!(await isDone(rmdir(placeOf(repository, name.slice(0, end)))))) break;
   }
+  return true;
 }
 
 /** Whether git could have been stopped while it wrote this file. */
@@ -184,14 +196,13 @@ function readWhole(file: number, part: Buffer, at: number): boolean {
   }
 }
 
-/** Writes missing files as the index has them. Git overwrites nothing here. */
-async function restore(
-  repository: string,
-  names: readonly string[],
-  filtersMs: number | undefined,
-): Promise<void> {
+/** Writes those that are missing as the index has them. Git overwrites nothing here. */
+async function restore(repository: string, entries: readonly ChangedEntry[]): Promise<void> {
+  const deleted = ["ls-files", "--deleted", "-z"];
+  const missing = new Set(namesIn(await runGit(repository, deleted, LISTING)));
   const free: string[] = [];
-  for (const name of names) {
+  for (const { name } of entries) {
+    if (!missing.has(name)) continue;
     // At a file in place of a folder, git would stop, and leave out all others too.
     const inTheWay = await firstInTheWay(name, (place) => lookAt(repository, place));
     if (inTheWay === null) free.push(name);
@@ -200,57 +211,13 @@ async function restore(
   const ask = ["check-attr", "--stdin", "-z", "filter"];
   const answer = await tryGit(repository, ask, { ...LISTING, input: listOf(free) });
   const filtered = new Set(attributesIn(answer ?? "").map(([name]) => name));
-  const write = (which: readonly string[], timeLimitMs?: number) => {
-    const options = { ...BYTES, input: listOf(which), timeLimitMs };
+  const write = (which: readonly string[]) => {
+    const options = { ...BYTES, input: listOf(which) };
     return askGit(repository, ["checkout-index", "--quiet", "-z", "--stdin"], options);
   };
   await write(free.filter((name) => !filtered.has(name)));
-  // A filter can take long, or fail, which ends git.
-  if (filtered.size > 0) await write([...filtered], filtersMs);
-}
-
-/**
- * The operator's file at a path where the merge would create a new one. Git silently overwrites
- * files that it ignores, which may hold passwords or local data.
- */
-export async function uncommittedInTheWay(
-  repository: string,
-  merged: readonly ChangedEntry[],
-): Promise<string | undefined> {
-  const looked = new Map<string, Promise<Stats | null>>();
-  const look = (place: string) => {
-    const found = looked.get(place) ?? lookAt(repository, place);
-    looked.set(place, found);
-    return found;
-  };
-  const asked = new Set<string>();
-  for (const { name, isNew } of merged) {
-    const place = isNew ? await firstInTheWay(name, look) : null;
-    if (place === null || asked.has(place)) continue;
-    asked.add(place);
-    const own = await ownFileAt(repository, place);
-    if (own !== undefined) return own;
-  }
-  return undefined;
-}
-
-/** A file of the operator's at a path, or within it, that his branch doesn't contain. */
-async function ownFileAt(repository: string, bytes: string): Promise<string | undefined> {
-  const place = shownName(bytes);
-  // Git can't be asked about such a name.
-  if (place.includes("\ufffd")) return place;
-  const others = ["ls-files", "--others", "-z", "--", place];
-  const [own] = namesIn(await runGit(repository, others, { variables: LITERALLY }));
-  if (own !== undefined) return own;
-  const isEmptyFolder = await readdir(path.join(repository, place)).then(
-    (names) => names.length === 0,
-    () => false,
-  );
-  if (isEmptyFolder) return undefined;
-  // Git lists nothing that lies in a repository within this one. Letter case is ignored, because on
-  // some disks the branch's own file can have the same name in other letters.
-  const tracked = ["ls-files", "-z", "--", `:(literal,icase)${place}`];
-  return (await runGit(repository, tracked)) === "" ? place : undefined;
+  // A filter can fail, which ends git.
+  if (filtered.size > 0) await write([...filtered]);
 }
 
 /** The file itself, or a file where the path needs a folder. Null if the path is free. */

@@ -1,7 +1,8 @@
 import { orNull } from "../repository/git/answers.js";
+import { containsCommit } from "../repository/git/containsCommit.js";
 import { namesIn } from "../repository/git/lists.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
-import { askGit, tryGit } from "../repository/git/runner.js";
+import { tryGit } from "../repository/git/runner.js";
 
 /** How far back the branch's own log is searched. */
 const LOOKED_AT = 50;
@@ -28,8 +29,8 @@ export async function commitBeforeMove(
     const moved = await names("diff-tree", "-r", commit, "HEAD");
     const edited = new Set(await names(...staged, commit));
     if (moved.length === 0 || moved.some((name) => edited.has(name))) continue;
-    const held = await askGit(repository, ["merge-base", "--is-ancestor", shared, commit]);
-    if (!held.ok && held.code === 1) return commit;
+    const holdsLane = await containsCommit(repository, commit, shared).catch(() => true);
+    if (!holdsLane) return commit;
   }
   return null;
 }

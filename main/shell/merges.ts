@@ -1,7 +1,4 @@
-/**
- * The merges that the operator asked for. The hooks of his repository can make each take minutes,
- * and one that the process doesn't see to its end is missing on the record.
- */
+/** The merges that the operator asked for. The hooks of his repository can make each take minutes. */
 export interface Merges {
   /** The signal tells the merge that nobody waits for it any more. */
   run<Result>(merge: (left: AbortSignal) => Promise<Result>): Promise<Result>;

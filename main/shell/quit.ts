@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { revokeHeldBrowserSignIn } from "../account/confirmationHold.js";
 import { whenCredentialWritesSettled } from "../account/credentialLock.js";
+import { whenMergesEnd } from "../board/acceptance/acceptedMerge.js";
 import { bounded } from "../platform/deadlines.js";
 import type { Holdable } from "../platform/desktop.js";
 import { releaseIdleLocks, whenRecordsReleased } from "../record/appendLock.js";
@@ -9,8 +10,8 @@ import type { Shell } from "./shell.js";
 
 const FLUSH_WAIT_MS = 5000;
 /**
- * The window has gone by then, and nobody waits for anything but a new start. On a busy computer, it
- * takes half of this to stop a merge and take it back.
+ * The window has gone by then, and nobody waits for anything but a new start. Git may still be writing
+ * the files of a merge, or its hooks are being stopped.
  */
 const RELEASE_WAIT_MS = 30_000;
 
@@ -57,7 +58,7 @@ export function watchQuit(shell: Shell, openWindow: () => Promise<void>): void {
  * and a lock that stayed behind would block the board. The process must end right after this.
  */
 export async function releaseRecords(): Promise<void> {
-  await bounded(whenRecordsReleased, RELEASE_WAIT_MS);
+  await bounded(() => Promise.all([whenMergesEnd(), whenRecordsReleased()]), RELEASE_WAIT_MS);
   releaseIdleLocks();
 }
 

@@ -46,7 +46,7 @@ export async function tellOfMerge(
       title: "Merge in progress",
       message: "Ostrand quits when the merge is done.",
       detail:
-        "The hooks of your repository can take a while. If you quit now, Ostrand takes the merge back, unless it is committed already.",
+        "The hooks of your repository can take a while. If you quit now, nothing is merged, unless git is writing the files already.",
       buttons: ["Quit now", "Don’t quit"],
       cancelButton: 1,
       quitButton: 0,

@@ -1,4 +1,5 @@
 import { keepFoundMerges } from "../board/acceptance/foundMerges.js";
+import { recordEarlierMerges } from "../board/acceptance/unrecordedMerges.js";
 import { keepOwnOrders } from "../record/ownOrders.js";
 import { judgeRepositories } from "../repository/knownRepositories.js";
 import { boardsOfProfile } from "./boardsOfProfile.js";
@@ -41,6 +42,7 @@ async function getReady(shell: Shell): Promise<void> {
   await keepOwnOrders(shell.dataFolder, earlierBoards);
   await keepFoundMerges(shell.dataFolder);
   judgeRepositories(shell.dataFolder, earlierBoards);
+  void recordEarlierMerges(shell.dataFolder);
   shell.runs.begin(shell.dataFolder, pushRunEvents(shell));
   const browserIsReady = desktop.life.ready();
 

@@ -1,4 +1,4 @@
-import { appendFileSync, chmodSync } from "node:fs";
+import { appendFileSync, chmodSync, writeFileSync } from "node:fs";
 import {
   access,
   appendFile,
@@ -355,165 +355,113 @@ test("what the operator edits while a merge is still writing files stays when it
   }
 });
 
-test.each([
-  ["pre-merge-commit", "git reset --merge"],
-  ["commit-msg", "git merge --abort"],
-])(
-  "a merge that was killed in its %s hook is undone, and never called the operator's",
-  async (name, undo) => {
-    const { shop, copy, target, request } = await verifiedWork();
-    copy.commit({ "README.md": "new\n" });
-    await verifyReturnedPacket(target);
-    const hook = path.join(shop.top, ".git/hooks", name);
-    await writeFile(hook, "#!/bin/sh\nkill -9 $PPID\n", { mode: 0o755 });
-    await expect(promoteLaneBranch(request)).rejects.toThrow("(working tree restored clean)");
-    expect(shop.git("status", "--porcelain")).toBe("");
+/** Lets a program of the repository wait until `goOn` is called. Returns its file. */
+function heldProgram(folder: string, name: string) {
+  const [begun, go] = [path.join(folder, `${name}-begun`), path.join(folder, `${name}-go`)];
+  const file = path.join(folder, name);
+  const script = `#!/bin/sh\ntouch "${begun}"\nuntil [ -e "${go}" ]; do sleep 0.1; done\n`;
+  writeFileSync(file, `${script}[ "$1" != smudge ] || cat\n`, { mode: 0o755 });
+  const hasBegun = () => vi.waitFor(() => access(begun));
+  return { file, hasBegun, goOn: () => writeFile(go, "") };
+}
 
-    // The console was killed too, and the operator asks for the merge of another task first.
-    const message = `Merge it\n\nOstrand promotion: ${TASK}`;
-    const lane = `cv/claude/${TASK}`;
-    expect(() => shop.git("merge", "--quiet", "--no-ff", "-m", message, lane)).toThrow();
-    await rm(hook);
-    shop.git("branch", "--quiet", "cv/codex/TASK-0001", lane);
-    copy.commit({ "later.txt": "" });
-    await expect(promoteLaneBranch(request)).rejects.toThrow(`undo it with “${undo}”`);
-    shop.git(...undo.split(" ").slice(1));
-    expect(shop.git("status", "--porcelain")).toBe("");
-    await verifyReturnedPacket(target);
-    expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
-  },
-);
-
-test("a merge that nobody waits for any more is taken back, or recorded once it is committed", async () => {
-  const { shop, copy, target, request, types } = await verifiedWork();
-  shop.commit({ "a.txt": "old\n" });
-  copy.commit({ "README.md": "new\n" });
-  await verifyReturnedPacket(target);
-  const leaveIn = async (name: string) => {
-    const hook = path.join(shop.top, ".git/hooks", name);
-    const begun = path.join(shop.top, `../${name}`);
-    await writeFile(hook, `#!/bin/sh\ntouch "${begun}"\nsleep 60\n`, { mode: 0o755 });
-    if (name === "filter") shop.git("config", "filter.slow.smudge", `"${hook}"`);
-    const left = new AbortController();
-    const merge = promoteLaneBranch(request, { left: left.signal });
-    merge.catch(() => {});
-    await vi.waitFor(() => access(begun), { timeout: 20_000 });
-    shop.write({ "a.txt": "mine\n" });
-    left.abort();
-    await merge.finally(() => rm(hook));
-  };
-  await writeFile(path.join(shop.top, ".git/info/attributes"), "*.* filter=slow\n");
-  for (const name of ["filter", "pre-merge-commit", "commit-msg"]) {
-    await expect(leaveIn(name)).rejects.toThrow("was aborted");
-    // The slow filter would also have to write the file as it was.
-    const missing = name === "filter" ? "D README.md\n " : "";
-    expect(shop.git("status", "--porcelain")).toBe(`${missing}M a.txt`);
-    expect(await types()).not.toContain("promotion");
-    shop.git("config", "filter.slow.smudge", "cat");
-    shop.git("checkout", "--quiet", ".");
-  }
-  await leaveIn("post-merge");
-  expect(await types()).toContain("promotion");
-  expect(shop.git("show", "HEAD:done.txt")).toBe("done");
-}, 60_000);
-
-test("a squash that the operator hasn't committed yet is his, and no merge that was stopped", async () => {
-  const { shop, copy, target, request } = await verifiedWork();
-  copy.commit({ "README.md": "new\n" });
-  await verifyReturnedPacket(target);
+test("the operator works on while a hook runs, and his commit holds only his files", async () => {
+  const { shop, request, types } = await verifiedWork();
+  const hooks = path.join(shop.top, ".git/hooks");
+  const hook = heldProgram(hooks, "commit-msg");
+  const merge = promoteLaneBranch(request);
+  merge.catch(() => {});
+  await hook.hasBegun();
+  const event = { id: "a-1", type: "agent_wake" as const, at: new Date().toISOString() };
+  await appendBoardEventLine(request.boardFolderPath, event);
+  await rename(hook.file, `${hook.file}.held`);
   shop.commit({ "a.txt": "mine\n" });
-  shop.git("merge", "--quiet", "--squash", `cv/claude/${TASK}`);
-  await expect(promoteLaneBranch(request)).rejects.toThrow("commit or stash them first");
+  expect(shop.git("show", "--format=", "--name-only")).toBe("a.txt");
+  await hook.goOn();
+  await expect(merge).rejects.toThrow("Nothing was merged: main has moved in the meantime.");
+  expect([shop.git("status", "--porcelain"), await types()]).toEqual([
+    "",
+    ["dispatch", "verify", "agent_wake"],
+  ]);
+
+  const again = heldProgram(hooks, "prepare-commit-msg");
+  const other = promoteLaneBranch(request);
+  other.catch(() => {});
+  await again.hasBegun();
+  shop.git("switch", "--quiet", "--create", "next");
+  await again.goOn();
+  await expect(other).rejects.toThrow("Nothing was merged: main isn't checked out any more.");
 });
 
-test.each(["exit 1", "kill -9 $PPID"])(
-  "what the operator does while a hook runs outlives the merge (%s)",
-  async (end) => {
-    const { shop, copy, target, request } = await verifiedWork();
-    shop.commit({ "old.txt": "old\n" });
-    copy.commit({ "README.md": "new\n", "more/new.txt": "new\n" });
-    await verifyReturnedPacket(target);
-    const hook = path.join(shop.top, ".git/hooks/pre-merge-commit");
-    const run = (...acts: string[]) =>
-      writeFile(hook, ["#!/bin/sh", ...acts, end].join("\n"), { mode: 0o755 });
-    await run("echo mine >notes.txt", "echo mine >old.txt", "git add notes.txt old.txt");
-    await expect(promoteLaneBranch(request)).rejects.toThrow("merge failed");
-    expect(shop.git("status", "--porcelain")).toBe("A  notes.txt\nM  old.txt");
-    expect(await readFile(path.join(shop.top, "old.txt"), "utf8")).toBe("mine\n");
-    shop.commit({});
+test("what is decided while a hook runs holds for the merge", async () => {
+  const { shop, copy, request, records, types } = await verifiedWork();
+  const hook = heldProgram(path.join(shop.top, ".git/hooks"), "commit-msg");
+  const [dispatch] = await records();
+  const merge = promoteLaneBranch(request);
+  merge.catch(() => {});
+  await hook.hasBegun();
+  const lane = laneTarget(TASK, "claude", String(dispatch?.packetPath));
+  await appendBoardEventLine(request.boardFolderPath, holdRecord(lane, "Wait"));
+  await hook.goOn();
+  await expect(merge).rejects.toThrow(`lane claude::${TASK} is HELD`);
+  expect(copy.git("log", "main", "--format=%s")).not.toContain("Merge");
+  expect(await types()).toEqual(["dispatch", "verify", "operator_lane_control"]);
+});
 
-    // He goes on with the agent's own files.
-    await run("echo mine >>done.txt");
-    await expect(promoteLaneBranch(request)).rejects.toThrow("WARNING: done.txt may still hold");
-    expect(shop.git("status", "--porcelain")).toBe("?? done.txt");
-    await rm(path.join(shop.top, "done.txt"));
-    await run("echo mine >>README.md", "echo mine >>done.txt", "git add done.txt");
-    await expect(promoteLaneBranch(request)).rejects.toThrow("WARNING");
-    expect(shop.git("status", "--porcelain")).toBe("M README.md\nA  done.txt");
-    for (const name of ["README.md", "done.txt"]) {
-      expect(await readFile(path.join(shop.top, name), "utf8")).toContain("mine\n");
-    }
-  },
-);
+test("two merges into one repository go one after the other", async () => {
+  const { shop, request, dispatch } = await verifiedWork();
+  const { sandbox } = await dispatch({ agent: "Codex" });
+  repositoryAt(sandbox?.workspace ?? "").commit({ "other.txt": "other\n" });
+  const both = await Promise.all([
+    promoteLaneBranch(request),
+    promoteLaneBranch({ ...request, agentId: "codex", overrideReason: "I read it." }),
+  ]);
+  expect(both).toMatchObject([{ merged: true }, { merged: true }]);
+  expect(shop.git("ls-files")).toContain("done.txt\nother.txt");
+});
 
-test("what the operator changes just before the merge prevents it, and stays", async () => {
+test("once git writes files, nobody stops it, and no hook after that is waited for", async () => {
+  const { shop, request, types, folder } = await verifiedWork();
+  const filter = heldProgram(folder, "filter");
+  await writeFile(path.join(shop.top, ".git/info/attributes"), "done.txt filter=slow\n");
+  shop.git("config", "filter.slow.smudge", `"${filter.file}" smudge`);
+  const hook = heldProgram(path.join(shop.top, ".git/hooks"), "post-merge");
+  const left = new AbortController();
+  const merge = promoteLaneBranch(request, { left: left.signal });
+  await filter.hasBegun();
+  left.abort();
+  await filter.goOn();
+  expect(await merge).toMatchObject({ merged: true, chainRecorded: true });
+  expect([await types(), shop.git("status", "--porcelain")]).toEqual([
+    ["dispatch", "verify", "promotion"],
+    "",
+  ]);
+  await hook.hasBegun();
+  await hook.goOn();
+});
+
+test("what the operator changes just before the merge stays, and prevents it only in its files", async () => {
   const { shop, copy, request } = await verifiedWork();
   copy.commit({ "README.md": "new\n", "later.txt": "more\n" });
   shop.commit({ "old.txt": "old\n" });
-  for (const name of ["README.md", "later.txt", "old.txt"]) {
+  const mergeAfterEdit = (name: string) => {
     const effects = hookedEffects(({ name: act, file }) => {
       if (act !== "handle.write" || !file.endsWith("events.jsonl")) return;
       shop.write({ [name]: "mine\n" });
       if (name === "old.txt") shop.git("add", name);
     });
-    const merge = promoteLaneBranch({ ...request, overrideReason: "A typo." }, { effects });
-    await expect(merge).rejects.toThrow("merge failed");
+    return promoteLaneBranch({ ...request, overrideReason: "A typo." }, { effects });
+  };
+  for (const name of ["README.md", "later.txt"]) {
+    await expect(mergeAfterEdit(name)).rejects.toMatchObject({
+      code: "REPOSITORY_NOT_READY",
+      message: `Nothing was merged: ${name} isn't committed, and the merge would overwrite it — move it away or commit it first`,
+    });
     expect(await readFile(path.join(shop.top, name), "utf8")).toBe("mine\n");
     shop.git("stash", "--quiet", "--include-untracked");
   }
-});
-
-test("neither a conflict that the operator settles nor a file that git ignores is lost with a merge", async () => {
-  const { shop, copy, target, request } = await verifiedWork();
-  shop.commit({ "own.txt": "1\n", "old.log": "old\n" });
-  copy.git("merge", "--quiet", "--no-edit", "main");
-  copy.git("rm", "--quiet", "old.log");
-  copy.commit({ "README.md": "new\n" });
-  await verifyReturnedPacket(target);
-  appendFileSync(path.join(shop.top, ".git/info/exclude"), "*.log\n");
-  shop.write({ "own.txt": "2\n" });
-  shop.git("stash", "--quiet");
-  shop.commit({ "own.txt": "3\n" });
-  const acts = ["git stash pop", "echo settled >own.txt", "echo mine >old.log", "exit 1"];
-  const hook = path.join(shop.top, ".git/hooks/commit-msg");
-  await writeFile(hook, ["#!/bin/sh", ...acts].join("\n"), { mode: 0o755 });
-  await expect(promoteLaneBranch(request)).rejects.toThrow("WARNING");
-  expect(shop.git("status", "--porcelain")).toBe("M old.log\nUU own.txt");
-  expect(await readFile(path.join(shop.top, "own.txt"), "utf8")).toBe("settled\n");
-  expect(await readFile(path.join(shop.top, "old.log"), "utf8")).toBe("mine\n");
-});
-
-test("a merge is recorded for the branch that the operator changes to while a hook runs", async () => {
-  const { shop, request, records } = await verifiedWork();
-  const hook = path.join(shop.top, ".git/hooks/pre-merge-commit");
-  await writeFile(hook, "#!/bin/sh\ngit switch --quiet --create next\n", { mode: 0o755 });
-  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, baseBranch: "next" });
-  expect((await records()).at(-1)).toMatchObject({
-    baseBranch: "next",
-    mergeCommit: shop.git("rev-parse", "next"),
-  });
-});
-
-test("an earlier merge into a branch that the operator changes to doesn't count as this one", async () => {
-  const { shop, request, types } = await verifiedWork();
-  shop.git("checkout", "--quiet", "-b", "next");
-  shop.git("merge", "--quiet", "--no-ff", "--no-edit", `cv/claude/${TASK}`);
-  shop.git("checkout", "--quiet", "main");
-  const hook = path.join(shop.top, ".git/hooks/pre-merge-commit");
-  await writeFile(hook, "#!/bin/sh\ngit checkout --quiet next\nexit 1\n", { mode: 0o755 });
-  await expect(promoteLaneBranch(request)).rejects.toThrow("merge failed");
-  expect(await types()).not.toContain("promotion");
-  expect(shop.git("status", "--porcelain")).toBe("");
+  expect(await mergeAfterEdit("old.txt")).toMatchObject({ merged: true });
+  expect(shop.git("status", "--porcelain")).toBe("M  old.txt");
 });
 
 test("a merge that the operator begins at the same moment goes on", async () => {
@@ -532,17 +480,6 @@ test("a merge that the operator begins at the same moment goes on", async () => 
   await expect(merge).rejects.toThrow("merge failed");
   expect(shop.git("rev-parse", "MERGE_HEAD")).toBe(shop.git("rev-parse", "own"));
   expect(shop.git("status", "--porcelain")).toBe("A  b.txt");
-});
-
-test("a hook that changes the merge doesn't go unnoticed", async () => {
-  const { shop, request } = await verifiedWork();
-  const hook = ".git/hooks/post-merge";
-  shop.write({ [hook]: "#!/bin/sh\necho planted > done.txt\ngit commit -qam Planted\n" });
-  chmodSync(path.join(shop.top, hook), 0o755);
-  expect(await promoteLaneBranch(request)).toMatchObject({
-    merged: true,
-    warning: expect.stringContaining("something else than Ostrand had shown"),
-  });
 });
 
 test("a merge that would overwrite the operator's own file doesn't begin", async () => {
@@ -576,7 +513,7 @@ test("files that git ignores in the operator's folder are protected too", async 
   for (const [name, text] of Object.entries(mine)) {
     shop.write({ [name]: text });
     await expect(promoteLaneBranch(request)).rejects.toThrow(
-      `Nothing was merged: ${name} isn't committed, and the merge would overwrite it`,
+      `Nothing was merged: ${name.split("/")[0]} isn't committed, and the merge would overwrite it`,
     );
     expect(await readFile(path.join(shop.top, name), "utf8")).toBe(text);
     await rm(path.join(shop.top, name));
@@ -706,7 +643,7 @@ test("work goes on after the repository was renamed and git has found its copies
   expect(renamed.git("show", "HEAD:more.txt")).toBe("more");
 });
 
-test("what git has in progress is named, and a merge that landed is ended", async () => {
+test("what git has in progress is named", async () => {
   const { shop, request } = await verifiedWork();
   const refused = (message: string) => expect(promoteLaneBranch(request)).rejects.toThrow(message);
   shop.git("branch", "other");
@@ -723,11 +660,6 @@ test("what git has in progress is named, and a merge that landed is ended", asyn
   await refused("finish the cherry-pick or abort it first");
   expect(await readFile(path.join(shop.top, ".git/MERGE_MSG"), "utf8")).toBe(message);
   shop.git("cherry-pick", "--abort");
-
-  // The console was killed when the merge commit was made, but before git had ended the merge.
-  shop.git("merge", "--quiet", "--no-edit", "--strategy=ours", "other");
-  await writeFile(path.join(shop.top, ".git/MERGE_HEAD"), `${shop.git("rev-parse", "other")}\n`);
-  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
 });
 
 test.runIf(process.platform === "linux")(

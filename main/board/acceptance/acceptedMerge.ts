@@ -1,18 +1,18 @@
-import { existsSync } from "node:fs";
 import path from "node:path";
-import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
-import { laneControlId, OVERRIDE_REASON_MAX, safeAgentSlug } from "../../../common/board/lanes.js";
+import { OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
 import type { PromotionResult } from "../../../common/board/promotion.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { isJsonObject, membersOf, textOrAbsent } from "../../../common/lib/json.js";
+import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { requireString, singleLine } from "../../../common/lib/signalText.js";
+import { PRODUCT_NAME } from "../../../common/product.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import { pinnedCheckout } from "../../copies/checkoutSettings.js";
-import type { CheckoutSettings } from "../../copies/dispatchPin.js";
-import { type LaneMerge, type MergePlan, mergeLane, planMerge } from "../../merging/laneMerge.js";
-import { boardOverlap } from "../../platform/folderOverlap.js";
+import { fastForward, movedText, requireUnmoved } from "../../merging/fastForward.js";
+import { type LaneMerge, type MergePlan, planMerge } from "../../merging/laneMerge.js";
+import { commitMerge } from "../../merging/mergeCommit.js";
+import { realOrResolved } from "../../platform/paths.js";
+import { userFolder } from "../../platform/userFolders.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import {
   EVENT_LOCK_LEASE_ENV,
@@ -22,53 +22,52 @@ import {
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
-import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import { repositoryOfCopy } from "../../repository/copyPlaces.js";
-import { orNull, required } from "../../repository/git/answers.js";
-import { mergeBase } from "../../repository/git/mergeBase.js";
-import { workTreeOf } from "../../repository/git/topFolder.js";
-import { workTreeElsewhere } from "../../repository/git/workTreeSetting.js";
+import { eventPathOf } from "../../record/headRecords.js";
+import { workTreeAround } from "../../repository/git/folders.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
-import { assertOwnCopy, isBranchOfOther } from "../lanes/copyHolder.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
-import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
-import { assertLaneFree } from "../lanes/laneControls.js";
-import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { requestObject } from "../packets/packetRequest.js";
 import { takeInReturns } from "../returns/ingestion.js";
-import { acceptsOf } from "./acceptedTasks.js";
-import { resolveChainAcceptGate } from "./acceptGate.js";
-import { reasonAgainstOtherMerge, reasonToPull } from "./mergeNote.js";
-import { MERGE_MARK, readyBranch } from "./readyBranch.js";
+import { judgeLane, type LaneRequest, reasonAgainst } from "./laneToMerge.js";
+import { readyBranch, refuseUnfinished } from "./readyBranch.js";
+import { noteUnrecordedMerge } from "./unrecordedMerges.js";
 
 const PROMOTE = "promoteLaneBranch";
 
-interface Promotion {
-  boardFolderPath: string;
-  eventPath: string;
-  taskId: string;
-  agentId: string;
-  repoPath: string;
+interface Promotion extends LaneRequest {
+  overrideReason: string;
   lease: EventLockLease;
   effects: BoardEffects;
-  left: AbortSignal;
+  /** Keeps the merge's record until it is on the board. */
+  dataFolder: string;
 }
 
-interface PromotionOptions {
-  effects?: BoardEffects;
+interface PromotionOptions extends Partial<Pick<Promotion, "effects" | "dataFolder">> {
   /** Aborted when the operator doesn't wait for the merge any more. */
   left?: AbortSignal;
 }
 
+/** The first of two merges into a repository would move its branch away from under the second. */
+const merges = createKeyedQueue();
+
+/** Called before the process ends. */
+export function whenMergesEnd(): Promise<void> {
+  return merges.whenIdle();
+}
+
 /**
  * Merges a lane's checked commit into the branch that is checked out in the operator's repository.
- * Only the operator's request starts a merge. The lane stays locked from the decision until the
- * merge is done.
+ * Only the operator's request starts a merge. The board is locked while it is decided, and again when
+ * it arrives in his folder. In between, the repository's hooks run, and everybody can go on.
  */
 export async function promoteLaneBranch(
   input: unknown,
-  { effects = realEffects, left = new AbortController().signal }: PromotionOptions = {},
+  {
+    effects = realEffects,
+    left = new AbortController().signal,
+    dataFolder = userFolder("data", PRODUCT_NAME),
+  }: PromotionOptions = {},
 ): Promise<PromotionResult> {
   const request = requestObject(PROMOTE, input);
   const boardFolderPath = requireString(request.boardFolderPath, "boardFolderPath");
@@ -78,141 +77,139 @@ export async function promoteLaneBranch(
     throw new Error("the folders of the board and the repo must be absolute paths");
   }
   assertBoardPathSafe(boardFolderPath);
-  // A return that has arrived since the last check can make that check outdated.
-  await takeInReturns(boardFolderPath);
-  return await withLaneVerbWrite(
-    boardFolderPath,
-    taskId,
-    async (lease) => {
+  const locked = async <Result extends object>(act: (promotion: Promotion) => Promise<Result>) => {
+    // A return that has arrived since the last check can make that check outdated.
+    await takeInReturns(boardFolderPath);
+    const whole = async (lease: EventLockLease) => {
       const agent = singleLine(requireString(request.agentId, "agentId"));
       const agentId = await resolveStableAgentId(boardFolderPath, "", agent);
       const eventPath = eventPathOf(boardFolderPath);
-      const board = { boardFolderPath, eventPath, lease, effects };
-      const promotion = { ...board, taskId, agentId, repoPath, left };
-      return await mergeLocked(promotion, visibleTrim(request.overrideReason));
-    },
-    { purpose: "promotion", effects },
-  );
+      const overrideReason = visibleTrim(request.overrideReason);
+      const board = { boardFolderPath, eventPath, lease, effects, dataFolder };
+      return await act({ ...board, taskId, agentId, repoPath, overrideReason });
+    };
+    const how = { purpose: "promotion", effects } as const;
+    return await withLaneVerbWrite(boardFolderPath, taskId, whole, how);
+  };
+  return await merges.run(realOrResolved(workTreeAround(repoPath) ?? repoPath), async () => {
+    left.throwIfAborted();
+    const decided = await locked(decide);
+    if ("merged" in decided) return decided;
+    const { merge, plan, message } = decided;
+    const commit = await commitMerge(merge, plan, { message, left });
+    return await locked(async (promotion) => {
+      left.throwIfAborted();
+      return await arrive(promotion, decided, commit);
+    });
+  });
 }
 
-async function mergeLocked(promotion: Promotion, overrideReason: string): Promise<PromotionResult> {
-  const { boardFolderPath, taskId, agentId, eventPath, effects } = promotion;
-  assertSeparate(promotion.repoPath, boardFolderPath);
-  assertLaneFree("promotion", await heldLanesFromEventPath(eventPath), taskId, agentId);
-  const pin = await readLanePin(promotion);
-  if (pin?.workspace !== undefined) await assertOwnCopy(pin.workspace, boardFolderPath);
-  const repoPath = await presentRepository(promotion, pin?.workspace);
-  // The full name, so that git can't confuse the branch with a tag or an option.
-  const revisions = pin ? [`refs/heads/${pin.laneBranch}`] : [];
-  const workTree = required(await workTreeOf(repoPath, revisions));
-  if (workTree === null) {
-    throw new Error((await workTreeElsewhere(repoPath)) ?? `not a git work tree: ${repoPath}`);
-  }
-  const { top: repository, commits } = workTree;
-  const [laneHead = null] = commits;
-  // A merge writes to the whole repository, even if the operator chose a folder within it.
-  assertSeparate(repository, boardFolderPath);
-  if (pin === null) {
-    throw new Error(
-      `promotion needs a chain-validated dispatch pin for agent '${agentId}' on ${taskId} — none exists (the chain is missing/broken, the dispatch predates branch pinning, or this agent was never dispatched on this task)`,
-    );
-  }
-  const { laneBranch, workspace: copy, checkout } = pin;
-  const lane = copy !== undefined && { repository, branch: laneBranch, copy };
-  if (lane && (await isBranchOfOther(lane, boardFolderPath))) {
-    throw new Error(
-      `the branch ${laneBranch} was made anew after this task was started, as another board does for a task of the same number. Start the task again to make a new copy.`,
-    );
-  }
-  const gate = await resolveChainAcceptGate(boardFolderPath, taskId, {
-    agentId,
-    laneHead: laneHead ?? undefined,
-    walk: walkAnchoredEventChain,
-  });
-  if (laneHead === null) {
-    const missing = `lane branch does not exist in the repo: ${laneBranch}`;
-    throw new Error(gate.green ? missing : `${missing} — ${gate.reason}`);
-  }
-  const baseBranch = await readyBranch(repository, { laneBranch, laneHead });
-  const merge = { repository, into: baseBranch, commit: laneHead };
-  const plan = await planMerge(merge, checkout);
-  const gateReason = joined([
-    await reasonAgainstLane(promotion, merge),
-    gate.green ? reasonAgainstOtherMerge(gate.verifiedMerge, plan) : gate.reason,
-    reasonToPull(plan),
-  ]);
-  const gateGreen = gateReason === undefined;
-  const outcome = { baseBranch, laneBranch, laneHead, gateGreen };
-  if (plan.isMerged) return nothingMerged({ ...outcome, overrideRecorded: false }, gateReason);
-  assertMergeable(plan, baseBranch);
-  const overrideRecorded = gateReason !== undefined;
-  if (overrideRecorded) await recordOverride(promotion, laneHead, gateReason, overrideReason);
+interface DecidedMerge {
+  merge: LaneMerge;
+  plan: MergePlan;
+  message: string;
+  /** Why the operator had to give a reason. */
+  gateReason: string | undefined;
+}
 
+/** Everything that can prevent the merge is looked for here, before any hook runs. */
+async function decide(promotion: Promotion): Promise<DecidedMerge | PromotionResult> {
+  const lane = await judgeLane(promotion);
+  const { repository, laneBranch, laneHead } = lane;
+  const into = await readyBranch(repository, lane);
+  const plan = await planMerge({ repository, commit: laneHead }, lane.checkout);
+  const gateReason = await reasonAgainst(promotion, lane, plan);
+  if (plan.isMerged) {
+    const gateGreen = gateReason === undefined;
+    return nothingMerged({ baseBranch: into, laneBranch, laneHead, gateGreen }, gateReason);
+  }
+  assertMergeable(plan, into);
+  requireReason(gateReason, promotion.overrideReason);
   // Hooks that check messages know the first line from git's own merges.
-  const message = `Merge ${laneBranch} into ${baseBranch}\n\n${MERGE_MARK}${taskId} (${laneBranch} -> ${baseBranch})`;
-  const variables = { [EVENT_LOCK_LEASE_ENV]: promotion.lease.token };
-  const merged = await withoutWriting(promotion.lease, () =>
-    mergeLane(merge, plan, { message, variables, left: promotion.left }),
-  );
-  if (merged === null) return nothingMerged({ ...outcome, overrideRecorded }, gateReason);
+  const message = `Merge ${laneBranch} into ${into}\n\nOstrand promotion: ${promotion.taskId} (${laneBranch} -> ${into})`;
+  const merge = { repository, into, onto: plan.onto, commit: laneHead };
+  return { merge, plan, message, gateReason };
+}
+
+/** Brings the merge's commit into the operator's branch and folder, unless something has changed meanwhile. */
+async function arrive(
+  promotion: Promotion,
+  { merge, plan, gateReason: known }: DecidedMerge,
+  commit: string,
+): Promise<PromotionResult> {
+  const { boardFolderPath, eventPath, taskId, agentId, lease, effects, dataFolder } = promotion;
+  const { repository, into } = merge;
+  const lane = await judgeLane(promotion);
+  const { laneBranch, laneHead, gate } = lane;
+  if (laneHead !== merge.commit) throw new Error(movedText(laneBranch));
+  const gateReason = await reasonAgainst(promotion, lane, plan);
+  // The operator gave his reason for what he was told.
+  requireReason(gateReason, gateReason === known ? promotion.overrideReason : "");
+  await refuseUnfinished(repository);
+  await requireUnmoved(merge);
+  const overrideRecorded = gateReason !== undefined;
+  if (overrideRecorded) await recordOverride(promotion, laneHead, gateReason);
+
   const at = new Date();
+  const gateGreen = !overrideRecorded;
   const record = {
     id: newRecordId("promotion", taskId, at),
     type: "promotion" as const,
     taskId,
     agent: agentId,
     laneBranch,
-    baseBranch: merged.into,
-    mergeCommit: merged.commit,
+    baseBranch: into,
+    mergeCommit: commit,
     laneHead,
-    repoPath,
+    repoPath: promotion.repoPath,
     gateGreen,
     verifyRecordId: (gate.green && gate.recordId) || null,
     overrideRecorded,
     at: at.toISOString(),
   };
+  const forget = await noteUnrecordedMerge(dataFolder, {
+    boardFolderPath,
+    repository,
+    promotion: record,
+  });
+  try {
+    const variables = { [EVENT_LOCK_LEASE_ENV]: lease.token };
+    await withoutWriting(lease, () => fastForward(merge, plan, commit, variables));
+  } catch (error) {
+    await forget();
+    throw error;
+  }
+  const outcome = { baseBranch: into, laneBranch, laneHead, gateGreen, overrideRecorded };
   const result = withLandedWarning(
-    {
-      merged: true,
-      ...outcome,
-      baseBranch: merged.into,
-      overrideRecorded,
-      mergeCommit: merged.commit,
-    },
-    merged.isAsPlanned ? null : OTHER_THAN_SHOWN,
+    { merged: true, ...outcome, mergeCommit: commit },
     plan.submodules.length > 0 ? submodulesText(plan.submodules) : null,
   );
   try {
     const { warning } = await appendEventLine(eventPath, record, { assumeLocked: true, effects });
+    await forget();
     return withLandedWarning({ ...result, chainRecorded: true }, warning);
   } catch (error) {
     // The merge is done, so this isn't reported as a refusal: the operator would merge a second
     // time.
-    const note = `the merge LANDED (${merged.commit.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ${errorMessageOf(error)}`;
+    const note = `the merge LANDED (${commit.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ${errorMessageOf(error)}`;
     return { ...result, chainRecorded: false, note };
   }
 }
-
-const OTHER_THAN_SHOWN = `${SAVED_PREFIX}the merge holds something else than Ostrand had shown, because a hook or merge driver of the repository changed it. Look at it before you push.`;
 
 /** Git leaves the folders of submodules as they are, and `commit -a` would then move them back. */
 function submodulesText(names: readonly string[]): string {
   return `${SAVED_PREFIX}${namesInWords(names)} in your folder isn't at the merged commit yet. Run “git submodule update” there before you commit anything else.`;
 }
 
-/** Undefined when there is no reason. */
-function joined(reasons: readonly (string | undefined)[]): string | undefined {
-  return reasons.filter((reason) => reason !== undefined).join("; ") || undefined;
-}
-
 function nothingMerged(
-  outcome: Omit<PromotionResult, "merged" | "mergeCommit" | "chainRecorded">,
+  outcome: Pick<PromotionResult, "baseBranch" | "laneBranch" | "laneHead" | "gateGreen">,
   gateReason: string | undefined,
 ): PromotionResult {
   const note = "nothing to merge — the lane commit is already contained in the base branch";
   return {
     merged: false,
     ...outcome,
+    overrideRecorded: false,
     mergeCommit: null,
     chainRecorded: false,
     note: gateReason === undefined ? note : `${note}; ${gateReason}`,
@@ -220,7 +217,11 @@ function nothingMerged(
 }
 
 /** Refuses a merge that git can't make, before anything is recorded or begun. */
-function assertMergeable({ conflicts, obstacle }: MergePlan, baseBranch: string): void {
+function assertMergeable(
+  plan: MergePlan,
+  baseBranch: string,
+): asserts plan is MergePlan & { onto: string } {
+  const { conflicts, obstacle } = plan;
   if (obstacle !== null) {
     throw new RefusalError("REPOSITORY_NOT_READY", `Nothing was merged: ${obstacle}`);
   }
@@ -239,89 +240,22 @@ function visibleTrim(value: unknown): string {
   return typeof value === "string" ? value.replace(/[\u200b-\u200d\u2060\ufeff]/g, "").trim() : "";
 }
 
-function assertSeparate(repository: string, boardFolderPath: string): void {
-  if (!boardOverlap(repository, boardFolderPath)) return;
-  throw new Error(
-    `the board folder and the repo must be separate — a merge into a repo containing the board could overwrite the event chain itself. Move the board folder outside the repo.`,
+/** The page asks for a reason if it gets this refusal. */
+function requireReason(gateReason: string | undefined, overrideReason: string): void {
+  if (gateReason === undefined || overrideReason !== "") return;
+  throw new RefusalError(
+    "WORK_NOT_VERIFIED",
+    `promotion requires verified work: ${gateReason}. To promote anyway, provide an explicit override reason — it will be recorded on the event chain.`,
+    gateReason,
   );
-}
-
-/** The given repository, or where the lane's copy belongs if it was renamed since. */
-async function presentRepository(
-  { repoPath }: Promotion,
-  copy: string | undefined,
-): Promise<string> {
-  if (copy === undefined || existsSync(repoPath)) return repoPath;
-  const repository = await repositoryOfCopy(copy);
-  return repository === copy ? repoPath : repository;
-}
-
-interface LanePin {
-  laneBranch: string;
-  /** The lane's copy. */
-  workspace: string | undefined;
-  checkout: CheckoutSettings | null;
-}
-
-/** What the lane's current dispatch recorded. An agent never gets another lane's branch. */
-async function readLanePin({ eventPath, taskId, agentId }: Promotion): Promise<LanePin | null> {
-  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
-  const lanes = evaluateLaneCommands(chained);
-  const isValid = valid && anchorValid && lanes.valid;
-  const assignmentId = lanes.assignments.get(laneControlId(taskId, agentId))?.assignmentId;
-  const isLanes = ({ type, id, taskId: task }: BoardEventRecord) =>
-    type === "dispatch" && id === assignmentId && task === taskId;
-  const dispatch = chained.find((record) => isLanes(record) && isJsonObject(record.pin));
-  const { sandboxBranch, sandboxWorkspace, checkout } = membersOf(isValid ? dispatch?.pin : null);
-  return typeof sandboxBranch === "string"
-    ? {
-        laneBranch: sandboxBranch,
-        workspace: textOrAbsent(sandboxWorkspace),
-        checkout: pinnedCheckout(checkout),
-      }
-    : null;
-}
-
-/**
- * Set if the operator accepted other work than this: that of another agent, or what the agent had
- * done before. Work that he never accepted can be merged on its checks alone.
- */
-async function reasonAgainstLane(
-  { eventPath, taskId, agentId }: Promotion,
-  { repository, commit }: LaneMerge,
-): Promise<string | undefined> {
-  const { chained } = await walkAnchoredEventChain(eventPath);
-  const { standing, outdated } = acceptsOf(chained);
-  const { agent = agentId } = standing.get(taskId) ?? outdated.get(taskId) ?? {};
-  if (safeAgentSlug(agent) !== safeAgentSlug(agentId)) {
-    return `you accepted the work of ${agent} on ${taskId}, not that of ${agentId}`;
-  }
-  const { commit: accepted = commit, byChecks, byMerge } = standing.get(taskId) ?? {};
-  // This is also so after a merge of the accepted work, which doesn't end the accept.
-  const hasGoneOn =
-    !byChecks &&
-    !byMerge &&
-    accepted !== commit &&
-    orNull(await mergeBase(repository, accepted, commit)) !== commit;
-  return outdated.has(taskId) || hasGoneOn
-    ? `${agentId} has worked on ${taskId} since you accepted it — look at what changed, and accept it again`
-    : undefined;
 }
 
 /** Puts the operator's reason on the record before anything is merged. */
 async function recordOverride(
-  { eventPath, taskId, agentId, effects }: Promotion,
+  { eventPath, taskId, agentId, overrideReason, effects }: Promotion,
   laneHead: string,
   gateReason: string,
-  overrideReason: string,
 ): Promise<void> {
-  if (overrideReason === "") {
-    throw new RefusalError(
-      "WORK_NOT_VERIFIED",
-      `promotion requires verified work: ${gateReason}. To promote anyway, provide an explicit override reason — it will be recorded on the event chain.`,
-      gateReason,
-    );
-  }
   const at = new Date();
   const record = {
     id: newRecordId("promotion-override", taskId, at),

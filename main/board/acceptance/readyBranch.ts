@@ -1,15 +1,10 @@
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { movedBranchText } from "../../../common/verify/laneDiff.js";
 import { hasTrackedChanges } from "../../copies/copyContent.js";
-import { isLaneHalfMerged } from "../../merging/halfMerged.js";
 import { commitBeforeMove } from "../../merging/movedBranch.js";
 import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
-import {
-  endCommittedMerge,
-  unfinishedMessage,
-  unfinishedOperation,
-} from "../../repository/git/unfinished.js";
+import { unfinishedOperation } from "../../repository/git/unfinished.js";
 
 /** The lane's branch, and its last commit. */
 interface Lane {
@@ -17,18 +12,8 @@ interface Lane {
   laneHead: string;
 }
 
-/** Begins the line by which a merge of Ostrand's is recognised. */
-export const MERGE_MARK = "Ostrand promotion: ";
-
 function notReady(message: string): Error {
   return new RefusalError("REPOSITORY_NOT_READY", message);
-}
-
-/** To commit such a merge by hand would pass over the gate and the record. */
-function cutShort(undo: string): Error {
-  return notReady(
-    `a merge of an agent's work into this repo hasn't ended, and its files are still there — if no hook of it runs any more, undo it with “${undo}”, which also discards what you have staged since, then merge again`,
-  );
 }
 
 /**
@@ -39,20 +24,7 @@ export async function readyBranch(
   repository: string,
   { laneBranch, laneHead }: Lane,
 ): Promise<string> {
-  await endCommittedMerge(repository);
-  const unfinished = await unfinishedOperation(repository);
-  const undo = `git ${unfinished} --abort`;
-  if (unfinished === "merge") {
-    if ((await unfinishedMessage(repository)).includes(MERGE_MARK)) throw cutShort(undo);
-    throw notReady(
-      `a merge is already in progress in this repo — finish or abort it first (“${undo}”)`,
-    );
-  }
-  if (unfinished !== null) {
-    throw notReady(
-      `a ${unfinished} is in progress in this repo — finish the ${unfinished} or abort it first (“${undo}”)`,
-    );
-  }
+  await refuseUnfinished(repository);
   const branch = required(await currentBranch(repository));
   if (branch === "HEAD") {
     throw notReady(`the repo is on a detached HEAD — check out a branch first`);
@@ -63,7 +35,6 @@ export async function readyBranch(
     );
   }
   if (await hasTrackedChanges(repository)) {
-    if (await isLaneHalfMerged(repository)) throw cutShort("git reset --merge");
     // A stash would put the lane's files into the operator's folder.
     const before = await commitBeforeMove(repository, branch, laneHead);
     if (before !== null) throw notReady(movedBranchText(branch, before));
@@ -72,4 +43,16 @@ export async function readyBranch(
     );
   }
   return branch;
+}
+
+/** Git merges nothing while the operator is in the middle of something else. */
+export async function refuseUnfinished(repository: string): Promise<void> {
+  const unfinished = await unfinishedOperation(repository);
+  if (unfinished === null) return;
+  const undo = `git ${unfinished} --abort`;
+  throw notReady(
+    unfinished === "merge"
+      ? `a merge is already in progress in this repo — finish or abort it first (“${undo}”)`
+      : `a ${unfinished} is in progress in this repo — finish the ${unfinished} or abort it first (“${undo}”)`,
+  );
 }

@@ -137,7 +137,11 @@ function foundFileCutShort({ end, stderr }: ProgramResult): boolean {
 const QUESTION_LIMIT_MS = 2 * 60_000;
 const WORK_LIMIT_MS = 60 * 60_000;
 
-const WORKING: ReadonlySet<string> = new Set(["merge", "pack-objects", "index-pack"]);
+const WORKING: ReadonlySet<string> = new Set([
+  ...["merge", "pack-objects", "index-pack"],
+  // These wait for the operator's own programs, such as the one that asks for his key.
+  ...["hook", "commit-tree"],
+]);
 
 function limitOf([command, verb]: readonly string[]): number {
   const works = WORKING.has(command ?? "") || (command === "worktree" && verb !== "list");

@@ -66,7 +66,7 @@ export function boardHandlers(
     "board:enforcePolicy": (_request, input) => enforceReturnedPacketPolicy(input),
     "board:laneDiff": (_request, input) => diffReturnedCopy(input),
     "board:promoteLane": (_request, input) =>
-      shell.merges.run((left) => promoteLaneBranch(input, { left })),
+      shell.merges.run((left) => promoteLaneBranch(input, { left, dataFolder: shell.dataFolder })),
     "board:noteHandMerge": (_request, input) => noteToldMerge(input),
 
     /** The operator asked for this check, so every record is checked again. */

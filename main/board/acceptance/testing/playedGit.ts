@@ -144,9 +144,17 @@ export const laneMerge = {
     ...{ into: "main", onto: main, changes: [], conflicts: [], submodules: [] },
     ...{ obstacle: null, unpulled: null, isMerged: hasCommit(main, commit) },
   }),
-  mergeLane: async ({ commit }: { commit: string }) => {
-    operatorMerges(commit);
-    return { commit: main, isAsPlanned: true };
+};
+
+export const mergeCommit = {
+  commitMerge: async ({ onto, commit }: { onto: string; commit: string }) =>
+    newCommit(onto, commit),
+};
+
+export const fastForward = {
+  requireUnmoved: async () => {},
+  fastForward: async (_merge: object, _plan: object, commit: string) => {
+    main = commit;
   },
 };
 

@@ -1,0 +1,152 @@
+import { execFileSync } from "node:child_process";
+import { cpSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+  type TestRepository,
+} from "../repository/testing/testRepository.js";
+import { fastForward } from "./fastForward.js";
+import { planMerge } from "./laneMerge.js";
+import { commitMerge } from "./mergeCommit.js";
+
+const MESSAGE = "Merge lane into main\n\nOstrand promotion: TASK-1";
+
+/** A repository on `main`, and a branch `lane` that changes these files. */
+function makeShop(before: Record<string, string>, after: Record<string, string>) {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const shop = makeTestRepository(path.join(folder.path, "shop"), before);
+  shop.git("checkout", "--quiet", "-b", "lane");
+  shop.commit(after);
+  shop.git("checkout", "--quiet", "main");
+  shop.commit({ "own.txt": "mine\n" });
+  return { shop, folder: folder.path };
+}
+
+function addHook({ top }: TestRepository, name: string, ...lines: readonly string[]): void {
+  const script = ["#!/bin/sh", ...lines, ""].join("\n");
+  writeFileSync(path.join(top, ".git/hooks", name), script, { mode: 0o755 });
+}
+
+async function mergeLane({ top, git }: TestRepository, left = new AbortController().signal) {
+  const [onto, commit] = [git("rev-parse", "main"), git("rev-parse", "lane")];
+  const plan = await planMerge({ repository: top, commit }, null);
+  expect(plan.obstacle).toBeNull();
+  const merge = { repository: top, into: "main", onto, commit };
+  const id = await commitMerge(merge, plan, { message: MESSAGE, left });
+  expect([git("rev-parse", "main"), git("status", "--porcelain")]).toEqual([onto, ""]);
+  await fastForward(merge, plan, id, {});
+  expect([git("rev-parse", "main"), git("status", "--porcelain")]).toEqual([id, ""]);
+  return id;
+}
+
+test("hooks find what they find in a merge of git's own, and can change its message", async () => {
+  const { shop, folder } = makeShop({ a: "1\n", "old/b": "1\n" }, { a: "2\n", "new/b": "2\n" });
+  const log = path.join(folder, "log");
+  const note = (...facts: string[]) => [`{ echo "$(basename "$0") $2"`, ...facts, `} >>"${log}"`];
+  const facts = ["git symbolic-ref HEAD", "git diff --cached --name-status HEAD", "ls a"];
+  addHook(shop, "pre-merge-commit", ...note(...facts, "cd old && git diff --cached --name-only"));
+  const merging = ["git rev-parse --verify MERGE_HEAD", 'cat "$1"'];
+  addHook(shop, "prepare-commit-msg", ...note(...facts, ...merging), 'echo "Ticket: 7" >>"$1"');
+  addHook(shop, "commit-msg", ...note(...facts, ...merging), 'echo "# seen" >>"$1"');
+  addHook(shop, "post-merge", `echo "post-merge $1" >>"${log}"`);
+  const git = repositoryAt(path.join(folder, "git"));
+  cpSync(shop.top, git.top, { recursive: true });
+
+  git.git("merge", "--quiet", "--no-ff", "-m", `${MESSAGE}\n`, "lane");
+  const found = readFileSync(log, "utf8");
+  expect(found).toContain("post-merge 0");
+  writeFileSync(log, "");
+  await mergeLane(shop);
+  await vi.waitFor(() => expect(readFileSync(log, "utf8")).toBe(found));
+  const form = ["log", "-1", "--format=%T %P%n%an %cn%n%B"];
+  expect(shop.git(...form)).toBe(git.git(...form));
+  expect(existsSync(path.join(shop.top, ".git/ostrand-merge"))).toBe(false);
+});
+
+test.each(["pre-merge-commit", "prepare-commit-msg", "commit-msg"])(
+  "when %s is stopped or refuses, the folder is as before",
+  async (name) => {
+    const { shop, folder } = makeShop({ a: "1\n", "b.txt": "1\n" }, { a: "2\n", "new/c": "2\n" });
+    const begun = path.join(folder, "begun");
+    // Some programs put what is to be committed into the folder while they check it.
+    const check = "git checkout -- .";
+    addHook(shop, name, check, `touch "${begun}"`, "sleep 60");
+    const left = new AbortController();
+    const merge = mergeLane(shop, left.signal);
+    merge.catch(() => {});
+    await vi.waitFor(() => expect(existsSync(begun)).toBe(true));
+    shop.write({ "b.txt": "mine\n" });
+    left.abort(new Error("closing"));
+    await expect(merge).rejects.toThrow("closing");
+    expect(shop.git("status", "--porcelain")).toBe("M b.txt");
+
+    shop.git("checkout", "--quiet", ".");
+    addHook(shop, name, check, "echo Not on a Friday. >&2", "exit 1");
+    await expect(mergeLane(shop)).rejects.toThrow(
+      "promotion merge failed and was aborted (working tree restored clean): Not on a Friday.",
+    );
+    expect(shop.git("status", "--porcelain")).toBe("");
+  },
+);
+
+test("a hook that rewrites the merged files stops the merge, and others' changes stay out", async () => {
+  const { shop } = makeShop({ a: "1\n" }, { a: "2\n" });
+  addHook(shop, "pre-merge-commit", "echo 3 >a", "git add a", "git checkout HEAD a 2>/dev/null");
+  const put = (name: string) =>
+    `git update-index --add --cacheinfo 100644,$(echo 3 | git hash-object -w --stdin),${name}`;
+  addHook(shop, "pre-merge-commit", put("a"));
+  await expect(mergeLane(shop)).rejects.toThrow("a hook of the repository changes a in the merge");
+  addHook(shop, "pre-merge-commit", put("version"));
+  await mergeLane(shop);
+  expect(shop.git("ls-files")).toBe("a\nown.txt");
+});
+
+test("a merge is signed and asks for signatures as git does", async () => {
+  const { shop, folder } = makeShop({ a: "1\n" }, { a: "2\n" });
+  const key = path.join(folder, "key");
+  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
+  const signers = path.join(folder, "signers");
+  writeFileSync(signers, `ana@example.com ${readFileSync(`${key}.pub`, "utf8")}`);
+  const settings = { "gpg.format": "ssh", "user.signingKey": key };
+  const set = { ...settings, "gpg.ssh.allowedSignersFile": signers, "commit.gpgSign": "true" };
+  for (const [name, value] of Object.entries(set)) shop.git("config", name, value);
+  shop.git("config", "merge.verifySignatures", "true");
+  const commit = () => shop.git("rev-parse", "lane");
+  const obstacle = async () =>
+    (await planMerge({ repository: shop.top, commit: commit() }, null)).obstacle;
+  expect(await obstacle()).toBe(
+    `${commit().slice(0, 8)} isn't signed with a key that you trust, and merge.verifySignatures asks for that`,
+  );
+  shop.git("checkout", "--quiet", "lane");
+  shop.git("commit", "--quiet", "--amend", "--no-edit");
+  shop.git("checkout", "--quiet", "main");
+  expect(shop.git("log", "-1", "--format=%G?", await mergeLane(shop))).toBe("G");
+});
+
+test("a hook that refuses to move the branch gets the files taken back", async () => {
+  const { shop } = makeShop({ a: "1\n", old: "1\n" }, { a: "2\n", "new/b": "2\n" });
+  addHook(shop, "reference-transaction", '[ "$1" != prepared ] || ! grep -q " refs/heads/main"');
+  const onto = shop.git("rev-parse", "main");
+  await expect(mergeLane(shop)).rejects.toThrow("(working tree restored clean): ");
+  expect([shop.git("rev-parse", "main"), shop.git("status", "--porcelain")]).toEqual([onto, ""]);
+  expect(existsSync(path.join(shop.top, "new"))).toBe(false);
+});
+
+test("a merge is taken back also beside a folder that the operator has begun to replace", async () => {
+  const { shop } = makeShop({ "lib/a": "a\n", z: "old\n" }, { z: "new\n" });
+  shop.git("checkout", "--quiet", "lane");
+  shop.git("rm", "--quiet", "-r", "lib");
+  shop.commit({ lib: "one file\n" });
+  shop.git("checkout", "--quiet", "main");
+  writeFileSync(path.join(shop.top, ".git/info/attributes"), "z filter=far\n");
+  shop.git("config", "filter.far.smudge", "echo mine >>lib; false");
+  shop.git("config", "filter.far.clean", "cat");
+  shop.git("config", "filter.far.required", "true");
+  await expect(mergeLane(shop)).rejects.toThrow("WARNING");
+  expect(shop.git("status", "--porcelain").split("\n")).toContain("?? lib");
+  expect(readFileSync(path.join(shop.top, "lib"), "utf8")).toMatch(/^one file\nmine\n/);
+});

@@ -1,0 +1,143 @@
+import { copyFile, mkdir, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { namesInWords } from "../../common/verify/namesInWords.js";
+import { BYTES } from "../copies/copyView.js";
+import { withClosedFolder } from "../platform/closedFolder.js";
+import { readRegularFile } from "../platform/regularFiles.js";
+import { gitFoldersOf } from "../repository/git/folders.js";
+import { namesIn, shownName } from "../repository/git/lists.js";
+import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
+import { signsCommits } from "../repository/git/signatures.js";
+import { requireTrueObjects } from "../repository/git/trueObjects.js";
+import type { LaneMerge, MergePlan } from "./laneMerge.js";
+import { failedMerge, putBackAfterHooks } from "./mergedFiles.js";
+
+interface CommitOptions {
+  message: string;
+  /** Aborted when nobody waits for the repository's hooks any more. */
+  left: AbortSignal;
+}
+
+/**
+ * Makes the commit of a merge, exactly as it was planned, and returns its id. The operator's folder
+ * and branch stay as they are, so he can go on with his work while the repository's hooks run.
+ */
+export async function commitMerge(
+  merge: LaneMerge,
+  plan: MergePlan,
+  options: CommitOptions,
+): Promise<string> {
+  const { repository, onto, commit } = merge;
+  const message = await withMergeFolder(merge, plan, (folder) =>
+    messageAfterHooks(merge, plan, folder, options),
+  );
+  const input = await runGit(repository, ["stripspace"], { input: message });
+  const signed = (await signsCommits(repository)) ? ["-S"] : [];
+  const make = ["commit-tree", `${plan.after}^{tree}`, "-p", onto, "-p", commit, ...signed];
+  const made = await askGit(repository, make, { input, signal: options.left });
+  options.left.throwIfAborted();
+  if (!made.ok) throw await failedMerge(repository, made.said || made.message);
+  const id = made.value.trim();
+  // From now on it lies where no agent can write.
+  await requireTrueObjects(repository, new Map([[id, ""]]));
+  return id;
+}
+
+/** Asks the repository's hooks, in git's order. They may refuse the merge, and change its message. */
+async function messageAfterHooks(
+  merge: LaneMerge,
+  plan: MergePlan,
+  folder: string,
+  { message, left }: CommitOptions,
+): Promise<Buffer> {
+  const { repository, commit } = merge;
+  const messageFile = path.join(folder, "MERGE_MSG");
+  const ask = (...hook: readonly string[]) => askHook(merge, folder, left, hook);
+  const since = Date.now();
+  let refusal = await ask("pre-merge-commit");
+  if (refusal === null) {
+    // Git writes these only now, and hooks tell a merge by them.
+    await writeFile(messageFile, `${message}\n`);
+    await writeFile(path.join(folder, "MERGE_HEAD"), `${commit}\n`);
+    await writeFile(path.join(folder, "MERGE_MODE"), "no-ff");
+    refusal =
+      (await ask("prepare-commit-msg", messageFile, "merge")) ??
+      (await ask("commit-msg", messageFile));
+  }
+  await putBackAfterHooks(repository, { merged: plan.merged, since }).catch(() => {});
+  left.throwIfAborted();
+  if (refusal !== null) throw await failedMerge(repository, refusal);
+  await requireAsPlanned(merge, plan, folder);
+  return await readRegularFile(messageFile);
+}
+
+/**
+ * Gives the hooks a git folder in which the merge is under way. It lies within the repository's own
+ * one, because settings can hold for some places only. If a crash leaves it, the next merge
+ * replaces it.
+ */
+async function withMergeFolder<Result>(
+  { repository, into }: LaneMerge,
+  { after }: MergePlan,
+  work: (folder: string) => Promise<Result>,
+): Promise<Result> {
+  const { own, common } = await gitFoldersOf(repository);
+  const folder = path.join(own, "ostrand-merge");
+  const remove = () => rm(folder, { recursive: true, force: true, maxRetries: 3 });
+  await remove();
+  await mkdir(folder);
+  try {
+    await writeFile(path.join(folder, "commondir"), `${common}\n`);
+    await writeFile(path.join(folder, "HEAD"), `ref: refs/heads/${into}\n`);
+    // With the index comes what git knows of the unchanged files, or it would read all of them.
+    for (const name of ["index", "config.worktree"]) {
+      await copyFile(path.join(own, name), path.join(folder, name)).catch(() => {});
+    }
+    const variables = { GIT_INDEX_FILE: path.join(folder, "index") };
+    const settings = { "core.splitIndex": "false" };
+    await runGit(repository, ["read-tree", "-i", "-m", after], { variables, settings });
+    return await work(folder);
+  } finally {
+    await remove().catch(() => {});
+  }
+}
+
+/** Runs one of the repository's hooks, if it has it. Returns why that refuses the merge, or null. */
+async function askHook(
+  { repository, commit }: LaneMerge,
+  folder: string,
+  signal: AbortSignal,
+  [name = "", ...hookArguments]: readonly string[],
+): Promise<string | null> {
+  const variables = {
+    GIT_INDEX_FILE: path.join(folder, "index"),
+    GIT_EDITOR: ":",
+    GIT_REFLOG_ACTION: `merge ${commit}`,
+    // The hook without a message may run the project's tests. They can make repositories of their
+    // own, for which this variable would stand.
+    ...(hookArguments.length > 0 && { GIT_DIR: folder }),
+  };
+  const call = ["hook", "run", "--ignore-missing", name, "--", ...hookArguments];
+  // A program that the hook leaves running may keep its output open.
+  const answer = await withClosedFolder((outputFolder) =>
+    askGit(repository, call, { variables, signal, outputFolder }),
+  );
+  return answer.ok ? null : answer.said || `the ${name} hook refused it`;
+}
+
+/** A hook can stage other content for the merge's files. */
+async function requireAsPlanned(
+  { repository }: LaneMerge,
+  { merged, after }: MergePlan,
+  folder: string,
+): Promise<void> {
+  const compare = ["diff-index", "--cached", "--name-only", "-z", "--no-renames", after];
+  const variables = { GIT_INDEX_FILE: path.join(folder, "index") };
+  const options = { ...BYTES, variables, atMost: OBSERVE_MAX_BUFFER };
+  const staged = new Set(namesIn(await runGit(repository, compare, options)));
+  const changed = merged.flatMap(({ name }) => (staged.has(name) ? shownName(name) : []));
+  if (changed.length === 0) return;
+  throw new Error(
+    `Nothing was merged: a hook of the repository changes ${namesInWords(changed)} in the merge, which would then hold something else than you were shown. Send it back to have it committed as the hook wants it.`,
+  );
+}
