@@ -68,7 +68,10 @@ function takeTheRoad(program: ManagedRunAgent): void {
     model = await playModel((told) => moves(told));
     ({ machine, board, repository } = await openWorkshop(["npm", "test"], {
       "list.txt": "pears\napples\n",
-      "package.json": JSON.stringify({ scripts: { test: "sort -c list.txt && echo In order" } }),
+      // It leaves a file, as many projects' tests do.
+      "package.json": JSON.stringify({
+        scripts: { test: "sort -c list.txt && date > tested.txt && echo In order" },
+      }),
     }));
     const { home, environment } = machine;
     environment.PATH = [join(home, "bin"), inject("agentPath"), process.env.PATH].join(":");
