@@ -5,6 +5,7 @@ import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { makeReturnedWork, TASK } from "../../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../../main/board/acceptance/verifyReturned.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
+import { resolveLaneVerifyState } from "../verifyState.js";
 import { WitnessInstrument } from "./WitnessInstrument.js";
 import { deriveWitness } from "./witness.js";
 
@@ -27,7 +28,7 @@ async function verifiedWork() {
   };
   await comeBack("Mended.");
   await verifyReturnedPacket(work.request);
-  return { ops: await read(), comeBack };
+  return { ops: await read(), read, comeBack, copy: work.copy };
 }
 
 test("confirms a return only at the end of the record, and no longer after a later return", async () => {
@@ -59,6 +60,26 @@ test("confirms a return only at the end of the record, and no longer after a lat
     },
     verdict: { stamp: "NOT CURRENT" },
   });
+});
+
+test("says that commits after the checks aren't covered, as the task's row does", async () => {
+  const { read, copy } = await verifiedWork();
+  copy.commit({ "done.txt": "done better\n" });
+  const ops = await read();
+  expect(resolveLaneVerifyState(ops, TASK, "claude").kind).toBe("stale");
+  const atHead = at(ops, Number.MAX_SAFE_INTEGER);
+  expect(atHead).toMatchObject({
+    derivedVerified: false,
+    premises: {
+      record: { state: "bound" },
+      fact: { state: "bound" },
+      current: { state: "broken" },
+    },
+    verdict: { stamp: "NOT CURRENT" },
+  });
+  const { verdict, premises } = atHead;
+  expect(`${verdict.detail} ${premises.current.title}`).not.toMatch(/lane return/);
+  expect(at(ops, (atHead.head?.position ?? 0) - 1).verdict.stamp).toBe("WITHHELD");
 });
 
 test("withdraws the verdict when a return arrives while it is on screen", async () => {

@@ -11,7 +11,12 @@ import {
   latestLaneReturn,
   taskVerifies,
 } from "../laneRecords.js";
-import { latestVerifyOnPin, trustedDispatchPin, type VerifyState } from "../verifyState.js";
+import {
+  latestVerifyOnPin,
+  recordedVerifyState,
+  trustedDispatchPin,
+  type VerifyState,
+} from "../verifyState.js";
 import {
   currentPremise,
   factPremise,
@@ -105,7 +110,8 @@ export function deriveWitness(question: WitnessQuestion): Witness {
   const selected = clampedPosition(question.selectedPosition, dispatch.position, head.position);
   const view = returnInView(ops, taskId, agentId, dispatch, selected);
   const cut = snapshotAtPosition(ops, selected, view.subject);
-  const cutState = safeVerifyState(cut, taskId, agentId);
+  // What the agent has committed since the checks is news about the end of the record alone.
+  const cutState = safeVerifyState(cut, taskId, agentId, recordedVerifyState);
   const verify = latestVerifyOnPin(cut, taskId, agentId);
   const facts: PremiseFacts = {
     ...view,

@@ -215,13 +215,15 @@ export function currentPremise(
     };
   }
   if (laneState.kind === "stale") {
+    const [news, work] = laneState.hasNewCommits
+      ? ["Newer commits break", "commit"]
+      : ["A newer lane return breaks", "return"];
     return {
       ...premise,
       state: "broken",
       stateLabel: "broken at current head",
-      title: "A newer lane return breaks prior currentness.",
-      detail:
-        "The earlier verification record remains intact history, but it does not cover the exact current return.",
+      title: `${news} prior currentness.`,
+      detail: `The earlier verification record remains intact history, but it does not cover the exact current ${work}.`,
     };
   }
   return {

@@ -1,7 +1,7 @@
 /** Reconstructs what was known about a lane at an earlier position in the record. */
 import type { LatestLaneReturn, OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { hasChainPosition } from "../laneRecords.js";
-import { recordedVerifyState, type VerifyState } from "../verifyState.js";
+import { resolveLaneVerifyState, type VerifyState } from "../verifyState.js";
 
 /** An entry of the record, identified exactly. */
 export interface ChainRef {
@@ -73,9 +73,10 @@ export function safeVerifyState(
   ops: OpsSnapshot | null,
   taskId: string,
   agent: string,
+  resolve = resolveLaneVerifyState,
 ): VerifyState {
   try {
-    return recordedVerifyState(ops, taskId, agent);
+    return resolve(ops, taskId, agent);
   } catch {
     return { kind: "untrusted", details: ["witness could not resolve the lane snapshot"] };
   }

@@ -45,13 +45,17 @@ function wordsOf(state: VerifyState): Words {
         `The ${checks} passed in the dispatched sandbox and the exam pin remains intact. This does not assert that the exam was adequate.`,
       ];
     }
-    case "stale":
+    case "stale": {
+      const why = state.hasNewCommits
+        ? "The copy holds commits that the last verification fact hasn't seen."
+        : "A later lane return supersedes the last verification fact.";
       return [
         "not_current",
         "NOT CURRENT",
         "Current work is uncovered.",
-        "A later lane return supersedes the last verification fact. The earlier result remains history, not a verdict on current work.",
+        `${why} The earlier result remains history, not a verdict on current work.`,
       ];
+    }
     case "infra_blocked":
       return [
         "blocked",
