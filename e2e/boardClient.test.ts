@@ -11,7 +11,6 @@ import {
   openOnBoard,
   type RunningApp,
   sharedMachine,
-  waitFor,
 } from "./machine.js";
 import { createTask, holdHook, openTask, openWorkshop } from "./workshop.js";
 
@@ -107,7 +106,9 @@ test("a board that a crash left locked says so beside a task's actions, and on i
 test("lists a new task while the repository of another one is being checked out", async () => {
   const checkout = await holdHook(repository, "post-checkout");
   const { page } = await startOnBoard({ "corvane.sandboxRepoPath": repository.top });
-  await task(page, "Sort the list").getByRole("button", { name: /^Send/ }).click();
+  await task(page, "Sort the list").getByRole("button").click();
+  await page.getByRole("button", { name: "Start it on My work" }).click();
+  await page.getByRole("button", { name: /^Start this task/ }).click();
   await checkout.begun();
   await page.keyboard.press("Control+n");
   const sheet = page.getByRole("dialog", { name: "New task" });
@@ -117,44 +118,6 @@ test("lists a new task while the repository of another one is being checked out"
   await sheet.waitFor({ state: "detached" });
   await page.getByTestId("simpler-left-nav").getByText("Count them").waitFor();
   await checkout.goOn();
-});
-
-test("asks about three dispatches one after the other, and writes nothing for a declined one", async () => {
-  const rule = {
-    ...{ id: "abr-1", agent: "security-reviewer", kind: "*", projectId: "*" },
-    ...{ verb: "ask-first", createdAt: "2026-03-02" },
-  };
-  const rules = JSON.stringify({ version: 1, rules: [rule] });
-  const app = await startOnBoard({
-    "corvane.autonomyBoundaries.v1": rules,
-    "corvane.sandboxRepoPath": repository.top,
-  });
-  const { page } = app;
-  const agent = { name: "Security Reviewer" };
-  await app.ask("saveAgentProfile", { boardFolderPath: board, agent });
-  const ids = ["TASK-0002", "TASK-0003", "TASK-0004"];
-  for (const taskId of ids) await writeTask(board, taskId, `Review ${taskId}`, agent.name);
-  await task(page, "TASK-0004").waitFor();
-  // All at the same time, because the first question covers the other buttons.
-  await page.getByRole("button", { name: "Send to Security Reviewer" }).evaluateAll((buttons) => {
-    for (const button of buttons) button.dispatchEvent(new MouseEvent("click", { bubbles: true }));
-  });
-  const question = page.getByRole("alertdialog", { name: "Your boundary asks first" });
-  const focused = () => page.evaluate(() => document.activeElement?.textContent);
-  for (const key of ["Enter", "Tab", "Enter"]) {
-    await question.waitFor();
-    await waitFor("the focus", async () => (await focused()) === "Decline" || undefined);
-    await page.keyboard.press("Escape");
-    await page.keyboard.press(key);
-    if (key === "Tab") await page.keyboard.press("Enter");
-  }
-  await question.waitFor({ state: "detached" });
-  const states = async () =>
-    (await app.ask("scanBoardFolder", board)).packets
-      .slice(1)
-      .map(({ content }) => /^State: (\w+)/m.exec(content ?? "")?.[1]);
-  await waitFor("the dispatch", async () => (await states()).includes("IN_PROGRESS") || undefined);
-  expect((await states()).sort()).toEqual(["IN_PROGRESS", "READY", "READY"]);
 });
 
 test("keeps the chosen board when late answers for the previous one arrive", async () => {

@@ -49,7 +49,7 @@ const group = (label: string) =>
     .filter({ has: page.getByText(label) });
 
 test("checks returned work on the Board page, and accepts it in spite of the result", async () => {
-  await group("Your move ·").getByText(TASK).waitFor();
+  await group("Gate's move ·").getByText(TASK).waitFor();
   await card().press("Enter");
   await press("Run checks");
   await page.getByText("1 of 1 committed checks failed").waitFor();
@@ -109,15 +109,7 @@ test("holds and releases two agents on one task, one of them from another progra
 });
 
 test("removes the actions while the record is damaged, and keeps what was typed", async () => {
-  await group("Your move ·").getByText(TASK).waitFor();
-  await app.ask("appendPacketEvent", {
-    boardFolderPath: board,
-    filePath,
-    taskId: TASK,
-    action: "submit_review",
-    state: "REVIEW_READY",
-    verdict: "Done.",
-  });
+  await group("Gate's move ·").getByText(TASK).waitFor();
   await card().press("Enter");
   await page.getByRole("button", { name: "Request changes" }).press("Enter");
   await page.getByLabel("What must change").and(page.locator(":focus")).waitFor();

@@ -79,8 +79,8 @@ test("shows every kind of return for review, without a false conflict with the r
     body: "The list is sorted.",
   });
   await waitForTasks(app, {
-    "TASK-0001": "Your move: Returned",
-    "TASK-0002": "Your move: Returned",
+    "TASK-0001": "Gate's move: Returned",
+    "TASK-0002": "Gate's move: Returned",
   });
   expect(await app.page.title()).not.toBe("disagreed");
 
@@ -99,12 +99,19 @@ test("shows every kind of return for review, without a false conflict with the r
   });
 });
 
-test("sends a task to its owner from the page, and shows it again after a restart", async () => {
+test("leads from a new task to the form that starts it, and shows it again after a restart", async () => {
   let app = await machine.running();
+  const { page } = app;
   await createTask(app, board, "claude");
   await openBoardPage(app, { "corvane.sandboxRepoPath": repository.top });
-  await app.page.getByRole("button", { name: "Send to claude" }).click();
-  await app.page.getByText("TASK-0001 was handed to").waitFor();
+  await page.locator(".lane").click();
+  await page.getByRole("button", { name: "Start it on My work" }).click();
+  await page.getByRole("button", { name: /^Start this task/ }).click();
+  await page.getByText(/^Where this stands/).waitFor();
+  await page.evaluate(() => {
+    location.hash = "#/board";
+  });
+  await page.getByText("Next · Operator: start the agent that has this task").waitFor();
   await waitForTasks(app, { "TASK-0001": "Your move: No return yet" });
   await app.quit();
 

@@ -175,6 +175,7 @@ function BoardFigures({ counts }: { counts: Ledger["counts"] | null }) {
           tone: counts && counts.your > 0 ? "attention" : undefined,
         },
         { label: "Model's move", value: counts?.model ?? "—" },
+        { label: "Gate's move", value: counts?.gate ?? "—" },
         { label: "Parked", value: counts?.parked ?? "—" },
         {
           label: "Chain integrity",

@@ -3,7 +3,6 @@ import { Measured } from "../components/ui/Measured.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
 import { laneCueType, nextStep } from "./laneCues.js";
-import { SendToOwner } from "./SendToOwner.js";
 
 interface Props {
   card: LedgerRow;
@@ -54,7 +53,6 @@ export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
           <p className="muted next">Next · {nextStep(card).text}</p>
         )}
       </div>
-      <SendToOwner row={card} />
     </li>
   );
 });

@@ -1,6 +1,8 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { useOpenTask } from "../board/useOpenTask.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Block } from "../components/ui/Block.js";
+import { Button } from "../components/ui/Button.js";
 import { Chip } from "../components/ui/Chip.js";
 import { Drawer } from "../components/ui/Drawer.js";
 import { Measured } from "../components/ui/Measured.js";
@@ -11,6 +13,7 @@ import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
 import { MergeAccepted } from "../laneControls/MergeLane.js";
 import type { LedgerRow, WhoseMove } from "../lanes/ledger/ledgerRow.js";
+import { useOpenedReturns } from "../lanes/useOpenedReturns.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
@@ -33,6 +36,8 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
   const { taskId, ownerName, title, packetPath, standing } = card;
   const cue = laneCue(card);
   const resumeRuns = resumableRuns({ ops, taskId, standing, runs: useBoardRuns() });
+  const openTask = useOpenTask();
+  useOpenedReturns(standing);
   return (
     <Drawer
       open
@@ -66,6 +71,13 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
           <MergeAccepted {...{ ops, boardFolderPath, taskId, standing }} onPromoted={onRefresh} />
         )}
         <LockInDrawer {...{ ops, boardFolderPath, onRefresh }} />
+        {standing.acts[0] === "start" && (
+          <div>
+            <Button kind="primary" onClick={() => openTask({ taskId })}>
+              Start it on My work
+            </Button>
+          </div>
+        )}
         <LaneOperatorControls
           ops={ops}
           boardFolderPath={boardFolderPath}
@@ -84,6 +96,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
 const MOVES: Readonly<Record<WhoseMove, string>> = {
   your: "Your move",
   model: "Model's move",
+  gate: "Gate's move",
   parked: "Parked",
 };
 

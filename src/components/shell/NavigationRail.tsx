@@ -4,6 +4,7 @@ import { PRODUCT_NAME } from "../../../common/product.js";
 import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
 import { useWebSession } from "../../account/webSession.js";
 import { RunConsole } from "../../agentRuns/RunConsole.js";
+import { useOpenTask } from "../../board/useOpenTask.js";
 import { useProjectSource } from "../../dispatch/useTaskRepository.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { emptyStates } from "../../lib/emptyStates.js";
@@ -21,7 +22,6 @@ import { type NavItem, placesHere } from "./navItems.js";
 import { OperatorPill } from "./OperatorPill.js";
 import { useOpenNewTask } from "./useOpenNewTask.js";
 import { useOpenPlace } from "./useOpenPlace.js";
-import { useOpenTask } from "./useOpenTask.js";
 import { WebOperatorPill } from "./WebOperatorPill.js";
 import "./navigationRail.css";
 

@@ -1,6 +1,7 @@
 import { FileText, Plus } from "lucide-react";
 import { useMemo } from "react";
 import { useBoard } from "../../board/useBoard.js";
+import { useOpenTask } from "../../board/useOpenTask.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { pageTitleFor } from "../../lib/pageTitles.js";
@@ -13,7 +14,6 @@ import { commandPaletteTexts as texts } from "./commandPaletteTexts.js";
 import { placesHere, shortcutOf } from "./navItems.js";
 import { useOpenNewTask } from "./useOpenNewTask.js";
 import { useOpenPlace } from "./useOpenPlace.js";
-import { useOpenTask } from "./useOpenTask.js";
 
 /**
  * A board can have thousands of tasks, so only this many are listed, before and after the operator

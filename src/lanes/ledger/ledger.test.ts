@@ -122,7 +122,7 @@ test.each<[string, PacketRecord, Partial<LedgerInputs>, string[]]>([
     ["your", "Held", "aligned"],
   ],
   ["ready", packet("READY"), {}, ["your", "Dispatch", "aligned"]],
-  ["returned", packet("RETURNED"), {}, ["your", "Gate open", "aligned"]],
+  ["returned", packet("RETURNED"), {}, ["gate", "Gate open", "aligned"]],
   ["accepted", packet("AUDITED"), accepted(), ["your", "To merge", "aligned"]],
   ["merged", packet("AUDITED"), accepted(true), ["parked", "Sealed", "aligned"]],
   [
@@ -226,7 +226,7 @@ test("asks the operator to act if the record refutes an acceptance", () => {
   const record = { ...packet("RETURNED_UNREVIEWED"), unprovenAccept };
   expect(judged(rowOf(record))).toEqual(["your", "Records disagree", "drifted"]);
   const unclear = { ...record, unprovenAccept: { ...unprovenAccept, isRefuted: false } };
-  expect(judged(rowOf(unclear))).toEqual(["your", "Gate open", "aligned"]);
+  expect(judged(rowOf(unclear))).toEqual(["gate", "Gate open", "aligned"]);
 });
 
 test.each<[string, Record<string, string>[], Partial<LedgerInputs>, boolean]>([
@@ -277,10 +277,11 @@ test("groups the rows, newest first, and keeps their objects while nothing chang
   expect(
     before.groups.map(({ label, cards }) => [label, cards.map(({ taskId }) => taskId)]),
   ).toEqual([
-    ["Your move", ["TASK-0005", "TASK-0003", "TASK-0001", "TASK-0002"]],
+    ["Your move", ["TASK-0003", "TASK-0001", "TASK-0002"]],
+    ["Gate's move", ["TASK-0005"]],
     ["Parked", ["TASK-0004"]],
   ]);
-  expect(before.counts).toEqual({ your: 4, model: 0, parked: 1 });
+  expect(before.counts).toEqual({ your: 3, model: 0, gate: 1, parked: 1 });
   const after = groupLedgerRows({ ...inputs, nowMs: NOW + 30_000 });
   expect(after.groups[0]?.cards[0]).toBe(before.groups[0]?.cards[0]);
   expect(groupLedgerRows({ ...EMPTY, packets: [] })).toMatchObject({ groups: [], empty: true });

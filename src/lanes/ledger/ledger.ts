@@ -39,11 +39,12 @@ export function groupLedgerRows(inputs: LedgerInputs): Ledger {
   const count = (key: WhoseMove) => rowsOf.get(key)?.length ?? 0;
   return {
     groups: whoseMoveGroups
-      .map(({ key, label }) => ({ key, label, cards: inOrder(rowsOf.get(key) ?? []) }))
+      .map(({ key, label }) => ({ key, label, cards: byNewest(rowsOf.get(key) ?? []) }))
       .filter(({ cards }) => cards.length > 0),
     counts: {
       your: count("your"),
       model: count("model"),
+      gate: count("gate"),
       parked: count("parked"),
     },
     burnTotalTokens: rows.reduce((total, { burn }) => total + (burn.tokens ?? 0), 0),
@@ -52,12 +53,8 @@ export function groupLedgerRows(inputs: LedgerInputs): Ledger {
   };
 }
 
-/** Returned work comes first, and within each kind the newest. */
-function inOrder(rows: readonly LedgerRow[]): LedgerRow[] {
-  const isReturned = ({ standing }: LedgerRow) => Number(standing.stage === "returned");
-  return rows.toSorted(
-    (a, b) => isReturned(b) - isReturned(a) || byTime(b.chainTruth.at, a.chainTruth.at),
-  );
+function byNewest(rows: readonly LedgerRow[]): LedgerRow[] {
+  return rows.toSorted((a, b) => byTime(b.chainTruth.at, a.chainTruth.at));
 }
 
 const NO_LANES: TaskFacts["heldLanes"] = [];

@@ -15,7 +15,8 @@ import type { LostReturn, lostReturns } from "../lostReturns.js";
 
 /** The types of the ledger, which has one row per task and says who has to act next. */
 
-export type WhoseMove = "your" | "model" | "parked";
+/** `gate` is what the checks and the operator's verdict decide. */
+export type WhoseMove = "your" | "model" | "gate" | "parked";
 
 export type LedgerState =
   | "integrity"

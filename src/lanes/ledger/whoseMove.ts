@@ -13,6 +13,7 @@ import type {
 export const whoseMoveGroups: readonly { key: WhoseMove; label: string }[] = [
   { key: "your", label: "Your move" },
   { key: "model", label: "Model's move" },
+  { key: "gate", label: "Gate's move" },
   { key: "parked", label: "Parked" },
 ];
 
@@ -24,7 +25,7 @@ const MOVES: Readonly<Record<LedgerState, WhoseMove>> = {
   dispatch: "your",
   running: "model",
   unobserved: "model",
-  review: "your",
+  review: "gate",
   merge: "your",
   parked: "parked",
 };

@@ -1,11 +1,15 @@
 import { useCallback } from "react";
-import { newFocus } from "../../board/focusRequests.js";
-import { isWebShell } from "../../lib/bridge.js";
-import { useGoTo } from "../../lib/goTo.js";
-import type { RecentTask } from "../../newTask/recentTasks.js";
+import { isWebShell } from "../lib/bridge.js";
+import { useGoTo } from "../lib/goTo.js";
+import { newFocus } from "./focusRequests.js";
+
+interface OpenedTask {
+  taskId: string;
+  projectId?: string;
+}
 
 /** Opens a task: its card on My work, or its page in a browser. */
-export function useOpenTask(): (task: Pick<RecentTask, "taskId" | "projectId">) => void {
+export function useOpenTask(): (task: OpenedTask) => void {
   const goTo = useGoTo();
   return useCallback(
     ({ taskId, projectId }) => {
