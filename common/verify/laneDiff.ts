@@ -19,6 +19,8 @@ export interface LaneDiff {
   branch: string;
   /** The copy's current commit, which the operator sees here. */
   commit: string;
+  /** The lane's branch, which a merge takes, if it lacks this commit and can be moved there. */
+  toMoveHere?: string;
   /**
    * The operator's branch, into which the work would be merged. `HEAD` when he is on no branch,
    * null when the folder isn't a copy.
@@ -38,6 +40,8 @@ export interface LaneDiff {
    * null.
    */
   movedFrom: string | null;
+  /** Set if git can't merge the two, because one side has replaced the commit that they shared. */
+  replacedStart?: ReplacedStart;
   /** Files that the lane changed, but that a merge leaves out, because the branch undid them once. */
   undone: string[];
   foreign: ForeignCommits;
@@ -62,6 +66,13 @@ export interface LaneDiff {
   unpushed: string[];
   /** What tools and checks wrote, and a commit of all uncommitted changes must leave out. */
   toLeaveOut: string[];
+}
+
+/** The first commit of a repository was replaced, as `git commit --amend` does. */
+export interface ReplacedStart {
+  by: "operator" | "agent";
+  /** They give the two a commit in common again. Git's arguments, for the copy. */
+  commands: string[];
 }
 
 export interface LaneDiffFile {

@@ -40,7 +40,7 @@ export async function computeLaneDiff(
   return await withCopyView({ folder: workspace, commit, origin }, async (view) => {
     const { git } = view;
     const merge = await previewMerge(view);
-    const { before, after, into, onto, conflicts, differing, movedFrom } = merge;
+    const { before, after, into, onto, conflicts, differing, movedFrom, replacedStart } = merge;
     const content = await compareWithHead(view);
     const { beyond } = content;
     const [only, another] = beyond;
@@ -76,6 +76,7 @@ export async function computeLaneDiff(
       conflicts: conflicts.map(normalizeName),
       differing: differing.map(normalizeName),
       movedFrom,
+      ...(replacedStart && { replacedStart }),
       undone: (await undoneFiles(view, merge)).map(normalizeName),
       foreign:
         into !== null && view.repository !== null

@@ -1,10 +1,13 @@
 import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
+import { isPlainInShell } from "../../common/repository/copyPlaces.js";
+import type { ReplacedStart } from "../../common/verify/laneDiff.js";
 import { readCheckoutAsNoted } from "../copies/checkoutSettings.js";
 import {
   BYTES,
   type CommitView,
+  type CopyAtCommit,
   gitAt,
   markLeftOut,
   requireTrueInView,
@@ -60,6 +63,8 @@ export interface MergePreview {
   differing: string[];
   /** The commit at which his branch was before it was moved to the lane's work, or null. */
   movedFrom: string | null;
+  /** Why the two have no commit in common, if it is known. Then these are the lane's own changes. */
+  replacedStart: ReplacedStart | null;
 }
 
 /** Nobody looks through the text of larger files. A merge checks them too, which takes long. */
@@ -78,7 +83,7 @@ export async function previewMerge(
   if (repository === null || head === null || head.commit === null) {
     const [into, before] = [head?.branch ?? null, EMPTY_TREES[commit.length] ?? ""];
     const changes = await changesBetween(view, before, commit);
-    const nothing = { onto: null, shared: null, start: null, movedFrom: null };
+    const nothing = { onto: null, shared: null, start: null, movedFrom: null, replacedStart: null };
     const changed = { before, after: commit, changes, conflicts: [], differing: [] };
     return { ...nothing, into, ...changed };
   }
@@ -86,6 +91,7 @@ export async function previewMerge(
   const atMost = mergesIn === undefined ? SHOWN_FILE_MAX_BYTES : undefined;
   const objects = await objectsOfMerge(view, { onto, shared }, atMost);
   if (mergesIn === undefined) await requireTrueInView(view, objects);
+  if (shared === null) return await previewApart(view, repository, { into, onto });
   // A branch without commits of its own gets exactly what the lane's commit contains.
   const { tree, conflicts } =
     shared === onto
@@ -102,8 +108,31 @@ export async function previewMerge(
   const kept = conflicts.filter((name) => !names.has(name));
   changes.push(...kept.map((name): NameStatusEntry => ({ code: "M", paths: [name] })));
   const movedFrom = differing.length > 0 ? await commitBeforeMove(repository, into, commit) : null;
-  const history = { into, onto, shared, start, movedFrom };
+  const history = { into, onto, shared, start, movedFrom, replacedStart: null };
   return { ...history, before, after: tree, changes, conflicts, differing };
+}
+
+/** Git merges no branches without a common commit, so their differences are no conflicts. */
+async function previewApart(
+  view: CommitView,
+  repository: string,
+  { into, onto }: { into: string; onto: string },
+): Promise<MergePreview> {
+  const { commit, origin } = view;
+  const begun = origin?.commit ?? null;
+  const holdsStart = async (branch: string) =>
+    begun !== null && orNull(await mergeBase(repository, begun, branch)) === begun;
+  const rebase = `rebase --onto ${into !== "HEAD" && isPlainInShell(into) ? into : onto} ${begun}`;
+  const replacedStart: ReplacedStart | null = (await holdsStart(commit))
+    ? { by: "operator", commands: [rebase] }
+    : (await holdsStart(onto))
+      ? // The agent's last message stays.
+        { by: "agent", commands: [`reset --soft ${begun}`, "commit --reuse-message=ORIG_HEAD"] }
+      : null;
+  const start = (replacedStart && begun) ?? EMPTY_TREES[commit.length] ?? "";
+  const changes = await changesBetween(view, start, commit);
+  const history = { into, onto, shared: null, start, movedFrom: null, replacedStart };
+  return { ...history, before: start, after: commit, changes, conflicts: [], differing: [] };
 }
 
 async function tryMerge(
@@ -135,17 +164,18 @@ export interface MergeConflict {
   /** The operator's branch, or his commit when none is checked out. */
   into: string;
   files: string[];
+  /** The two have no commit in common. */
+  replacedStart: ReplacedStart | null;
 }
 
 /** Null when a copy's commit can be merged, as far as git can tell. */
-export async function conflictOfCopy(
-  folder: string,
-  commit: string,
-): Promise<MergeConflict | null> {
-  const preview = await withCommitView({ folder, commit }, previewMerge).catch(() => null);
-  if (!preview?.into || !preview.onto || preview.conflicts.length === 0) return null;
+export async function conflictOfCopy(copy: CopyAtCommit): Promise<MergeConflict | null> {
+  const preview = await withCommitView(copy, previewMerge).catch(() => null);
+  if (!preview?.into || !preview.onto) return null;
+  const { conflicts: files, replacedStart } = preview;
+  if (files.length === 0 && !replacedStart) return null;
   const into = preview.into === "HEAD" ? preview.onto : preview.into;
-  return { into, files: preview.conflicts };
+  return { into, files, replacedStart };
 }
 
 /** The id of git's empty tree, by the length of the repository's ids. */

@@ -16,6 +16,7 @@ import { Disclosure } from "../components/ui/Disclosure.js";
 import { PartOfList } from "../components/ui/PartOfList.js";
 import { escapedName } from "../lib/fileNames.js";
 import { groupedCountNoun } from "../lib/shortTexts.js";
+import { GitCommands } from "./GitCommands.js";
 
 const SHOWN_FILES = 500;
 
@@ -41,9 +42,22 @@ const named = (files: readonly string[]) => namesInWords(files.map(escapedName))
  * the operator's, and what a merge does beyond the changes that are shown.
  */
 export function MergeNotes({ diff }: { diff: LaneDiff }) {
-  const { into, conflicts, differing, movedFrom } = diff;
+  const { into, conflicts, differing, movedFrom, branch, toMoveHere, workspace } = diff;
   return (
     <>
+      {toMoveHere && (
+        <div className="stack">
+          <p className="pending">
+            This work is on {branch === "HEAD" ? "no branch" : branch}, and a merge takes{" "}
+            {toMoveHere}. This moves it there, and then run the checks:
+          </p>
+          <GitCommands
+            folder={workspace}
+            commands={[`checkout -B ${toMoveHere}`]}
+            label="Command that moves the work to its branch"
+          />
+        </div>
+      )}
       {conflicts.length > 0 && (
         <p className="pending">
           {named(conflicts)}: {into} changed the same lines. Send it back to have them merged.
@@ -62,10 +76,24 @@ export function MergeNotes({ diff }: { diff: LaneDiff }) {
 
 /** What the history of the two branches does to the merge. */
 export function HistoryNotes({ diff }: { diff: LaneDiff }) {
-  const { into, movedFrom, undone, foreign } = diff;
+  const { into, movedFrom, undone, foreign, replacedStart, workspace } = diff;
   const { upstream, branches } = foreign;
   return (
     <>
+      {replacedStart && (
+        <div className="stack">
+          <p className="pending">
+            {replacedStart.by === "operator"
+              ? `The first commit of ${into} was replaced after this task began, so git can't merge the work. This moves it onto the new one, and then run the checks:`
+              : "The agent has replaced the commit at which it began, so git can't merge its work. This puts the work back onto that commit, and then run the checks:"}
+          </p>
+          <GitCommands
+            folder={workspace}
+            commands={replacedStart.commands}
+            label="Commands that make the work mergeable"
+          />
+        </div>
+      )}
       {into && movedFrom && <p className="alarm">{movedBranchText(into, movedFrom)}.</p>}
       {undone.length > 0 && (
         <p className="pending">

@@ -22,7 +22,7 @@ import { type CommandPhase, uncertainText } from "./acts/commandLane.js";
 import { refreshCommand, unlockedText } from "./acts/followCommands.js";
 import { type LanePlace, useLaneAct } from "./acts/laneActs.js";
 import { type CommandIntent, openLaneDialog, useOpenDialog } from "./acts/laneDialog.js";
-import { commandLimit, MERGE_FIRST } from "./commandLimits.js";
+import { commandLimit, MERGE_FIRST, NEW_TASK } from "./commandLimits.js";
 import { queuedSteerNotesText } from "./laneTexts.js";
 
 interface Props {
@@ -112,6 +112,8 @@ export function LaneCommandControl(props: Props) {
           <span className="muted">
             {limits.reassign === MERGE_FIRST && lane?.acts.includes("requestChanges") ? (
               <MergeFirst place={place} />
+            ) : limits.reassign === NEW_TASK && lane?.stage === "merged" ? (
+              <GoOnAfterMerge place={place} />
             ) : (
               limits.reassign
             )}
@@ -192,6 +194,18 @@ function MergeFirst({ place }: { place: LanePlace }) {
     <>
       Merge it or <LinkButton onClick={() => askForChanges(place)}>request changes</LinkButton>{" "}
       first.
+    </>
+  );
+}
+
+/** Also a merge that the operator has reverted leaves its task finished, until he sends it back. */
+function GoOnAfterMerge({ place }: { place: LanePlace }) {
+  const [asked] = useLaneAct("changes", place);
+  if (asked) return NEW_TASK;
+  return (
+    <>
+      <LinkButton onClick={() => askForChanges(place)}>Request changes</LinkButton>, or create a new
+      task for what should follow.
     </>
   );
 }

@@ -6,6 +6,7 @@ import { trustedDispatchPin } from "../lanes/verifyState.js";
 import type { CommandIntent } from "./acts/laneDialog.js";
 
 export const MERGE_FIRST = "Merge it or request changes first.";
+export const NEW_TASK = "Create a new task for what should follow.";
 
 /** Why a command would reach nobody, or put finished work out of reach. Null if it makes sense. */
 export function commandLimit(
@@ -14,8 +15,7 @@ export function commandLimit(
 ): string | null {
   const isOver = stage === "merged" || stage === "notChosen";
   // What the agent returned after a merge can be sent back, with the note.
-  if (isOver && !acts.includes("requestChanges"))
-    return "Create a new task for what should follow.";
+  if (isOver && !acts.includes("requestChanges")) return NEW_TASK;
   if (intent === "reassign" && stage === "accepted") return MERGE_FIRST;
   return null;
 }

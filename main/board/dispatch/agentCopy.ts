@@ -21,6 +21,7 @@ import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { conflictOfCopy, type MergeConflict } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { knowRepository } from "../../repository/knownRepositories.js";
 import {
   type CheckInputsAhead,
@@ -29,7 +30,9 @@ import {
 } from "../../verify/examPin.js";
 import { type LaterChecks, laterChecksOf } from "../../verify/laterChecks.js";
 import { missingPackagesOf } from "../../verify/missingTools.js";
+import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
 import { claimCopy } from "../lanes/copyHolder.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
 import { laneNameFor } from "./laneName.js";
@@ -106,7 +109,11 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
       created || commit === null
         ? [null, null]
         : [
-            await conflictOfCopy(workspace, commit),
+            await conflictOfCopy({
+              folder: workspace,
+              commit,
+              origin: await originOf(asked, workspace),
+            }),
             await laterChecksOf(prepared, commit).catch(() => null),
           ];
     const empty = await emptySubmodules(workspace);
@@ -114,6 +121,11 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     const copy = { prepared, found, conflict, laterChecks, emptySubmodules: empty, install };
     return { copy, revisionRepo };
   });
+}
+
+async function originOf({ boardFolderPath, taskId }: AskedDispatch, copy: string) {
+  const walk = await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined);
+  return laneOriginIn(walk?.chained ?? [], taskId, copy);
 }
 
 /** Takes the next name when something got the name of a new lane's branch in the last moment. */

@@ -308,7 +308,11 @@ function workspaceLines(input: BriefInput): string[] {
   ];
 }
 
-function conflictLine({ into, files }: MergeConflict): string {
+function conflictLine({ into, files, replacedStart }: MergeConflict): string {
+  if (replacedStart) {
+    const commands = replacedStart.commands.map((command) => `\`git ${command}\``);
+    return `\`${into}\` and this branch have no commit in common since the first one was replaced, so your work can't be merged as it is. Run ${commands.join(", then ")}, and settle any conflicts so that what both sides meant holds.`;
+  }
   return `\`${into}\` and this branch changed the same lines of ${quoted(namesInWords(files))}, so your work can't be merged as it is. Merge \`${into}\` into this branch with ${mergeOf(into)}, settle the conflicts so that what both sides meant holds, and commit the merge.`;
 }
 
