@@ -29,7 +29,7 @@ beforeAll(() => {
     packetPath: join(board, "queue", "TASK-0001-x.md"),
     boardFolderPath: board,
     agentId: "claude",
-    ordered: { checks: [["npm", "test"]], merge: false },
+    ordered: { checks: [["npm", "test"]], install: ["npm", "ci"], merge: false },
   };
 });
 
@@ -74,7 +74,7 @@ test("an agent edits only copies that lie apart from the board", async () => {
     "--permission-mode",
     "acceptEdits",
     ...options,
-    ...["Bash(git add:*)", "Bash(git commit:*)", "Bash(npm test)"],
+    ...["Bash(git add:*)", "Bash(git commit:*)", "Bash(npm test)", "Bash(npm ci)"],
     "-p",
     staged,
   ]);
@@ -97,7 +97,7 @@ test("an agent edits only copies that lie apart from the board", async () => {
 
 test("Claude Code may run the commands of its brief, and none that a rule would read otherwise", () => {
   const commits = ["Bash(git add:*)", "Bash(git commit:*)"];
-  expect(claudeCommandRules({ checks: [], merge: true })).toEqual([
+  expect(claudeCommandRules({ checks: [], install: null, merge: true })).toEqual([
     ...commits,
     "Bash(git merge:*)",
   ]);
@@ -116,7 +116,8 @@ test("Claude Code may run the commands of its brief, and none that a rule would 
   ];
   for (const [check, ...written] of forms) {
     const rules = written.map((command) => `Bash(${command})`);
-    expect(claudeCommandRules({ checks: [check], merge: false })).toEqual([...commits, ...rules]);
+    const ordered = { checks: [check], install: null, merge: false };
+    expect(claudeCommandRules(ordered)).toEqual([...commits, ...rules]);
   }
 });
 

@@ -139,9 +139,10 @@ const COMMANDS: Record<
 };
 
 /** Allows Claude Code the commands that its brief orders, and no others. */
-export function claudeCommandRules({ checks, merge }: OrderedCommands): string[] {
+export function claudeCommandRules({ checks, install, merge }: OrderedCommands): string[] {
   const git = ["git add:*", "git commit:*", ...(merge ? ["git merge:*"] : [])];
-  return [...git, ...checks.flatMap(writtenForms)].map((command) => `Bash(${command})`);
+  const ordered = [...checks, ...(install ? [install] : [])];
+  return [...git, ...ordered.flatMap(writtenForms)].map((command) => `Bash(${command})`);
 }
 
 /**

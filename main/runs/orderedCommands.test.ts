@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { sha256 } from "../platform/sha256.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { readConfigHashes } from "../verify/examPin.js";
@@ -42,18 +42,22 @@ test.each([
   const none = { present: false, sha256: null };
   const verifyConfig = { present: true, sha256: sha256(PINNED) };
   const pin = { verifyConfig, policyConfig: none };
-  expect(await orderedCommands({ pin }, copy)).toEqual({ checks, merge: false });
+  expect(await orderedCommands({ pin }, copy)).toEqual({ checks, install: null, merge: false });
   const conflict = { pin: { ...pin, merges: "main" } };
-  expect(await orderedCommands(conflict, copy)).toEqual({ checks, merge: true });
+  expect(await orderedCommands(conflict, copy)).toEqual({ checks, install: null, merge: true });
   const unpinned = { pin: { verifyConfig: none, policyConfig: none } };
-  expect(await orderedCommands(unpinned, copy)).toEqual({ checks: [], merge: false });
+  expect(await orderedCommands(unpinned, copy)).toEqual({
+    checks: [],
+    install: null,
+    merge: false,
+  });
 });
 
 test("a formatter of the agent changes none of the checks", async () => {
   const copy = await makeCopy(JSON.stringify(JSON.parse(PINNED), null, 2), CHANGED);
   const { verifyConfig, policyConfig } = await readConfigHashes(async () => Buffer.from(PINNED));
   const pin = { verifyConfig: { ...verifyConfig }, policyConfig: { ...policyConfig } };
-  expect(await orderedCommands({ pin }, copy)).toEqual({ checks: [["npm", "test"]], merge: false });
+  expect(await orderedCommands({ pin }, copy)).toMatchObject({ checks: [["npm", "test"]] });
 });
 
 test("an agent's Python looks where the checks look, from every folder", async () => {
@@ -67,4 +71,18 @@ test("an agent's Python looks where the checks look, from every folder", async (
   const pin = { verifyConfig: { present: true, sha256: sha256(text) }, policyConfig: none };
   const places = [path.join(copy, "src"), "/opt/lib"];
   expect(await pythonPathOfChecks({ pin }, copy)).toBe(places.join(path.delimiter));
+});
+
+test("installs the project's packages, unless the operator hasn't said that he trusts it", async () => {
+  const copy = await makeCopy(null, null);
+  vi.stubEnv("CLAUDE_CONFIG_DIR", copy);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+  });
+  await writeFile(path.join(copy, "package.json"), '{"devDependencies":{"a":"1"}}');
+  await writeFile(path.join(copy, "package-lock.json"), "{}");
+  const { install } = await orderedCommands({ pin: {} }, copy);
+  expect(install).toEqual(["npm", "ci"]);
+  await writeFile(path.join(copy, ".mcp.json"), "{}");
+  expect((await orderedCommands({ pin: {} }, copy)).install).toBeNull();
 });

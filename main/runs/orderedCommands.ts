@@ -1,14 +1,22 @@
 import path from "node:path";
+import { mayUseSettings } from "../agents/repositorySettings.js";
 import { pinnedExam } from "../board/acceptance/pinnedDispatch.js";
 import type { DispatchOfRun } from "../board/dispatch/runDispatchMatch.js";
 import { examOf, withWindowsLineEnds } from "../copies/examFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { isSameExam, readConfigHashes } from "../verify/examPin.js";
+import { listedPackagesOf } from "../verify/packageInstall.js";
 import { loadVerifyConfig, type VerifyCheck } from "../verify/verifyConfig.js";
+import { runConsentStore } from "./runCommandConsent.js";
 
-/** What the brief orders an agent to run in its copy, besides committing its work. */
+/**
+ * What the brief orders an agent to run in its copy, besides committing its work. Claude Code may run
+ * exactly this without asking.
+ */
 export interface OrderedCommands {
   checks: readonly (readonly string[])[];
+  /** Installs the project's packages. Null if it has none, or if the agent may not. */
+  install: readonly string[] | null;
   /** The agent must merge the operator's branch. */
   merge: boolean;
 }
@@ -18,7 +26,14 @@ export async function orderedCommands(
   workspace: string,
 ): Promise<OrderedCommands> {
   const checks = await pinnedChecks({ pin }, workspace);
-  return { checks: checks.map(({ command }) => command), merge: typeof pin.merges === "string" };
+  // Where the operator doesn't trust the repository, its packages may not bring programs either.
+  const isTrusted = await mayUseSettings({ copy: workspace }, runConsentStore());
+  const packages = isTrusted ? await listedPackagesOf(workspace) : null;
+  return {
+    checks: checks.map(({ command }) => command),
+    install: packages?.command.split(" ") ?? null,
+    merge: typeof pin.merges === "string",
+  };
 }
 
 /**

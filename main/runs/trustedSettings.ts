@@ -11,6 +11,7 @@ import {
   mayUseSettings,
   settingsToJudge,
 } from "../agents/repositorySettings.js";
+import { missingPackagesOf } from "../verify/packageInstall.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
 import { programOfRun } from "./headlessCommand.js";
 import { runConsentStore } from "./runCommandConsent.js";
@@ -28,7 +29,14 @@ export async function withTrustedSettings(
   if (!startsClaude(command.cmd)) return command;
   const { args } = command;
   if (!(await mayUseSettings({ copy: folder }, runConsentStore()))) {
-    return { ...command, args: ["--setting-sources", "user", ...args], note: WITHOUT_SETTINGS };
+    const packages = await missingPackagesOf(folder);
+    const note = packages
+      ? supervisorNote(
+          `[So it may not install the project's packages. Run ${packages.told} first.]`,
+        )
+      : "";
+    const sources = ["--setting-sources", "user"];
+    return { ...command, args: [...sources, ...args], note: WITHOUT_SETTINGS + note };
   }
   const disabledMcpjsonServers = await declinedToolServers(folder);
   if (disabledMcpjsonServers.length === 0) return command;

@@ -122,7 +122,7 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
     "a shell finds no program",
     "exec sh -c tinytest",
     "infra",
-    "The copy lacks it: run “npm install",
+    "The copy lacks it: run “npm --prefix",
   ],
   [
     "a script finds no interpreter",
@@ -141,7 +141,7 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
     "Yarn finds nothing installed",
     'echo "Usage Error: Couldn\'t find the node_modules state file - run an install"; exit 1',
     "infra",
-    "The copy lacks them: run “npm install",
+    "The copy lacks them: run “npm --prefix",
   ],
   ["pnpm does", "echo 'Error: ERR_PNPM_VERIFY_DEPS_BEFORE_RUN'; exit 1", "infra", "lacks them"],
   ["a test fails", "echo 1 of 2 failed; exit 1", "fail", "1 of 2 failed"],
@@ -162,7 +162,10 @@ it("blames nobody for packages that Cargo can't download, or for an empty submod
   await writeFile(path.join(copy, "Cargo.toml"), "");
   const cargo = await shell("echo '  failed to download from `https://a.b/c`'; exit 101");
   expect(cargo).toMatchObject({ kind: "infra" });
-  expect(cargo.outputTail).toContain(`run “cargo fetch” in ${copy}`);
+  expect(cargo.outputTail).toContain(`run “cargo fetch --manifest-path "${copy}/Cargo.toml"”`);
+  const tested =
+    "echo 'failed to download'; echo 'test result: FAILED. 3 passed; 1 failed'; exit 101";
+  expect(await shell(tested)).toMatchObject({ kind: "fail" });
 
   const { git, write } = repositoryAt(copy);
   git("init", "--quiet");
@@ -171,12 +174,32 @@ it("blames nobody for packages that Cargo can't download, or for an empty submod
   const says = (text: string) => shell(`echo "${text}"; exit 1`);
   const lacking = await says("Error: no such file: ./lib/a.c");
   expect(lacking).toMatchObject({ kind: "infra" });
-  expect(lacking.outputTail).toContain(`run “git submodule update --init” in ${copy}`);
+  expect(lacking.outputTail).toContain(`run “git -C "${copy}" submodule update --init”`);
   expect(await says("1 failed at /usr/lib/a.c, calibrated")).toMatchObject({ kind: "fail" });
 });
 
 it("tells how to install a module that Python starts", async () => {
   const { kind, outputTail } = await run(["python3", "-m", "no_such_module"]);
   expect(kind).toBe("infra");
-  expect(outputTail).toContain(`run “python3 -m pip install no_such_module” in ${copy}`);
+  expect(outputTail).toContain("run “python3 -m pip install no_such_module”, then");
+});
+
+it("tells a package of Python that isn't installed from one that the work lacks", async () => {
+  const { git, write } = repositoryAt(copy);
+  git("init", "--quiet");
+  write({ "src/shop/__init__.py": "" });
+  const lacking = (name: string) => run(["python3", "-c", `import ${name}`]);
+  const missing = await lacking("no_such_module.part");
+  expect(missing).toMatchObject({ kind: "infra" });
+  expect(missing.outputTail).toContain("no_such_module, which it needs, isn’t installed");
+  expect(await lacking("shop")).toMatchObject({ kind: "fail" });
+});
+
+it.each([
+  ["no tests ran in 0.01s", 5, "infra"],
+  ["2 deselected in 0.01s", 5, "infra"],
+  ["1 failed in 0.01s", 5, "fail"],
+  ["no tests ran in 0.01s", 4, "fail"],
+])("a check that ends with “%s” and %i is %s", async (text, code, kind) => {
+  expect(await shell(`echo ${text}; exit ${code}`)).toMatchObject({ kind });
 });

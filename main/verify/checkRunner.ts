@@ -15,13 +15,14 @@ import {
   importProblem,
   lookupProblem,
   missingToolProblem,
+  noTestsProblem,
   notRecognizedProblem,
   relativePathProblem,
   STOPPED_HEADS,
   startProblem,
 } from "./checkTexts.js";
 import { environmentInCopy } from "./copyEnvironment.js";
-import { missingToolOf } from "./missingTools.js";
+import { foundNoTests, missingToolOf } from "./missingTools.js";
 import { readPythonNotes } from "./pythonNotes.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
@@ -121,9 +122,13 @@ async function runToOutcome(
     const inputNotes = python.besides.length > 0 ? [importNote(name, python.besides)] : undefined;
     return { kind: "pass", exitCode, outputTail: output, inputNotes };
   }
-  const missing = await missingToolOf({ folder: workspace, command, exitCode, output });
+  if (foundNoTests({ exitCode, output })) {
+    return { kind: "infra", exitCode, outputTail: noTestsProblem(name, output) };
+  }
+  const { pythons } = python;
+  const missing = await missingToolOf({ folder: workspace, command, exitCode, output, pythons });
   if (missing) {
-    const outputTail = missingToolProblem(name, missing, workspace, output);
+    const outputTail = missingToolProblem(name, missing, output);
     return { kind: "infra", exitCode, outputTail };
   }
   return { kind: "fail", exitCode, outputTail: output };

@@ -1,3 +1,4 @@
+import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import { needsCmd } from "./checkLaunch.js";
@@ -95,19 +96,29 @@ const QUOTED_OUTPUT_CHARS = 1000;
 /** For a check that started, but needs something that isn't installed. */
 export function missingToolProblem(
   check: string,
-  { name, install }: MissingTool,
-  folder: string,
+  { name, install, pythons = [] }: MissingTool,
   output: string,
 ): string {
   const [what, lacked] =
     name === null
-      ? ["the packages it needs aren’t", "them"]
-      : [`${name}, which it needs, isn’t`, "it"];
+      ? ["the packages it needs aren’t installed", "them"]
+      : [`${name}, which it needs, isn’t installed`, "it"];
+  const where = pythons.length > 0 ? ` for ${joinWithAnd(pythons)}` : "";
   const advice =
-    install === null
-      ? "Install it, or put it on PATH for the desktop environment"
-      : `The copy lacks ${lacked}: run “${install}” in ${folder}`;
-  return `could not run check "${check}": ${what} installed. ${advice}, then check again. This is not a test result.\n${output.trim().slice(-QUOTED_OUTPUT_CHARS)}`;
+    install !== null
+      ? `${where ? "Run" : `The copy lacks ${lacked}: run`} ${install}`
+      : where
+        ? "Install it there"
+        : "Install it, or put it on PATH for the desktop environment";
+  return `could not run check "${check}": ${what}${where}. ${advice}, then check again. This is not a test result.\n${endOf(output)}`;
+}
+
+export function noTestsProblem(check: string, output: string): string {
+  return `could not run check "${check}": there are no tests. This is not a test result.\n${endOf(output)}`;
+}
+
+function endOf(output: string): string {
+  return output.trim().slice(-QUOTED_OUTPUT_CHARS);
 }
 
 /** For a check that would load one of the project's own packages from the operator's folder. */

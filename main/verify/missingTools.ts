@@ -1,10 +1,12 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { isJsonObject } from "../../common/lib/json.js";
 import { literally } from "../../common/lib/literally.js";
+import { commandIn, quotedForShell } from "../../common/repository/copyPlaces.js";
 import { emptySubmodules } from "../copies/emptySubmodules.js";
-import { readPackage, type SourcePackage } from "../sources/sourceScanner.js";
+import { repositoryOfCopy } from "../repository/copyPlaces.js";
+import { askGit } from "../repository/git/runner.js";
 import { checkInputKind } from "./checkInputKeys.js";
+import { missingPackagesOf } from "./packageInstall.js";
 
 /**
  * Recognises checks that failed only because something isn't installed. A new copy holds the
@@ -18,38 +20,55 @@ interface EndedCheck {
   exitCode: number | null;
   /** The end of the output. */
   output: string;
+  /** The Pythons that ran. */
+  pythons: readonly string[];
 }
 
 export interface MissingTool {
   /** The program, package or submodule that wasn't found. Null when the output names none. */
   name: string | null;
-  /** The command that brings what the copy lacks, or null. */
+  /** The command that brings what the copy lacks, in quotation marks. Null if there is none. */
   install: string | null;
+  /** The Pythons that lack it, for one of their modules. */
+  pythons?: readonly string[];
 }
 
 /** Null when nothing shows that something was missing. */
-export async function missingToolOf({
-  folder,
-  command,
-  exitCode,
-  output,
-}: EndedCheck): Promise<MissingTool | null> {
-  const module = moduleNotInstalled(command, output);
-  if (module !== null) {
-    return { name: module, install: `${command[0]} -m pip install ${module}` };
+export async function missingToolOf(ended: EndedCheck): Promise<MissingTool | null> {
+  const { folder, command, exitCode, output, pythons } = ended;
+  const started = moduleNotStarted(command, output);
+  if (started !== null) {
+    const [python = command[0] ?? ""] = pythons;
+    const program = /\s/.test(python) ? (quotedForShell(python) ?? command[0]) : python;
+    return { name: started, install: `“${program} -m pip install ${started}”`, pythons };
   }
-  if (/^(?:error:)?\s*failed to download\b/m.test(output) && usesCargo(folder, command)) {
-    return { name: null, install: "cargo fetch" };
+  const imported = await moduleNotInstalled(folder, output);
+  if (imported !== undefined) return { name: imported, install: null, pythons };
+  if (couldNotDownload(output) && usesCargo(folder, command)) {
+    const fetch = (place: string) => `cargo fetch --manifest-path ${place}`;
+    const install = commandIn(path.join(folder, "Cargo.toml"), "cargo fetch", fetch);
+    return { name: null, install };
   }
   const program = programNotFound(output);
-  const install = await missingPackagesOf(folder);
-  const isLacking = install !== null && (program !== null || LACKS_PACKAGES.test(output));
+  const packages = await missingPackagesOf(folder);
+  const isLacking = packages !== null && (program !== null || LACKS_PACKAGES.test(output));
   const isMissing = exitCode === SHELL_FOUND_NOTHING && program !== null;
-  if (isLacking || isMissing) return { name: program, install };
+  if (isLacking || isMissing) return { name: program, install: packages?.told ?? null };
   const submodule = (await emptySubmodules(folder)).find((name) => isNamed(name, folder, output));
-  return submodule === undefined
-    ? null
-    : { name: submodule, install: "git submodule update --init" };
+  return submodule === undefined ? null : { name: submodule, install: fetchSubmodules(folder) };
+}
+
+/** Tells the operator how to get the files of a copy's submodules. */
+export function fetchSubmodules(folder: string): string {
+  const words = "submodule update --init";
+  return commandIn(folder, `git ${words}`, (place) => `git -C ${place} ${words}`);
+}
+
+/** Pytest's exit code when it found no test, which newer versions of unittest share. */
+const NO_TESTS = 5;
+
+export function foundNoTests({ exitCode, output }: Pick<EndedCheck, "exitCode" | "output">) {
+  return exitCode === NO_TESTS && /\bno tests ran\b|\b\d+ deselected\b/i.test(output);
 }
 
 /** What Node.js, Yarn and pnpm say when nothing is installed. */
@@ -65,6 +84,11 @@ const LACKS_PACKAGES = new RegExp(
   ].join("|"),
   "m",
 );
+
+/** Once tests have run, the words are one of theirs. */
+function couldNotDownload(output: string): boolean {
+  return /^(?:error:)?\s*failed to download\b/m.test(output) && !/^test result: /m.test(output);
+}
 
 function usesCargo(folder: string, [program = ""]: readonly string[]): boolean {
   return checkInputKind(program) === "rust" || existsSync(path.join(folder, "Cargo.toml"));
@@ -94,45 +118,28 @@ function programNotFound(output: string): string | null {
 }
 
 /** The module of `python -m pytest`, if Python said nothing but that it doesn't have it. */
-function moduleNotInstalled(command: readonly string[], output: string): string | null {
+function moduleNotStarted(command: readonly string[], output: string): string | null {
   const asked = command[command.indexOf("-m") + 1];
   const [, missing] =
     /^.*python[\d.]*(?:\.exe)?: No module named (\S+)$/i.exec(output.trim()) ?? [];
   return command.includes("-m") && missing === asked ? (missing ?? null) : null;
 }
 
-/** The command that installs the packages of a copy. Null if it lists none, or has some. */
-export async function missingPackagesOf(folder: string): Promise<string | null> {
-  const found = await readPackage(folder);
-  const { dependencies, devDependencies, workspaces } = found.packageJson;
-  const isListed = [dependencies, devDependencies].some(
-    (listed) => isJsonObject(listed) && Object.keys(listed).length > 0,
-  );
-  // An installation also links the packages of such a project to each other.
-  const hasParts = workspaces !== undefined || existsSync(path.join(folder, "pnpm-workspace.yaml"));
-  if (!isListed && !hasParts) return null;
-  // Yarn can keep packages elsewhere and notes them in this file.
-  const places = ["node_modules", ".pnp.cjs"];
-  if (places.some((name) => existsSync(path.join(folder, name)))) return null;
-  return installCommand(found, folder);
-}
-
-/** The command that installs the packages of a copy. */
-export async function installCommandOf(folder: string): Promise<string> {
-  return installCommand(await readPackage(folder), folder);
-}
-
-/** None of these may write a lock file, because that would count as the agent's work. */
-function installCommand({ packageManager }: SourcePackage, folder: string): string {
-  switch (packageManager) {
-    case "pnpm":
-    case "bun":
-      return `${packageManager} install --frozen-lockfile`;
-    case "yarn":
-      return "yarn install";
-    default:
-      return existsSync(path.join(folder, "package-lock.json"))
-        ? "npm ci"
-        : "npm install --no-package-lock";
+/** A module that Python didn't find, and that neither the work nor the operator's folder contains. */
+async function moduleNotInstalled(folder: string, output: string): Promise<string | undefined> {
+  const said = output.matchAll(/^(?:E +)?ModuleNotFoundError: No module named '(\w+)[\w.]*'/gm);
+  const names = new Set([...said].map(([, name = ""]) => name));
+  for (const name of names) {
+    const places = [folder, await repositoryOfCopy(folder)];
+    const isOwn = await Promise.all(places.map((place) => containsModule(place, name)));
+    if (!isOwn.some(Boolean)) return name;
   }
+  return undefined;
+}
+
+async function containsModule(folder: string, name: string): Promise<boolean> {
+  const files = [`:(glob)**/${name}.py`, `:(glob)**/${name}/**/*.py`];
+  const list = ["ls-files", "--cached", "--others", "--exclude-standard", "--", ...files];
+  const found = await askGit(folder, list);
+  return !found.ok || found.value !== "";
 }

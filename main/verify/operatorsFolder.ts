@@ -3,7 +3,7 @@ import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { checkInputKind } from "./checkInputKeys.js";
 import { linkedInstallationProblem, linkedPackageProblem } from "./checkTexts.js";
 import { linkedInstallations, linkedPackage } from "./linkedPackages.js";
-import { installCommandOf } from "./missingTools.js";
+import { packageInstallOf } from "./packageInstall.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
 /**
@@ -23,7 +23,7 @@ export async function linkProblem(
   }
   const linked = await linkedPackage(copy, realOrResolved(await repositoryOfCopy(copy)));
   if (!linked) return null;
-  return linkedPackageProblem(name, linked, copy, await installCommandOf(copy));
+  return linkedPackageProblem(name, linked, copy, (await packageInstallOf(copy)).command);
 }
 
 /** With these words, package managers first delete what is installed. */

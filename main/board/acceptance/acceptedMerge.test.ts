@@ -580,7 +580,7 @@ test("a project with a submodule goes from start to merge as the warnings say", 
   const started = await dispatch({ agent: "Codex" });
   const copy = repositoryAt(started.sandbox?.workspace ?? "");
   const [, command = ""] =
-    /lacks the files of lib\. Run “git (.+)”/.exec(started.warning ?? "") ?? [];
+    /lacks the files of lib\. Run “git -C ".+?" (.+)”/.exec(started.warning ?? "") ?? [];
   expect(await readFile(started.inboxPath, "utf8")).toContain(`Run \`git ${command}\` in the`);
   copy.git(...allowed, ...command.split(" "));
   expect(await readFile(path.join(copy.top, "lib/lib.c"), "utf8")).toBe("1\n");

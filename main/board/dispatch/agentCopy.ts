@@ -29,7 +29,8 @@ import {
   noteCheckInputsAhead,
 } from "../../verify/examPin.js";
 import { type LaterChecks, laterChecksOf } from "../../verify/laterChecks.js";
-import { missingPackagesOf } from "../../verify/missingTools.js";
+import { fetchSubmodules } from "../../verify/missingTools.js";
+import { missingPackagesOf, type PackageInstall } from "../../verify/packageInstall.js";
 import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
 import { claimCopy } from "../lanes/copyHolder.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
@@ -49,6 +50,8 @@ interface AgentCopy {
   laterChecks: LaterChecks | null;
   /** Submodules whose files the copy lacks. */
   emptySubmodules: readonly string[];
+  /** The command with which the agent installs the packages that the copy lacks, or null. */
+  install: string | null;
   /** A problem that didn't prevent the copy. */
   warning: string | undefined;
 }
@@ -63,8 +66,8 @@ export interface MadeCopy {
     conflict: MergeConflict | null;
     laterChecks: LaterChecks | null;
     emptySubmodules: readonly string[];
-    /** The command that installs the packages that the copy lacks, or null. */
-    install: string | null;
+    /** Packages that the copy lacks. */
+    packages: (PackageInstall & { canAgentInstall: boolean }) | null;
   } | null;
   /** Set only when the operator asked for changes. */
   revisionRepo: RevisionRepo | undefined;
@@ -117,8 +120,10 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
             await laterChecksOf(prepared, commit).catch(() => null),
           ];
     const empty = await emptySubmodules(workspace);
-    const install = await missingPackagesOf(workspace);
-    const copy = { prepared, found, conflict, laterChecks, emptySubmodules: empty, install };
+    const missing = await missingPackagesOf(workspace);
+    // Codex has no network.
+    const packages = missing && { ...missing, canAgentInstall: kind !== "codex" };
+    const copy = { prepared, found, conflict, laterChecks, emptySubmodules: empty, packages };
     return { copy, revisionRepo };
   });
 }
@@ -171,7 +176,7 @@ export async function bindAgentCopy(
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
   if (round?.kind === "refused") throw new Error(round.message);
   if (copy === null) return null;
-  const { prepared, found, conflict, laterChecks, emptySubmodules, install } = copy;
+  const { prepared, found, conflict, laterChecks, emptySubmodules, packages } = copy;
   const { workspace, branch, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
@@ -183,9 +188,11 @@ export async function bindAgentCopy(
       `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`,
     emptySubmodules.length === 0
       ? undefined
-      : `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run “git submodule update --init” in ${workspace} before its checks.`,
-    install &&
-      `${SAVED_PREFIX}the isolated copy lacks the project's packages. Run “${install}” in ${workspace} first, so that its agent can run the tests.`,
+      : `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run ${fetchSubmodules(workspace)} before its checks.`,
+    packages && !packages.canAgentInstall
+      ? `${SAVED_PREFIX}the isolated copy lacks the project's packages, and its agent has no network. Run ${packages.told} first, so that it can run the tests.`
+      : undefined,
   );
-  return { workspace, branch, pin, conflict, laterChecks, emptySubmodules, warning };
+  const install = packages?.canAgentInstall ? packages.command : null;
+  return { workspace, branch, pin, conflict, laterChecks, emptySubmodules, install, warning };
 }

@@ -46,6 +46,8 @@ export interface BriefInput {
   laterChecks?: Pick<LaterChecks, "into"> | null;
   /** Submodules whose files the copy lacks. */
   emptySubmodules?: readonly string[] | undefined;
+  /** The command that installs the packages which the copy lacks. */
+  install?: string | null | undefined;
 }
 
 interface BriefNote {
@@ -281,7 +283,7 @@ function field(text: string): string {
 }
 
 function workspaceLines(input: BriefInput): string[] {
-  const { sandbox, conflict, laterChecks, emptySubmodules = [] } = input;
+  const { sandbox, conflict, laterChecks, emptySubmodules = [], install } = input;
   if (!sandbox) return [];
   return [
     "## Workspace (Zozaz Ezidod sandbox)",
@@ -297,6 +299,9 @@ function workspaceLines(input: BriefInput): string[] {
       ? [
           `Git left ${quoted(namesInWords(emptySubmodules))} empty here. Run \`git submodule update --init\` in the workspace first.`,
         ]
+      : []),
+    ...(install
+      ? [`The project's packages aren't installed here. Run \`${install}\` in the workspace first.`]
       : []),
     ...(conflict ? [conflictLine(conflict)] : []),
     ...(laterChecks

@@ -535,15 +535,32 @@ test("what others write to the packet meanwhile stays", async () => {
   expect(packet).toContain("\nA note of an agent.\n\n## TAVRIN_SIGNAL\n");
 });
 
-test("a dispatch warns of packages that the new copy lacks, and of a hook that failed there", async () => {
+test("an agent installs the packages that its copy lacks, unless it has no network", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
-  const files = { "package.json": '{"devDependencies":{"a":"1"}}', "yarn.lock": "" };
+  const files = { "package.json": '{"devDependencies":{"a":"1"}}', "pnpm-lock.yaml": "" };
   const { top } = makeTestRepository(path.join(folder.path, "shop"), files);
+  const { request } = await boardWithTask();
+  const sentTo = async (agent: string) => {
+    const answer = await dispatchPacketToAgent({ ...request, agent, sandboxRepoPath: top });
+    return { ...answer, brief: await readFile(answer.inboxPath, "utf8") };
+  };
+  const claude = await sentTo("Claude Code");
+  expect(claude.warning).toBeUndefined();
+  expect(claude.brief).toContain("Run `pnpm install --frozen-lockfile` in the workspace first.");
+  const codex = await sentTo("Codex");
+  const command = `pnpm --dir "${codex.sandbox?.workspace}" install --frozen-lockfile`;
+  expect(codex.warning).toContain(`Run “${command}” first`);
+  expect(codex.brief).not.toContain("pnpm");
+});
+
+test("a dispatch warns of a hook that failed in the new copy", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const { top } = makeTestRepository(path.join(folder.path, "shop"));
   const hook = path.join(top, ".git", "hooks", "post-checkout");
   await writeFile(hook, "#!/bin/sh\necho no network >&2\nexit 1\n", { mode: 0o755 });
   const { request } = await boardWithTask();
-  const { sandbox, warning } = await dispatchPacketToAgent({ ...request, sandboxRepoPath: top });
+  const { warning } = await dispatchPacketToAgent({ ...request, sandboxRepoPath: top });
   expect(warning).toMatch(/^Saved, but a hook of the repository failed .*no network\b/s);
-  expect(warning).toContain(`Run “yarn install” in ${sandbox?.workspace} first`);
 });

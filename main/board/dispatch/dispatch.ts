@@ -153,6 +153,7 @@ async function dispatchLocked(
     conflict: copy?.conflict,
     laterChecks: copy?.laterChecks,
     emptySubmodules: copy?.emptySubmodules,
+    install: copy?.install,
   });
   const warning = await recordStart(boardFolderPath, record, brief, effects);
 

@@ -3,7 +3,7 @@ import type {
   PromotionRequest,
   PromotionResult,
 } from "../../../common/board/promotion.js";
-import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
+import { isPlainInShell, quotedForShell } from "../../../common/repository/copyPlaces.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sendAct } from "../../lib/sendAct.js";
 import type { LaneAct } from "./laneAct.js";
@@ -86,7 +86,8 @@ const shortHash = ({ mergeCommit }: PromotionResult) => mergeCommit?.slice(0, 10
  * interpret.
  */
 export function gitCommand(folder: string, command: string): string | null {
-  return /["$%!`\r\n]|\\$/.test(folder) ? null : `git -C "${folder}" ${command}`;
+  const quoted = quotedForShell(folder);
+  return quoted && `git -C ${quoted} ${command}`;
 }
 
 export function mergeCommand(repoPath: string, laneBranch: string): string | null {

@@ -1,0 +1,69 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { isJsonObject } from "../../common/lib/json.js";
+import { commandIn } from "../../common/repository/copyPlaces.js";
+import { readPackage, type SourcePackage } from "../sources/sourceScanner.js";
+
+/** How the packages of a project in Node.js get into a copy. */
+export interface PackageInstall {
+  /** The command for whoever works in the copy. */
+  command: string;
+  /** What the operator is told to run, from any folder. It holds its own quotation marks. */
+  told: string;
+}
+
+export async function packageInstallOf(folder: string): Promise<PackageInstall> {
+  return installOf(await readPackage(folder), folder);
+}
+
+/** Null if the copy lists no packages. */
+export async function listedPackagesOf(folder: string): Promise<PackageInstall | null> {
+  const found = await readPackage(folder);
+  const { dependencies, devDependencies, workspaces } = found.packageJson;
+  const isListed = [dependencies, devDependencies].some(
+    (listed) => isJsonObject(listed) && Object.keys(listed).length > 0,
+  );
+  // An installation also links the packages of such a project to each other.
+  const hasParts = workspaces !== undefined || existsSync(path.join(folder, "pnpm-workspace.yaml"));
+  return isListed || hasParts ? installOf(found, folder) : null;
+}
+
+/** Null if the copy lists no packages, or has some. */
+export async function missingPackagesOf(folder: string): Promise<PackageInstall | null> {
+  // Yarn can keep packages elsewhere and notes them in this file.
+  const places = ["node_modules", ".pnp.cjs"];
+  const hasSome = places.some((name) => existsSync(path.join(folder, name)));
+  return hasSome ? null : await listedPackagesOf(folder);
+}
+
+/** None of these commands may write a lock file, because that would count as the agent's work. */
+function installOf({ packageManager }: SourcePackage, folder: string): PackageInstall {
+  const install = (command: string, inFolder: (quoted: string) => string) => ({
+    command,
+    told: commandIn(folder, command, inFolder),
+  });
+  switch (packageManager) {
+    case "pnpm":
+      return install(
+        "pnpm install --frozen-lockfile",
+        (place) => `pnpm --dir ${place} install --frozen-lockfile`,
+      );
+    case "bun":
+      return install(
+        "bun install --frozen-lockfile",
+        (place) => `bun install --cwd ${place} --frozen-lockfile`,
+      );
+    case "yarn":
+      // Only in the folder itself does Yarn find out which of its versions the project uses.
+      return install("yarn install", (place) => `cd ${place}${AND_THEN} yarn install`);
+    default: {
+      const words = existsSync(path.join(folder, "package-lock.json"))
+        ? "ci"
+        : "install --no-package-lock";
+      return install(`npm ${words}`, (place) => `npm --prefix ${place} ${words}`);
+    }
+  }
+}
+
+/** PowerShell learned `&&` only in version 7. */
+const AND_THEN = process.platform === "win32" ? ";" : " &&";
