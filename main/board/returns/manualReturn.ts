@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import path from "node:path";
 import type { AgentEntry } from "../../../common/agents/agents.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { safeTaskSlug, TASK_ID_RE } from "../../../common/board/packet/packet.js";
@@ -15,9 +16,15 @@ import {
   ARRIVAL_GRADE_STATES,
   normalizeStateForRead,
 } from "../../../common/board/packet/states.js";
-import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  textOrAbsent,
+  textOrEmpty,
+} from "../../../common/lib/json.js";
 import { escapeSignalValue, requireString, singleLine } from "../../../common/lib/signalText.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
+import { readForeignText } from "../../platform/foreignText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { compactTimestamp } from "../../platform/times.js";
 import { createWholeFile } from "../../platform/wholeFiles.js";
@@ -36,7 +43,8 @@ import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { advancePacketStateForArrival } from "../packets/packetFile.js";
 import { classifyAgentSignalAssignment } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
-import { scopeNoteOf } from "./scopeNote.js";
+import { knownReturns } from "./scannedSignals.js";
+import { type ListedReturn, scopeNoteOf } from "./scopeNote.js";
 import { returnFromPayload } from "./signalRecord.js";
 
 /**
@@ -67,8 +75,36 @@ async function scopeNoteOfPaste({
   return await scopeNoteOf(boardFolderPath, walk.chained, {
     signal: { taskId, agent: agentId, dispatchId, report: block?.payload.get("report") },
     filesChanged: block?.payload.get("files_changed"),
+    others: [
+      ...knownReturns(boardFolderPath),
+      ...(await pastedBefore(boardFolderPath, taskId, walk.chained)),
+    ],
   });
 }
+
+/** What the operator pasted for this task before. Only the saved text has the files it lists. */
+function pastedBefore(
+  boardFolderPath: string,
+  taskId: string,
+  records: readonly BoardEventRecord[],
+): Promise<ListedReturn[]> {
+  const pasted = records.filter(
+    (record) => record.taskId === taskId && record.agentAttribution === "manual_operator",
+  );
+  return Promise.all(
+    pasted.map(async ({ agent, dispatchId, sourcePath }) => {
+      const file = path.join(pastesOf(boardFolderPath), path.basename(textOrEmpty(sourcePath)));
+      const [block] = parseSignalPayloads(
+        pastedTextOf(await readForeignText(file).catch(() => "")),
+      );
+      const signal = { taskId, agent: textOrEmpty(agent), dispatchId: textOrAbsent(dispatchId) };
+      return { signal, filesChanged: block?.payload.get("files_changed") };
+    }),
+  );
+}
+
+const pastesOf = (boardFolderPath: string) =>
+  path.join(boardFolderPath, ".tavrin", "manual-returns");
 
 interface Paste {
   boardFolderPath: string;
@@ -134,7 +170,7 @@ async function ingestPaste(paste: Paste, scopeNote?: string): Promise<ManualRetu
   const agent = await configuredAgentOf(paste);
 
   const capturedAt = new Date();
-  const folder = path.join(boardFolderPath, ".tavrin", "manual-returns");
+  const folder = pastesOf(boardFolderPath);
   const stamp = `${compactTimestamp(capturedAt)}-${randomBytes(3).toString("hex")}`;
   const reportPath = path.join(folder, `${safeTaskSlug(taskId)}-${agent.id}-${stamp}.md`);
   const returned =

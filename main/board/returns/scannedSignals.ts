@@ -41,6 +41,11 @@ export function memoryOf(boardFolderPath: string): BoardMemory {
   return { files, contents, knows: (file, hash) => contents.has(keyOf(file, hash)) };
 }
 
+/** The returns that the last look found. */
+export function knownReturns(boardFolderPath: string): readonly FoundReturn[] {
+  return [...memoryOf(boardFolderPath).contents.values()].flatMap(({ returns }) => returns);
+}
+
 const keyOf = (file: string, hash: string) => `${hash} ${file}`;
 
 const TURN_MS = 10;

@@ -49,3 +49,44 @@ test("an agent that names its report has mentioned that file, and no other", asy
   const { observedReturns } = await readOpsSnapshot(request.boardFolderPath);
   expect(observedReturns[TASK]?.scopeNote).toMatch(/UNREPORTED by the agent: done.txt$/);
 });
+
+/** The agent changes `done.txt` before its first return, and two more files before its second. */
+test.each<[what: string, first: string[], second: string[], unreported: string | undefined]>([
+  ["its first round", ["files_changed=done.txt"], ["files_changed=a.txt, b.txt"], undefined],
+  ["one file of two", ["files_changed=done.txt"], ["files_changed=a.txt"], "b.txt"],
+  ["nothing at first", [], ["files_changed=a.txt, b.txt"], "done.txt"],
+  ["a part", ["files_changed=x.txt, …+9 more"], ["files_changed=a.txt, b.txt"], undefined],
+  [
+    "as another",
+    ["agent=codex", "files_changed=done.txt"],
+    ["files_changed=a.txt"],
+    "b.txt, done.txt",
+  ],
+])("an agent's earlier return has named %s", async (_, first, second, unreported) => {
+  const { request, copy } = await makeReturnedWork();
+  const comesBack = async (keys: readonly string[]) => {
+    const isOther = keys.some((key) => key.startsWith("agent="));
+    const text = isOther ? block(...keys).replace("agent=claude\n", "") : block(...keys);
+    appendFileSync(request.filePath, text);
+    return (await readOpsSnapshot(request.boardFolderPath)).observedReturns[TASK]?.scopeNote;
+  };
+  await comesBack(["verdict=First.", ...first]);
+  copy.commit({ "a.txt": "a\n", "b.txt": "b\n" });
+  const note = (await comesBack(["verdict=Second.", ...second])) ?? "";
+  expect(note).toMatch(/^observed 3 changed/);
+  expect(/UNREPORTED by the agent: (.*)$/.exec(note)?.[1]).toBe(unreported);
+});
+
+test("the second of two pasted returns is judged by both lists", async () => {
+  const { request, copy } = await makeReturnedWork();
+  const paste = async (list: string) => {
+    const { signal } = await ingestManualAgentReturn({
+      ...{ boardFolderPath: request.boardFolderPath, projectId: "p", taskId: TASK },
+      ...{ agentId: "claude", agent: "Claude Code", body: `Done.\n${block(list)}` },
+    });
+    return signal.scopeNote;
+  };
+  await paste("files_changed=done.txt");
+  copy.commit({ "a.txt": "a\n", "b.txt": "b\n" });
+  expect(await paste("files_changed=a.txt")).toMatch(/UNREPORTED by the agent: b.txt$/);
+});

@@ -14,11 +14,17 @@ import { enforceWorkspacePolicy, loadPolicy } from "../../verify/scopePolicy.js"
 import { originOf, pinnedDispatchIn } from "../acceptance/pinnedDispatch.js";
 import { dispatchedAgent, dispatchesByTask } from "../lanes/dispatchRecord.js";
 
-/** A return that isn't on the record yet. */
-interface NewReturn {
-  signal: Pick<AgentSignalRecord, "taskId" | "agent" | "dispatchId" | "report">;
+export interface ListedReturn {
+  signal: Pick<AgentSignalRecord, "taskId" | "agent" | "dispatchId">;
   /** The files that the agent says it changed, as it listed them. */
   filesChanged: string | undefined;
+}
+
+/** A return that isn't on the record yet. */
+interface NewReturn extends ListedReturn {
+  signal: ListedReturn["signal"] & Pick<AgentSignalRecord, "report">;
+  /** The lane's other returns. Git sees all changes since the start, and each round lists its own. */
+  others?: readonly ListedReturn[];
 }
 
 /** Git can take long in a large repository, and the board waits for its returns. */
@@ -33,15 +39,18 @@ const OBSERVING_MS = 15_000;
 export async function scopeNoteOf(
   board: string,
   records: readonly BoardEventRecord[],
-  { signal, filesChanged }: NewReturn,
+  { signal, filesChanged, others = [] }: NewReturn,
   deadline = performance.now() + OBSERVING_MS,
 ): Promise<string | undefined> {
   const { taskId, report } = signal;
   const copy = copyOf(records, signal);
   if (copy === undefined) return filesChanged === undefined ? undefined : "not observed";
+  const ofCopy = others.filter((other) => copyOf(records, other.signal) === copy);
+  // An agent that lists nothing this time isn't asked what it has left out.
+  const lists = filesChanged === undefined ? [] : [filesChanged, ...listsOf(ofCopy)];
   try {
     return await byDeadline(
-      () => observe({ board, records, taskId, copy, filesChanged, report }),
+      () => observe({ board, records, taskId, copy, lists, report }),
       deadline,
       () => "could not observe — git took too long",
     );
@@ -49,6 +58,9 @@ export async function scopeNoteOf(
     return `could not observe — ${escaped(errorMessageOf(error))}`;
   }
 }
+
+const listsOf = (returns: readonly ListedReturn[]) =>
+  returns.flatMap(({ filesChanged }) => filesChanged ?? []);
 
 /** The record says where the agent works. What it writes itself could name any folder. */
 function copyOf(
@@ -67,12 +79,13 @@ interface ObservedCopy {
   records: readonly BoardEventRecord[];
   taskId: string;
   copy: string;
-  filesChanged: string | undefined;
+  /** What the agent says it changed, as it listed it in each of its returns. */
+  lists: readonly string[];
   report: string | undefined;
 }
 
 async function observe({ records, copy, ...lane }: ObservedCopy): Promise<string> {
-  const { board, taskId, filesChanged, report = "" } = lane;
+  const { board, taskId, lists, report = "" } = lane;
   const origin = originOf(await pinnedDispatchIn(records, board, taskId, copy));
   const commit = required(await headCommit(copy));
   const { files, count } = await observeChanges({ folder: copy, commit, origin });
@@ -81,7 +94,7 @@ async function observe({ records, copy, ...lane }: ObservedCopy): Promise<string
   const finding = hasPathRules
     ? findingOf((await enforceWorkspacePolicy(copy, origin)).violations, count)
     : `observed ${count} changed file(s) — packet declares no scope`;
-  return finding + unreportedNote(files, copy, filesChanged, report);
+  return finding + unreportedNote(files, copy, lists, report);
 }
 
 function findingOf(violations: readonly PolicyViolation[], count: number): string {
@@ -100,18 +113,19 @@ function findingOf(violations: readonly PolicyViolation[], count: number): strin
 function unreportedNote(
   files: readonly string[],
   copy: string,
-  filesChanged: string | undefined,
+  lists: readonly string[],
   report: string,
 ): string {
   // A shortened list doesn't tell what the agent left out.
-  if (filesChanged === undefined || MORE_FILES.test(filesChanged)) return "";
+  if (lists.length === 0 || lists.some((list) => MORE_FILES.test(list))) return "";
   const comparable = (file: string) => path.relative(copy, path.resolve(copy, file)).toLowerCase();
   const known = new Set(
-    [...filesChanged.split(","), report].map((file) => comparable(file.trim())),
+    [...lists.flatMap((list) => list.split(",")), report].map((file) => comparable(file.trim())),
   );
   // Names may themselves contain a comma.
   const isNamed = (file: string) =>
-    known.has(comparable(file)) || (file.includes(",") && filesChanged.includes(file));
+    known.has(comparable(file)) ||
+    (file.includes(",") && lists.some((list) => list.includes(file)));
   const unreported = files.filter((file) => !isNamed(file));
   return unreported.length > 0 ? `; UNREPORTED by the agent: ${listed(unreported)}` : "";
 }

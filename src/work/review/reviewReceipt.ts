@@ -90,7 +90,9 @@ function decisionsLine({ total, testable, source, reportFile }: ReadDecisions): 
   );
 }
 
-function scopeLine(scope: ScopeVerdict | null): ReceiptLine {
+function scopeLine(scope: ScopeVerdict | null): ReceiptLine | undefined {
+  // Git saw no change, so there was nothing to check.
+  if (scope?.changedCount === 0) return undefined;
   if (!scope) {
     return notChecked(
       "scope",

@@ -84,6 +84,7 @@ test.each<[Partial<CheckedFacts>, status: string, text: string]>([
 test("doesn't call a scope checked if git couldn't read the changes", () => {
   const lineFor = (note: string) => reviewCheckedReceipt({ scope: parseScopeVerdict(note) })[0];
   expect(lineFor("observed clean — 2 changed file(s)")).toMatchObject({ status: "checked" });
+  expect(lineFor("observed 0 changed file(s) — packet declares no scope")).toBeUndefined();
   expect(lineFor("could not observe — gone")).toMatchObject({
     status: "not-checked",
     text: "File scope: not checked — the changed files couldn't be observed (gone).",
