@@ -14,6 +14,7 @@ import { laneVerifyRecord } from "../../lanes/verifyState.js";
 import { timeAgo } from "../../lib/times.js";
 import { useNow } from "../../lib/useNow.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
+import { usePrintedWords } from "./printedWords.js";
 import { useReturnReport } from "./useReturnReport.js";
 
 interface Question {
@@ -22,7 +23,10 @@ interface Question {
   project: ProjectRecord | undefined;
 }
 
-/** The newest return of a lane, and the report file that it names. */
+/**
+ * The newest return of a lane, and the report file that it names or, without one, what its run
+ * printed.
+ */
 export function useAgentsReport({ lane, packet, project }: Question) {
   const { ops, taskId, agentId } = lane;
   const copy = agentId && laneVerifyRecord(ops, taskId, agentId).pin?.workspacePath;
@@ -33,14 +37,15 @@ export function useAgentsReport({ lane, packet, project }: Question) {
     reportPath: returned?.signal.report ?? null,
     sourceRoot: copy || (project?.source?.target ?? null),
   });
-  return { returned, file };
+  const printed = usePrintedWords(lane);
+  return { returned, file, printed: file.body?.trim() ? "" : printed };
 }
 
 interface Props extends ReturnType<typeof useAgentsReport> {
   ops: ReturnedLane["ops"];
 }
 
-export function AgentsReport({ returned, file, ops }: Props) {
+export function AgentsReport({ returned, file, printed, ops }: Props) {
   const now = useNow();
   const quote = signalReportQuote(returned?.signal ?? null);
   return (
@@ -53,6 +58,7 @@ export function AgentsReport({ returned, file, ops }: Props) {
           <Chip tone="claim">agent’s own words · unverified</Chip>
           <AgentsWords text={quote.quote} />
           {file.body?.trim() && <ReportText text={file.body.trim()} />}
+          {printed && <PrintedText text={printed} />}
           <p className="hint">
             {[
               quote.agent && nameOnBoard(quote.agent, ops?.agents),
@@ -96,14 +102,39 @@ function AgentsWords({ text }: { text: string }) {
   );
 }
 
+const linesOf = (text: string) => text.replace(/[^\n]+/g, displayText);
+
 /** The text of the report file, with its line breaks. */
 function ReportText({ text }: { text: string }) {
-  const shown = text.replace(/[^\n]+/g, displayText);
+  const shown = linesOf(text);
   if (shown.length <= SHOWN_WORDS) return <LongText text={shown} />;
   return (
     <>
       <LongText text={`${shown.slice(0, SHOWN_WORDS).trimEnd()}…`} />
       <Disclosure summary="All of the report">
+        <LongText text={shown} />
+      </Disclosure>
+    </>
+  );
+}
+
+/** An agent's last words say most. */
+function PrintedText({ text }: { text: string }) {
+  const shown = linesOf(text);
+  if (shown.length <= SHOWN_WORDS) {
+    return (
+      <>
+        <p className="hint">Its run printed:</p>
+        <LongText text={shown} />
+      </>
+    );
+  }
+  const end = shown.slice(-SHOWN_WORDS);
+  return (
+    <>
+      <p className="hint">Its run ended with:</p>
+      <LongText text={`…\n${end.slice(end.indexOf("\n") + 1)}`} />
+      <Disclosure summary="All that its run printed">
         <LongText text={shown} />
       </Disclosure>
     </>

@@ -61,12 +61,13 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
       name === "checks" && place.lane === normalizePathKey(copy) && phase.kind === "running",
   );
   const repository = repositoryBesideCopy(copy);
-  const { returned, file: report } = useAgentsReport({ lane, packet, project });
+  const report = useAgentsReport({ lane, packet, project });
+  const { returned, file } = report;
   const scope = scopeVerdictOfSignal(returned?.signal ?? null);
   const isRecordRead = ops?.laneControlIntegrity === "verified";
 
   const signal = returned?.signal ?? null;
-  const reviewed = useReviewDecisions({ lane, packet, project, signal, reportBody: report.body });
+  const reviewed = useReviewDecisions({ lane, packet, project, signal, reportBody: file.body });
 
   const { conflicts, ready } = useFileConflicts();
   const sameFiles = conflictsForTask(conflicts, packet.id);
@@ -87,7 +88,7 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
       <Block heading="The ask" title="your request — the task record (packet:objective)">
         {ask ? <Quote>“{ask}”</Quote> : <p>The task record carries no objective text.</p>}
       </Block>
-      <AgentsReport returned={returned} file={report} ops={ops} />
+      <AgentsReport {...report} ops={ops} />
       <Block
         heading="What changed"
         title="measured — git diff of the isolated copy the run used (machine:diff)"
@@ -141,7 +142,7 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
               total: reviewed.decisions.length,
               testable: reviewed.testable,
               source: reviewed.source,
-              reportFile: report.status,
+              reportFile: file.status,
             },
             scope,
             guard: guardBlock,

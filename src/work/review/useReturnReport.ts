@@ -7,6 +7,8 @@ interface ReturnReport {
   status: "read" | "unreadable" | "none";
   /** The text for comparing the return with recorded decisions. */
   body: string | null;
+  /** Only the beginning of the file was read. */
+  isCut: boolean;
 }
 
 interface Question {
@@ -37,6 +39,6 @@ export function useReturnReport({ lane, reportPath, sourceRoot }: Question): Ret
       ...(sourceRoot && { missionSourceRoot: sourceRoot }),
     });
   });
-  if (value?.ok) return { status: "read", body: value.body };
-  return { status: value || error !== null ? "unreadable" : "none", body: null };
+  if (value?.ok) return { status: "read", body: value.body, isCut: value.truncated };
+  return { status: value || error !== null ? "unreadable" : "none", body: null, isCut: false };
 }
