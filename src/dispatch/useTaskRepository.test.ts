@@ -2,10 +2,12 @@ import { act, renderHook, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { RecentDispatch } from "../../common/board/opsSnapshot.js";
 import { boardClient } from "../board/useBoard.js";
+import { saveDefaultRepoPath } from "../lib/workSettings.js";
 import { newProjectRecord } from "../project/newProject.js";
+import type { ProjectSource } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { freshOps, startBridge } from "./testing/startBridge.js";
-import { useTaskRepository } from "./useTaskRepository.js";
+import { useProjectSource, useTaskRepository } from "./useTaskRepository.js";
 
 test("names the repository of the agent's copy, or for another agent the project's own one", async () => {
   vi.stubGlobal("tavrin", startBridge());
@@ -31,4 +33,17 @@ test("names the repository of the agent's copy, or for another agent the project
   rerender("claude");
   expect(result.current).toBe("/mine");
   vi.unstubAllGlobals();
+});
+
+test("a task with an attached text is still about the repository of its agents", () => {
+  saveDefaultRepoPath("/shop");
+  const asked = { ask: "Sort", workflow: "build", taskId: "TASK-2" } as const;
+  const sourceOf = (source: ProjectSource) =>
+    renderHook(() => useProjectSource({ ...newProjectRecord(asked, "1"), source })).result.current;
+  const page = { kind: "url", target: "https://shop.example" } as const;
+  expect(sourceOf({ kind: "docs", target: "Pasted context", context: "TypeError" })).toEqual({
+    kind: "repo",
+    target: "/shop",
+  });
+  expect(sourceOf(page)).toEqual(page);
 });

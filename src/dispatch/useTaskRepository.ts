@@ -5,6 +5,7 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { useDefaultRepoPath } from "../lib/workSettings.js";
 import type { ProjectRecord, ProjectSource } from "../project/projectRecord.js";
+import { isOnlyText } from "../project/projectSource.js";
 import { useProjects } from "../project/projectsStore.js";
 import { latestTaskOf } from "../project/tasksOfProject.js";
 import { copiesOfTask, ownFolder, placeOfTask } from "./startPlace.js";
@@ -42,15 +43,19 @@ export function useTaskRepository(
   return value ?? ownFolder(source ? { source } : undefined);
 }
 
-/** What a project is about: without a source of its own, the repository in which its agents work. */
+/**
+ * What a project is about. Without a place of its own, it is the repository in which its agents work,
+ * and they get attached texts there.
+ */
 export function useProjectSource(project: ProjectRecord | undefined): ProjectSource | undefined {
   const source = project?.source;
-  const taskId = (!source && project && latestTaskOf(project)) || null;
+  const isPlace = source !== undefined && !isOnlyText(source);
+  const taskId = (!isPlace && project && latestTaskOf(project)) || null;
   const own = useTaskRepository(taskId, project?.agents?.[0]);
   const repository = useDefaultRepoPath();
   const target = own ?? repository;
   return useMemo(
-    () => source ?? (taskId && target ? { kind: "repo", target } : undefined),
-    [source, taskId, target],
+    () => (!isPlace && (taskId || source) && target ? { kind: "repo", target } : source),
+    [isPlace, source, taskId, target],
   );
 }

@@ -53,15 +53,24 @@ export function sandboxRepoPathFor(
   return isRepository ? source.target : defaultRepoPath || undefined;
 }
 
+const MAYBE_FOLDERS: ReadonlySet<SourceKind> = new Set<SourceKind>([
+  "folder",
+  "app-export",
+  "docs",
+]);
+
 /**
- * The folder where the agents work if there is no repository. For some sources, the target is a
- * pasted text or a list of files, where no program can be started.
+ * Whether the operator attached only texts. The target is then their label, and no place: nothing can
+ * be opened there, and no program can be started.
  */
+export function isOnlyText({ kind, target }: ProjectSource): boolean {
+  return MAYBE_FOLDERS.has(kind) && !isAbsoluteLocalPath(target);
+}
+
+/** The folder where the agents work if there is no repository. */
 export function workFolderFor({ source }: Pick<Project, "source">): string | undefined {
-  if (!source?.target) return undefined;
-  if (source.kind === "repo") return source.target;
-  const isFolder = ["folder", "app-export", "docs"].includes(source.kind);
-  return isFolder && isAbsoluteLocalPath(source.target) ? source.target : undefined;
+  if (!source?.target || isOnlyText(source)) return undefined;
+  return source.kind === "repo" || MAYBE_FOLDERS.has(source.kind) ? source.target : undefined;
 }
 
 export function isAbsoluteLocalPath(path: string): boolean {

@@ -92,7 +92,7 @@ function AttachPanel(props: FaceProps) {
         <small className="hint">
           {web
             ? "Attached items ground the roadmap. Web folder reads are browser-local and capped; local agent dispatch remains in the desktop app."
-            : "Your agents get attached texts word for word. A folder on this computer also becomes the task’s source."}
+            : "Your agents get attached texts without passwords and keys. A folder on this computer also becomes the task’s source."}
         </small>
         {hasIntake(intake) && (
           <Button kind="quiet" small className="end" onClick={attach.clear}>

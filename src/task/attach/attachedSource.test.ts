@@ -33,6 +33,9 @@ test("includes what is attached, without secret files and credentials", () => {
     "--- C:\\shop\\app.ts ---\nin C:\\shop\\app.ts",
     "--- long.md (truncated) ---\na",
   ]);
+  expect(leftOutText(intake, attachedSource(intake))).toBe(
+    "only the beginning of long.md is kept; left out, because such files usually hold secrets: .env, prod.pem; without 1 passage that looks like a password or key",
+  );
   const long = { pasted: "a ".repeat(100_000), files: [] };
   const source = attachedSource(long);
   expect(source?.context?.split("\n\n").at(-1)).toMatch(/^\[attached context truncated/);

@@ -67,14 +67,24 @@ export function withAttached(
 export function leftOutText(intake: SourceIntake, attached: ProjectSource | undefined): string {
   const secret = intake.files.filter(({ name }) => isSecretFileName(name));
   const cut = intake.files.filter((file) => file.truncated && !secret.includes(file));
+  const removed = countCredentials(intake);
   const namesOf = (files: readonly AttachedFile[]) => files.map(({ name }) => name).join(", ");
   return [
     cut.length > 0 && `only the beginning of ${namesOf(cut)} is kept`,
     secret.length > 0 && `left out, because such files usually hold secrets: ${namesOf(secret)}`,
+    removed === 1 && "without 1 passage that looks like a password or key",
+    removed > 1 && `without ${removed} passages that look like passwords or keys`,
     attached && isContextCut(attached) && "only the first 160,000 characters of all texts fit",
   ]
     .filter(Boolean)
     .join("; ");
+}
+
+/** How many passages are removed from the attached texts. */
+function countCredentials({ link, pasted, files }: SourceIntake): number {
+  const kept = files.filter(({ name }) => !isSecretFileName(name));
+  const texts = [link?.target, pasted, ...kept.map(({ text }) => text)];
+  return texts.reduce((count, text) => count + redactSecrets(text ?? "").count, 0);
 }
 
 /** Undefined if nothing is attached. */

@@ -167,7 +167,7 @@ function sourceText(source: ProjectSource | undefined, isAttached: boolean): str
 
 function SourcePart({ project, children }: { project: ProjectRecord; children: ReactNode }) {
   const source = useProjectSource(project);
-  const isAttached = project.source !== undefined;
+  const isAttached = source !== undefined && source === project.source;
   return (
     <Part
       name="Source"

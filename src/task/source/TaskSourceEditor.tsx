@@ -8,7 +8,7 @@ import { useProjectSource } from "../../dispatch/useTaskRepository.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import type { ProjectRecord, ProjectSource } from "../../project/projectRecord.js";
-import { sourceKindLabels } from "../../project/projectSource.js";
+import { isOnlyText, sourceKindLabels } from "../../project/projectSource.js";
 import { useTaskPage, useTaskPageStore } from "../state/taskPageStore.js";
 import { updateTaskSource } from "../thread/threadInput.js";
 import { SourceForm } from "./SourceForm.js";
@@ -57,7 +57,8 @@ export function TaskSourceEditor({ project }: { project: ProjectRecord }) {
 function SourceCard({ source, onEdit }: { source: ProjectSource; onEdit: () => void }) {
   const look = useSourceInspection(source);
   const { inspection } = look;
-  const [word, mark] = statusOf(look);
+  const isText = isOnlyText(source);
+  const [word, mark] = isText ? ATTACHED : statusOf(look);
   return (
     <Block
       heading={
@@ -85,11 +86,12 @@ function SourceCard({ source, onEdit }: { source: ProjectSource; onEdit: () => v
           {source.notes}
         </p>
       )}
-      <SourceActs source={source} look={look} />
+      {!isText && <SourceActs source={source} look={look} />}
     </Block>
   );
 }
 
+const ATTACHED = ["Attached", "done"] as const;
 const STATUSES: Readonly<Record<string, readonly [word: string, mark: MarkState]>> = {
   valid: ["Ready", "done"],
   missing: ["Missing", "caution"],

@@ -2,6 +2,7 @@ import type { SourceInspection } from "../../../common/verify/sourceScan.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
 import type { ProjectSource } from "../../project/projectRecord.js";
+import { isOnlyText } from "../../project/projectSource.js";
 import { sourceIdentity } from "../state/laneEvidence.js";
 
 export interface SourceLook {
@@ -11,7 +12,8 @@ export interface SourceLook {
 
 /** Checks whether the source exists and what it contains, again each time it changes. */
 export function useSourceInspection(source: ProjectSource | undefined): SourceLook {
-  const identity = source?.target.trim() ? sourceIdentity({ source }) : null;
+  const hasPlace = source?.target.trim() && !isOnlyText(source);
+  const identity = hasPlace ? sourceIdentity({ source }) : null;
   const { value, reading, error } = useKeyedBridgeRead(identity, async () => {
     if (!source) throw new Error("There is no source.");
     const { kind, target } = source;

@@ -15,6 +15,7 @@ import {
   hasAttachedSource,
   needsSource,
   sourceRequiredMessage,
+  workFolderFor,
 } from "../../project/projectSource.js";
 import { lastRunText } from "../../runs/runOutcome.js";
 import {
@@ -323,9 +324,9 @@ function readyStatus({ project, web, hostedReview, isSaved }: MissionFacts): Mis
   };
 }
 
-function sourcePhrase({ source }: ProjectRecord): string {
-  const isLocal = source && ["repo", "folder", "app-export", "docs"].includes(source.kind);
-  return isLocal ? ` against ${source.target.trim()}` : "";
+function sourcePhrase(project: ProjectRecord): string {
+  const folder = workFolderFor(project);
+  return folder ? ` against ${folder.trim()}` : "";
 }
 
 function isSourceMissing({ project }: Pick<MissionFacts, "project">): boolean {
