@@ -86,6 +86,14 @@ test("explains a failed stop until the run has ended", async () => {
   expect(screen.queryByText("The stop request didn't go through.")).toBeNull();
 });
 
+test("says that an agent keeps running over the start brake only while it does", () => {
+  const warned = { ...live, usageWarning: "This agent keeps running — warned, not stopped." };
+  const { rerender } = render(<Workspace runs={[warned]} />);
+  within(panel()).getByText(warned.usageWarning);
+  rerender(<Workspace runs={[{ ...warned, status: "exited", exitCode: 0 }]} />);
+  expect(within(panel()).queryByText(warned.usageWarning)).toBeNull();
+});
+
 test("freezes paused output while the run continues to print", async () => {
   const { rerender } = render(<Workspace />);
   const output = () => screen.getByLabelText("Output from codex").textContent;

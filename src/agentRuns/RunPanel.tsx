@@ -191,7 +191,12 @@ function RunNotes({ run, stage }: Pick<Props, "run" | "stage">) {
       ),
     ],
     ["reason", runFailureReason(run)],
-    ["usage", usageWarning && <span className="pending">{withoutSecrets(usageWarning)}</span>],
+    [
+      "usage",
+      usageWarning && isLiveStatus(run.status) && (
+        <span className="pending">{withoutSecrets(usageWarning)}</span>
+      ),
+    ],
     ["wait", waitMessage],
   ];
   return notes.map(([key, note]) => note && <p key={key}>{note}</p>);
