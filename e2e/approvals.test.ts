@@ -1,7 +1,8 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
+import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import { builtProgram } from "../companions/testing/hookCalls.js";
 import { runProgram } from "../main/platform/processes.js";
 import { appendBoardEventLine } from "../main/record/appendEvent.js";
@@ -147,11 +148,42 @@ test("lets the operator decide a dispute that no rule settles, and files nothing
   ({ page } = app);
   const kept = page.getByText("Operator override: Redirect them for good.");
   await expect.poll(() => kept.count()).toBe(2);
+});
 
+test("accuses no ruling after a crash, and files the dispute typed meanwhile once the record is repaired", async () => {
+  const { page } = app;
+  const project = { id: "p-1", title: "Links", taskId: "TASK-0001", workflow: "build", chat: [] };
+  await openOnBoard(app, board, {
+    address: "#/authority",
+    stored: { [`${PROJECTS_KEY}/p-1`]: JSON.stringify(project) },
+  });
+  await fileDispute(page, "TASK-0001", "Should old links redirect?");
+  const dispute = (question: string) => page.locator("article").filter({ hasText: question });
+  await dispute("old links").getByRole("button", { name: "Resolve via cascade" }).click();
+  await dispute("old links")
+    .getByText(/^Operator decision required/)
+    .waitFor();
   const log = join(board, ".tavrin", "events.jsonl");
-  await writeFile(log, (await readFile(log, "utf8")).replace("TASK-0001", "TASK-0009"));
-  await fileDispute(page, "TASK-0003", "Which runner should it use?");
-  await page.getByText("Saved on the board, but not on its record:").waitFor();
-  expect(await page.getByLabel("Question").inputValue()).toBe("");
-  expect(await disputes().filter({ hasText: "Which runner" }).count()).toBe(1);
+  await appendFile(log, '{"id":"half');
+  await page.getByRole("button", { name: "Refresh" }).click();
+  const note = page.getByText("nothing can be settled before it is repaired");
+  await note.waitFor();
+  expect(await page.getByText(/not on the record/i).count()).toBe(0);
+  expect(await page.getByRole("button", { name: "Resolve via cascade" }).count()).toBe(0);
+
+  await fileDispute(page, "TASK-0001", "Which runner should it use?");
+  await page.locator("form").getByRole("alert").waitFor();
+  expect(await page.getByLabel("Question").inputValue()).toBe("Which runner should it use?");
+  expect(await dispute("Which runner").count()).toBe(0);
+  await page.getByRole("button", { name: "Repair" }).click();
+  await note.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "File dispute" }).click();
+  await dispute("Which runner").getByRole("button", { name: "Resolve via cascade" }).click();
+  await dispute("Which runner")
+    .getByText(/^Operator decision required/)
+    .waitFor();
+  const pack = await app.ask("evidenceExport", {
+    ...{ projectId: "p-1", projectName: "Links", projectKind: "build", boardFolderPath: board },
+  });
+  expect(pack).toMatchObject({ ok: true, authorityEventCount: 4 });
 });

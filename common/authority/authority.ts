@@ -98,7 +98,10 @@ export interface FrameworkRef {
 }
 
 /** What a file says, which only counts if the board's record has it too. */
-export type Stored<Entry> = Entry & { isOnRecord: boolean };
+export type Stored<Entry> = Entry & {
+  /** Null while the record doesn't verify, since it then neither proves nor refutes anything. */
+  isOnRecord: boolean | null;
+};
 
 export interface AuthoritySnapshot {
   boardFolderPath: string;
@@ -120,8 +123,9 @@ export interface FileDisputeRequest {
   candidates: DisputeCandidate[];
   tags?: string[];
   filedBy?: string;
-  /** Set for disputes that an automatic audit filed: where it found them. */
+  /** The project of its task, whose evidence pack then has the dispute. */
   projectId?: string;
+  /** Set for disputes that an automatic audit filed: where it found them. */
   missionId?: string;
   transmissionId?: string;
   sourceResponseId?: string;

@@ -48,7 +48,9 @@ export async function readAuthoritySnapshot(
   ]);
   const eventPath = eventPathOf(boardFolderPath);
   // Read after the files, which are written first.
-  const proven = provenDecisions(await walk(eventPath));
+  const record = await walk(eventPath);
+  const proven = provenDecisions(record);
+  const judged = (isProven: boolean) => (record.valid && record.anchorValid ? isProven : null);
   return {
     boardFolderPath,
     canonRoot: canonRootOf(boardFolderPath),
@@ -57,15 +59,15 @@ export async function readAuthoritySnapshot(
     canonDocs,
     disputes: filed.disputes.map(({ dispute, stored }) => ({
       ...dispute,
-      isOnRecord: proven.hasDispute(dispute, stored),
+      isOnRecord: judged(proven.hasDispute(dispute, stored)),
     })),
     resolutions: filed.resolutions.map((resolution) => ({
       ...resolution,
-      isOnRecord: proven.hasResolution(resolution),
+      isOnRecord: judged(proven.hasResolution(resolution)),
     })),
     operatorOverrides: overrides.entries.map((ruling) => ({
       ...ruling,
-      isOnRecord: proven.hasRuling(ruling),
+      isOnRecord: judged(proven.hasRuling(ruling)),
     })),
     frameworkRefs,
   };

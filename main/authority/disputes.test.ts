@@ -1,4 +1,4 @@
-import { cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { appendBoardEventLine } from "../record/appendEvent.js";
@@ -315,6 +315,18 @@ it("simultaneous actions lose no ruling and don't fork the chain", async () => {
   expect(operatorOverrides).toHaveLength(8);
   const links = resolutions.map(({ prevResolutionHash }) => prevResolutionHash);
   expect(links).toEqual([...resolutions.slice(1).map(({ hash }) => hash), null]);
+});
+
+it("writes nothing and accuses nobody while the record doesn't verify", async () => {
+  await dispute();
+  await rule(QUESTION, "Thirty");
+  await appendFile(path.join(board, ".tavrin", "events.jsonl"), '{"id":"half');
+  await expect(dispute("Which runner should it use?")).rejects.toThrow();
+  const { disputes, operatorOverrides } = await readAuthoritySnapshot(board);
+  expect([...disputes, ...operatorOverrides].map(({ isOnRecord }) => isOnRecord)).toEqual([
+    null,
+    null,
+  ]);
 });
 
 it("decides nothing while the rulings can't be read", async () => {

@@ -26,7 +26,7 @@ import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { type NewBoardEvent, requireVerifiableRecord } from "../record/appendEvent.js";
 import { makeBoardFolder, requireStartedBoard } from "../record/boardPathSafety.js";
 import { withLandedWarning } from "../record/durableWrites.js";
-import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
+import { walkAnchoredEventChain } from "../record/headRecords.js";
 import { questionHash, resolveDispute } from "./authority.js";
 import {
   disputesRootOf,
@@ -115,7 +115,7 @@ const ORIGINS = [
   "auditId",
 ] as const;
 
-/** Where an automatic audit found the dispute. */
+/** The dispute's project, and where an automatic audit found it. */
 function originOf(request: JsonObject): JsonObject {
   const given = ORIGINS.filter((key) => typeof request[key] === "string" && request[key] !== "");
   return Object.fromEntries(given.map((key) => [key, request[key]]));
@@ -129,7 +129,6 @@ export async function resolveDisputeOnDisk(input: unknown): Promise<Filed<Resolu
     throw new Error("resolveDispute: disputeId required");
   }
   return onRecord(boardFolderPath, async (append) => {
-    await requireProvable(boardFolderPath);
     const sources = await readAuthoritySnapshot(boardFolderPath, walkAnchoredEventChain);
     await requireReadableRulings(boardFolderPath);
     const dispute = filedDispute(sources, disputeId);
@@ -197,7 +196,6 @@ export async function fileOperatorOverride(input: unknown): Promise<Filed<Operat
     );
   }
   return onRecord(boardFolderPath, async (append) => {
-    await requireProvable(boardFolderPath);
     const ruledOn = trimmed(request.disputeId);
     if (ruledOn !== "") {
       filedDispute(await readAuthoritySnapshot(boardFolderPath, walkAnchoredEventChain), ruledOn);
@@ -234,11 +232,6 @@ export async function fileOperatorOverride(input: unknown): Promise<Filed<Operat
       throw error;
     });
   });
-}
-
-/** What can't be recorded would decide nothing, so it isn't written either. */
-async function requireProvable(boardFolderPath: string): Promise<void> {
-  await requireVerifiableRecord(eventPathOf(boardFolderPath));
 }
 
 /**
@@ -280,7 +273,9 @@ async function onRecord<Entry extends object>(
   act: (append: Append) => Promise<Filed<Entry>>,
 ): Promise<Filed<Entry>> {
   await requireStartedBoard(boardFolderPath);
-  return await underAppendLock(boardFolderPath, async (_eventPath, append) => {
+  return await underAppendLock(boardFolderPath, async (eventPath, append) => {
+    // What can't be recorded would decide nothing, so it isn't written either.
+    await requireVerifiableRecord(eventPath);
     return await act(async (entry, event) => {
       const { warning } = await append(event);
       return withLandedWarning(entry, warning);

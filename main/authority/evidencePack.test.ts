@@ -8,7 +8,7 @@ import { openTestAccount } from "../account/testing/testAccount.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { eventPathOf } from "../record/headRecords.js";
 import { appendRecord, makeBoard } from "../record/testing/boards.js";
-import { fileDispute } from "./disputes.js";
+import { fileDispute, resolveDisputeOnDisk } from "./disputes.js";
 import { type ExportDependencies, exportEvidence } from "./evidenceExport.js";
 import { appendMissionEvent } from "./missionStore.js";
 
@@ -107,7 +107,13 @@ it("includes only disputes on the record, and says when the record is broken", a
     { agent: "claude", position: "Queues" },
   ];
   const dispute = { taskId: "TASK-0001", question: "REST or queues?", candidates };
-  await fileDispute({ boardFolderPath: board, ...dispute, projectId: "p-1" });
+  const { id: disputeId } = await fileDispute({
+    ...{ boardFolderPath: board, ...dispute },
+    projectId: "p-1",
+  });
+  await resolveDisputeOnDisk({ boardFolderPath: board, disputeId });
+  const other = await fileDispute({ boardFolderPath: board, ...dispute, projectId: "p-2" });
+  await resolveDisputeOnDisk({ boardFolderPath: board, disputeId: other.id });
   await appendRecord(board, "v-1");
   const log = eventPathOf(board);
   const forged = { type: "dispute_filed", projectId: "p-1", question: "Who may merge?" };
@@ -117,12 +123,12 @@ it("includes only disputes on the record, and says when the record is broken", a
     return { pack, text: await readFile(path.join(await unpacked(pack), "README.md"), "utf8") };
   };
   const whole = await readme();
-  expect(whole.pack).toMatchObject({ authorityEventCount: 1, chainValid: true });
+  expect(whole.pack).toMatchObject({ authorityEventCount: 2, chainValid: true });
   expect(whole.text).toContain("(chain integrity: valid)");
 
   await writeFile(log, (await readFile(log, "utf8")).replace("REST or", "Rest or"));
   const broken = await readme();
-  expect(broken.pack).toMatchObject({ ok: true, authorityEventCount: 2, chainValid: false });
+  expect(broken.pack).toMatchObject({ ok: true, authorityEventCount: 3, chainValid: false });
   expect(broken.text).toContain("(chain integrity: BROKEN — nothing below can be trusted)");
 });
 

@@ -111,9 +111,9 @@ async function selectMissionLogs(board: string, projectId: string): Promise<Miss
 }
 
 /**
- * Records that name the project are its disputes. Lines outside the chain are left out, because
- * anybody could have written them. If the record is broken, all lines are kept and the pack says
- * so.
+ * Records that name the project are its disputes, and later ones that name such a dispute settle it.
+ * Lines outside the chain are left out, because anybody could have written them. If the record is
+ * broken, all lines are kept and the pack says so.
  */
 async function selectAuthorityLines(board: string, projectId: string): Promise<string[]> {
   const text = await readRegularFile(eventPathOf(board), "utf8").catch(() => "");
@@ -122,10 +122,13 @@ async function selectAuthorityLines(board: string, projectId: string): Promise<s
     walk?.valid && walk.anchorValid
       ? new Set<unknown>(walk.chained.map(({ chainHash }) => chainHash))
       : undefined;
+  const disputes = new Set<unknown>();
   return await flatMapLines(text, (line) => {
-    const record = membersOf(parseJson(line));
-    const isOnRecord = recorded?.has(record.chainHash) ?? true;
-    return isOnRecord && record.projectId === projectId ? [line] : [];
+    const { chainHash, disputeId, ...record } = membersOf(parseJson(line));
+    if (recorded && !recorded.has(chainHash)) return [];
+    if (record.projectId !== projectId) return disputes.has(disputeId) ? [line] : [];
+    if (disputeId !== undefined) disputes.add(disputeId);
+    return [line];
   });
 }
 

@@ -49,7 +49,7 @@ export function DisputeCard(props: Props) {
       <p className="line hint">
         <Measured>{clipOneLine(dispute.taskId, 60)}</Measured>
         <span className="muted">{clipOneLine(dispute.tags.join(" · "), 200)}</span>
-        {!dispute.isOnRecord && <Chip tone="alarm">Not on the record</Chip>}
+        {dispute.isOnRecord === false && <Chip tone="alarm">Not on the record</Chip>}
       </p>
       <h3>
         <WordsToRuleOn text={dispute.question} />
@@ -63,22 +63,24 @@ export function DisputeCard(props: Props) {
       {resolution && (
         <ResolutionView resolution={resolution} expanded={expanded} onToggle={onToggle} />
       )}
-      {!dispute.isOnRecord ? (
+      {dispute.isOnRecord === false && (
         <p>
           The board’s record doesn’t have this dispute as it stands here, so it can’t be settled.
-          Unless the record itself is damaged, file it again.
+          File it again.
         </p>
-      ) : canBeResolved ? (
-        <Button busy={resolving} onClick={onResolve}>
-          Resolve via cascade
-        </Button>
-      ) : needsOperator ? (
-        <Ruling dispute={dispute} busy={resolving} onRule={onRule} />
-      ) : (
-        <Disclosure summary="Rule on it yourself">
-          <Ruling dispute={dispute} busy={resolving} onRule={onRule} />
-        </Disclosure>
       )}
+      {dispute.isOnRecord &&
+        (canBeResolved ? (
+          <Button busy={resolving} onClick={onResolve}>
+            Resolve via cascade
+          </Button>
+        ) : needsOperator ? (
+          <Ruling dispute={dispute} busy={resolving} onRule={onRule} />
+        ) : (
+          <Disclosure summary="Rule on it yourself">
+            <Ruling dispute={dispute} busy={resolving} onRule={onRule} />
+          </Disclosure>
+        ))}
     </article>
   );
 }

@@ -1,5 +1,10 @@
 import { useState } from "react";
-import type { DisputeRecord, OperatorOverride, Stored } from "../../common/authority/authority.js";
+import type {
+  AuthoritySnapshot,
+  DisputeRecord,
+  OperatorOverride,
+  Stored,
+} from "../../common/authority/authority.js";
 import { displayText } from "../../common/lib/displayText.js";
 import { Banner } from "../components/ui/Banner.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
@@ -32,6 +37,11 @@ export function Disputes({ authority }: { authority: Authority }) {
       <h2>Disputes</h2>
       <div className="disputes">
         <div className="stack">
+          {snapshot && isUnproven(snapshot) && (
+            <p className="pending">
+              The board’s record doesn’t verify, so nothing can be settled before it is repaired.
+            </p>
+          )}
           <UnrecordedRulings of={snapshot?.operatorOverrides ?? []} />
           {snapshot?.disputes.length === 0 && (
             <EmptyState title={emptyStates.disputes.title}>{emptyStates.disputes.body}</EmptyState>
@@ -65,9 +75,14 @@ export function Disputes({ authority }: { authority: Authority }) {
   );
 }
 
+/** Whether it can't be told what of this is on the record. */
+function isUnproven({ disputes, operatorOverrides }: AuthoritySnapshot): boolean {
+  return [...disputes, ...operatorOverrides].some(({ isOnRecord }) => isOnRecord === null);
+}
+
 /** Anybody can write the file of rulings, so one that the record doesn't know is shown as such. */
 function UnrecordedRulings({ of: rulings }: { of: readonly Stored<OperatorOverride>[] }) {
-  const unrecorded = rulings.filter(({ isOnRecord }) => !isOnRecord);
+  const unrecorded = rulings.filter(({ isOnRecord }) => isOnRecord === false);
   if (unrecorded.length === 0) return null;
   return (
     <Banner tone="alarm" title="Rulings that are not on the record">

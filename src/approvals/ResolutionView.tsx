@@ -28,12 +28,14 @@ export function ResolutionView({ resolution, expanded, onToggle }: Props) {
   const { verdict, cascadeStop, hash, prevResolutionHash, trace, isOnRecord } = resolution;
   const { line, tone } = resolutionVerdictLine(verdict);
   const isOpen = verdict.kind === "operator_required" || !isOnRecord;
+  const state = isOpen
+    ? ({ tone: "pending", mark: "yours" } as const)
+    : ({ tone: "verified", mark: "done" } as const);
   const stop = cascadeLayers[cascadeStop];
   return (
     <>
       <Banner
-        tone={isOpen ? "pending" : "verified"}
-        mark={isOpen ? "yours" : "done"}
+        {...(isOnRecord !== null && state)}
         action={
           <Button
             kind="quiet"
@@ -47,9 +49,11 @@ export function ResolutionView({ resolution, expanded, onToggle }: Props) {
       >
         <p className="line">
           <Chip tone={isOnRecord ? stop.tone : "muted"}>Cascade stop: {stop.label}</Chip>
-          {!isOnRecord && <Chip tone="alarm">Not on the record</Chip>}
+          {isOnRecord === false && <Chip tone="alarm">Not on the record</Chip>}
         </p>
-        {!isOnRecord && <p>The board’s record has no such resolution, so it decides nothing.</p>}
+        {isOnRecord === false && (
+          <p>The board’s record has no such resolution, so it decides nothing.</p>
+        )}
         <p>
           <b className={toneClass(isOnRecord ? tone : "muted")}>
             <WordsToRuleOn text={line} />

@@ -9,9 +9,12 @@ import type {
 import type { TavrinBridge } from "../../common/bridge.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import { errorWhyText } from "../board/boardStatus.js";
+import { boardClient } from "../board/useBoard.js";
+import { projectOfTask } from "../lanes/projectTasks.js";
 import { plainErrorText, sentenceText } from "../lib/errorTexts.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
 import { type ActOutcome, sendAct } from "../lib/sendAct.js";
+import { projectsStore } from "../project/projectsStore.js";
 
 /** The disputes of one board, the rules that settle them, and the operator's actions on them. */
 export interface Authority {
@@ -65,8 +68,11 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
 
     async fileDispute(dispute) {
       set({ status: null });
+      const place = { boardFolderPath, ops: boardClient.getState().opsSnapshot };
+      const project = projectOfTask(projectsStore.getState().list(), place, dispute.taskId);
+      const filing = { ...dispute, ...(project && { projectId: project.id }), boardFolderPath };
       const end = await act(
-        () => bridge.fileDispute({ ...dispute, boardFolderPath, filedBy: "operator" }),
+        () => bridge.fileDispute({ ...filing, filedBy: "operator" }),
         ({ disputes }, since) =>
           disputes.some((filed) => filed.filedAt >= since && isSameDispute(filed, dispute)),
       );
