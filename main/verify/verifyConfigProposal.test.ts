@@ -43,7 +43,7 @@ it("writes a repository's own scripts at its top and tells whether runs will hav
     version: 1,
     checks: [
       { name: "typecheck", command: ["npm", "run", "typecheck"], timeout_s: 300 },
-      { name: "test", command: ["npm", "run", "test"], timeout_s: 600 },
+      { name: "test", command: ["npm", "run", "test"], timeout_s: 600, env: { CI: "true" } },
     ],
   });
   shop.commit({});
@@ -125,6 +125,7 @@ describe("other projects", () => {
     mkdirSync(top);
     repositoryAt(top).write(files);
     repositoryAt(top).git("init", "--quiet");
+    repositoryAt(top).git("add", "--all");
     const probe = async (program: string) => answers[program] ?? "failed";
     const { config, notes } = await proposeVerifyConfig(top, platform, probe);
     const commands = config.checks.map(({ command, env }) => {
@@ -135,10 +136,15 @@ describe("other projects", () => {
   };
   const named = "python_named_for_platform";
   const scripts = { "package.json": '{"scripts":{"test":"t","build":"b","lint":"l"}}' };
-  const sources = { "setup.py": "", "src/shop/__init__.py": "" };
+  const placeholder = '{"scripts":{"test":"echo \\"Error: no test specified\\" && exit 1"}}';
+  const tested = { "setup.py": "", "tests/test_shop.py": "" };
+  const sources = { ...tested, "src/shop/__init__.py": "" };
+  const uv = { "pyproject.toml": "", "uv.lock": "", "shop_test.py": "" };
+  const crate = { "Cargo.toml": "", "src/lib.rs": "" };
+  const ignored = { ".gitignore": "*.lock", "uv.lock": "", "Cargo.lock": "" };
 
   const parts = {
-    ...{ "setup.py": "", "shop/__init__.py": "" },
+    ...{ ...tested, "shop/__init__.py": "" },
     ...{ "lib/a/pyproject.toml": "", "lib/a/src/a/__init__.py": "" },
     ...{ "lib/b/setup.cfg": "", "lib/b/b/__init__.py": "" },
     ...{ "examples/c/setup.py": "", "examples/c/c/__init__.py": "" },
@@ -148,14 +154,19 @@ describe("other projects", () => {
     [scripts, "linux", {}, ["npm run build", "npm run lint", "npm run test"], []],
     [sources, "linux", {}, ["PYTHONPATH=src python3 -m pytest"], [named]],
     [parts, "linux", {}, ["PYTHONPATH=lib/a/src:lib/b python3 -m pytest"], [named]],
-    [{ "pyproject.toml": "", "uv.lock": "" }, "linux", {}, ["uv run --frozen pytest"], []],
-    [{ "setup.py": "" }, "linux", {}, ["python3 -m pytest"], [named]],
-    [{ "setup.py": "" }, "win32", { py: "ran" }, ["py -3 -m pytest"], [named]],
-    [{ "setup.py": "" }, "win32", {}, ["python -m pytest"], ["python_not_found", named]],
-    [{ "setup.py": "" }, "win32", { py: "no_answer" }, ["python -m pytest"], [named]],
-    [{ "go.mod": "" }, "linux", {}, ["go vet ./...", "go test ./..."], []],
-    [{ "Cargo.toml": "" }, "linux", {}, ["cargo test --workspace"], ["cargo_writes_lock"]],
-    [{ "Cargo.toml": "", "Cargo.lock": "" }, "linux", {}, ["cargo test --workspace --locked"], []],
+    [{ "package.json": placeholder }, "linux", {}, [], []],
+    [uv, "linux", {}, ["uv run --frozen pytest"], []],
+    [{ ...uv, ...ignored }, "linux", {}, ["uv run pytest"], []],
+    [tested, "linux", {}, ["python3 -m pytest"], [named]],
+    [{ "setup.py": "", "shop/__init__.py": "" }, "linux", {}, [], []],
+    [tested, "win32", { py: "ran" }, ["py -3 -m pytest"], [named]],
+    [tested, "win32", {}, ["python -m pytest"], ["python_not_found", named]],
+    [tested, "win32", { py: "no_answer" }, ["python -m pytest"], [named]],
+    [{ "go.mod": "", "main.go": "" }, "linux", {}, ["go vet ./...", "go test ./..."], []],
+    [{ "go.mod": "", "Cargo.toml": "" }, "linux", {}, [], []],
+    [crate, "linux", {}, ["cargo test --workspace"], ["cargo_writes_lock"]],
+    [{ ...crate, ...ignored }, "linux", {}, ["cargo test --workspace"], []],
+    [{ ...crate, "Cargo.lock": "" }, "linux", {}, ["cargo test --workspace --locked"], []],
   ])("with %j on %s, %j", async (files, platform, answers, commands, notes) => {
     expect(await propose({ ...files }, platform, answers)).toEqual([commands, notes]);
   });

@@ -13,6 +13,8 @@ import { isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 import { saysNoRepository } from "../repository/git/answers.js";
+import { namesIn } from "../repository/git/lists.js";
+import { askGit, OBSERVE_MAX_BUFFER } from "../repository/git/runner.js";
 import { topFolder } from "../repository/git/topFolder.js";
 import { readPackage, type SourcePackage } from "../sources/sourceScanner.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
@@ -42,7 +44,7 @@ export async function proposeVerifyConfig(
   ]);
   const notes: VerifyProposalNote[] = [];
   let python = platform === "win32" ? ["python"] : ["python3"];
-  if (project.python && !project.uvLock) {
+  if (project.python && !project.usesUv) {
     if (platform === "win32") {
       const { command, found } = await choosePython(probe);
       python = command;
@@ -50,7 +52,9 @@ export async function proposeVerifyConfig(
     }
     notes.push("python_named_for_platform");
   }
-  if (project.rust && !project.cargoLock) notes.push("cargo_writes_lock");
+  if (project.rust && !project.cargoLock && !(await ignores(root, "Cargo.lock"))) {
+    notes.push("cargo_writes_lock");
+  }
   const checks = [...checksOfScripts(sourcePackage), ...checksOfProject(project, python, platform)];
   const config = { version: VERIFY_CONFIG_SCHEMA_VERSION, checks };
   return { root, config, existingPresent, commit, notes };
@@ -83,28 +87,41 @@ async function resolveChecksRoot(folder: string): Promise<string> {
 
 // The checks
 
+interface ScriptSpec {
+  aliases: readonly string[];
+  timeout_s: number;
+  env?: Record<string, string>;
+}
+
 /** The build comes first: in projects with several packages, the others need what it makes. */
-const VERIFY_SCRIPT_SPECS: readonly { aliases: readonly string[]; timeout_s: number }[] = [
+const VERIFY_SCRIPT_SPECS: readonly ScriptSpec[] = [
   { aliases: ["build"], timeout_s: 600 },
   { aliases: ["type-check", "typecheck", "tsc"], timeout_s: 300 },
   { aliases: ["lint"], timeout_s: 300 },
-  { aliases: ["test"], timeout_s: 600 },
+  // Some tests would wait for changes otherwise. Some builds take warnings for errors with it.
+  { aliases: ["test"], timeout_s: 600, env: { CI: "true" } },
 ];
+
+/** What `npm init` writes for a project without tests. It always fails. */
+const NPM_PLACEHOLDER = "Error: no test specified";
 
 function checksOfScripts({ scripts, packageManager }: SourcePackage): ProposedCheck[] {
   const runner = packageManager === "unknown" ? "npm" : packageManager;
   const isWritten = (alias: string) => {
     const script = Object.hasOwn(scripts, alias) ? scripts[alias] : undefined;
-    return typeof script === "string" && script.trim() !== "";
+    return typeof script === "string" && script.trim() !== "" && !script.includes(NPM_PLACEHOLDER);
   };
-  return VERIFY_SCRIPT_SPECS.flatMap(({ aliases, timeout_s }) => {
+  return VERIFY_SCRIPT_SPECS.flatMap(({ aliases, ...spec }) => {
     const name = aliases.find(isWritten);
-    return name === undefined ? [] : [{ name, command: [runner, "run", name], timeout_s }];
+    return name === undefined ? [] : [{ name, command: [runner, "run", name], ...spec }];
   });
 }
 
+/** Copies hold committed files only, so nothing else counts. */
 interface ProjectMarkers {
+  /** A project of Python with tests. */
   python: boolean;
+  usesUv: boolean;
   uvLock: boolean;
   /** Where the project's own packages lie, if Python doesn't look there by itself. */
   pythonPath: string[];
@@ -120,18 +137,37 @@ async function detectProjectMarkers(root: string): Promise<ProjectMarkers> {
     );
     return found.some((status) => status?.isFile() === true);
   };
-  const [python, uvLock, go, rust, cargoLock, pythonPath] = await Promise.all([
+  const [python, usesUv, go, rust, pythonPath, committed] = await Promise.all([
     has("pyproject.toml", "setup.py", "setup.cfg"),
     has("uv.lock"),
     has("go.mod"),
     has("Cargo.toml"),
-    has("Cargo.lock"),
     pythonPathOf(root),
+    committedFiles(root),
   ]);
+  const holds = (file: RegExp) => committed === null || committed.some((name) => file.test(name));
   return {
-    ...{ python, uvLock: python && uvLock, pythonPath },
-    ...{ go, rust, cargoLock: rust && cargoLock },
+    ...{ python: python && holds(PYTHON_TEST), usesUv, uvLock: holds(/^uv\.lock$/), pythonPath },
+    go: go && holds(/\.go$/),
+    ...{ rust: rust && holds(/\.rs$/), cargoLock: holds(/^Cargo\.lock$/) },
   };
+}
+
+/** How pytest recognises a file with tests. */
+const PYTHON_TEST = /(?:^|\/)(?:test_[^/]*|[^/]*_test)\.py$/;
+
+/** The files that decide which checks can pass. Null if the folder is in no repository. */
+async function committedFiles(root: string): Promise<string[] | null> {
+  const files = ["uv.lock", "Cargo.lock", ...["py", "go", "rs"].map((end) => `:(glob)**/*.${end}`)];
+  const answer = await askGit(root, ["ls-files", "-z", "--", ...files], {
+    timeLimitMs: BRIEF_GIT.timeLimitMs,
+    atMost: OBSERVE_MAX_BUFFER,
+  });
+  return answer.ok ? namesIn(answer.value) : null;
+}
+
+async function ignores(root: string, name: string): Promise<boolean> {
+  return (await askGit(root, ["check-ignore", "--quiet", name], BRIEF_GIT)).ok;
 }
 
 /**
@@ -144,14 +180,15 @@ function checksOfProject(
 ): ProposedCheck[] {
   const checks: ProposedCheck[] = [];
   if (project.python) {
-    const command = project.uvLock
-      ? ["uv", "run", "--frozen", "pytest"]
+    const frozen = project.uvLock ? ["--frozen"] : [];
+    const command = project.usesUv
+      ? ["uv", "run", ...frozen, "pytest"]
       : [...python, "-m", "pytest"];
     const PYTHONPATH = project.pythonPath.join(pathSyntaxOf(platform).delimiter);
     const env = {
       PYTHONDONTWRITEBYTECODE: "1",
       // Uv installs the project into the copy. Elsewhere it may not be installed at all.
-      ...(PYTHONPATH !== "" && !project.uvLock && { PYTHONPATH }),
+      ...(PYTHONPATH !== "" && !project.usesUv && { PYTHONPATH }),
     };
     checks.push({ name: "pytest", command, timeout_s: 600, env });
   }
@@ -188,7 +225,7 @@ export async function writeProposedVerifyConfig(
   const { root, config } = await proposeVerifyConfig(folder);
   if (config.checks.length === 0) {
     throw new Error(
-      "nothing to write — no package.json scripts (test, type-check, lint, build), pyproject.toml, setup.py or setup.cfg, go.mod or Cargo.toml in the top folder",
+      "nothing to write — no package.json scripts (test, type-check, lint, build), and no committed Python tests, Go code or Rust code beside pyproject.toml, setup.py or setup.cfg, go.mod or Cargo.toml in the top folder",
     );
   }
   const result = await writeVerifyConfig(root, config, overwrite);

@@ -91,7 +91,7 @@ export function verifyConfigErrorText(
 }
 
 export function verifyConfigNothingText(root: string): string {
-  return `Nothing to suggest: Ostrand looks for package.json scripts (test, type-check, lint, build), pyproject.toml, setup.py or setup.cfg, go.mod and Cargo.toml in the top folder of ${pathName(root)}, and found none. You can write ${FILE} by hand.`;
+  return `Nothing to suggest: Ostrand looks for package.json scripts (test, type-check, lint, build), and for committed Python tests, Go code and Rust code beside pyproject.toml, setup.py or setup.cfg, go.mod and Cargo.toml in the top folder of ${pathName(root)}, and found none. You can write ${FILE} by hand.`;
 }
 
 export function verifyConfigWhereText(root: string, repo: string): string {
@@ -133,5 +133,5 @@ export const verifyConfigNotes: Readonly<Record<VerifyProposalNote, string>> = {
   python_named_for_platform:
     "Windows, macOS and Linux name Python differently, so the pytest check is written for this computer. On another kind of computer, its command may need changing in .corvane/verify.json.",
   cargo_writes_lock:
-    "There’s no Cargo.lock, so cargo writes one in the run’s copy, and it shows among the run’s changed files unless your .gitignore leaves it out.",
+    "Your repository has no committed Cargo.lock, so cargo writes one in the run’s copy. Commit yours, or have .gitignore leave it out.",
 };
