@@ -98,7 +98,7 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   const sort = `grep -q wrong list.txt && echo sorted > list.txt || echo wrong > list.txt\n${returns}`;
   const slowSort = `until [ -e ~/go ]; do sleep 0.1; done\n${sort}`;
   await machine.installProgram("codex", sort);
-  const { page, drawer, press } = await runInDrawer();
+  const { page, row, drawer, press } = await runInDrawer();
   const stands = (text: string | RegExp) => drawer.getByText(text).waitFor();
   await stands("but nothing has been verified yet.");
   await pressNext(page, "Run checks");
@@ -116,6 +116,8 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   await stands("but its checks ran on older work.");
 
   await page.setViewportSize({ width: 900, height: 700 });
+  await page.keyboard.press("Escape");
+  await row.click();
   await drawer.getByText("More — Hold").click();
   const verdict = drawer.getByRole("button", { name: "Accept", exact: true });
   const { y = 0 } = (await verdict.boundingBox()) ?? {};
@@ -340,7 +342,7 @@ test("accepts a report that its agent left in the copy, without another run", as
   await drawer.getByText(/^Nothing to merge — only its report/).waitFor();
   await drawer.getByText("The README is wrong.").waitFor();
   await page.getByText("Nothing needs you. 1 accepted with an override.").waitFor();
-  expect(await drawer.getByRole("button", { name: "Request changes" }).count()).toBe(0);
+  expect(await drawer.getByTestId("lane-changes").count()).toBe(0);
   await row.waitFor();
 });
 
@@ -392,11 +394,13 @@ test("runs an agent again from the drawer while another one's return waits there
 
 test("gives accepted work to another agent only after it is merged or sent back", async () => {
   await agentReturns("REVIEW_READY", "Sorted upwards.");
-  const { page, drawer, press } = await runInDrawer();
+  const { page, row, drawer, press } = await runInDrawer();
   await pressNext(page, "Run checks");
   await drawer.getByText("1 check passed against the dispatch pin.").waitFor();
   await pressNext(page, "Accept");
   await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor();
+  await page.keyboard.press("Escape");
+  await row.click();
   await drawer.getByText(/^More — /).click();
   const reassign = (disabled: boolean) =>
     drawer.getByRole("button", { name: "REASSIGN", disabled }).waitFor();
@@ -413,7 +417,6 @@ test("starts a returned task with the new agent after it was reassigned", async 
   const { page, row, drawer, press } = await runInDrawer();
   await drawer.getByText("“Sorted upwards.”").waitFor();
 
-  await drawer.getByText(/^More — /).click();
   await press("REASSIGN");
   const question = page.getByRole("dialog", { name: "Reassign this lane?" });
   await choose(question.getByRole("combobox"), /^Claude Code/);

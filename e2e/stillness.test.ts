@@ -45,7 +45,7 @@ function installWaiting(agent: string): Promise<void> {
   return machine.installProgram(
     agent,
     `ends="${join(machine.home, `${agent}-ends`)}"
-until [ -e "$ends" ]; do sleep 0.1; done
+until [ -s "$ends" ]; do sleep 0.1; done
 state=$(cat "$ends"); rm "$ends"
 echo "sorted by ${agent}" > list.txt; git commit -qam Sort
 [ $state = nothing ] || printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=${TASK}\\nstate=%s\\nverdict=Done by ${agent}.\\n\`\`\`\\n' $state`,
@@ -68,6 +68,21 @@ async function returns(agent: "claude" | "codex", state = "RETURNED"): Promise<v
   await page.waitForTimeout(1500);
 }
 
+async function openTaskOn(address: string): Promise<void> {
+  await openOnBoard(app, board, { address });
+  await page
+    .getByRole("main")
+    .getByRole("button", { name: /Sort the list/ })
+    .click();
+}
+
+/** What stands in the field that has the focus, with its name. */
+const written = () =>
+  page.locator(":focus").evaluate((field) => {
+    const { value, labels, ariaLabel } = field as HTMLTextAreaElement;
+    return [ariaLabel ?? labels[0]?.textContent, value];
+  });
+
 test("records a HOLD for the agent whose button was pressed, while another one returns", async () => {
   await begins("codex");
   await begins("claude");
@@ -82,4 +97,69 @@ test("records a HOLD for the agent whose button was pressed, while another one r
   await expect
     .poll(async () => (await app.ask("readOpsSnapshot", board)).heldLanes)
     .toMatchObject([{ agent: "claude", reason: "Claude waits for the design." }]);
+});
+
+const PAGES = [
+  ["My work", "#/ledger"],
+  ["the Board", "#/board"],
+] as const;
+
+test.each(PAGES)("keeps an answer on %s while another agent begins and asks", async (_, place) => {
+  await begins("claude");
+  await returns("claude", "nothing");
+  await openTaskOn(place);
+  await page.getByLabel("Your answer to Claude Code").click();
+  await page.keyboard.type("Keep ");
+  await begins("codex");
+  await page.getByText(/^1 run · Codex/).waitFor();
+  await page.keyboard.type("the ");
+  await returns("codex", "BLOCKED");
+  await page.getByLabel("Your answer to Codex").waitFor();
+  await page.keyboard.type("names.");
+  expect(await written()).toEqual(["Your answer to Claude Code", "Keep the names."]);
+});
+
+test.each(PAGES)("keeps a reason on %s while another agent begins and asks", async (_, place) => {
+  await begins("claude");
+  await returns("claude");
+  await openTaskOn(place);
+  await page.getByRole("button", { name: "Request changes" }).click();
+  await page.keyboard.type("Sort them ");
+  await begins("codex");
+  await page.getByText(/^1 run · Codex/).waitFor();
+  await page.keyboard.type("downwards.");
+  const changes = "What must change before this work is acceptable?";
+  expect(await written()).toEqual([changes, "Sort them downwards."]);
+
+  await page.getByRole("button", { name: "Accept", exact: true }).click();
+  await page.getByRole("button", { name: "Accept anyway…" }).click();
+  await page.keyboard.type("I have ");
+  await returns("codex", "BLOCKED");
+  await page.getByLabel("Your answer to Codex").waitFor();
+  await page.keyboard.type("read it.");
+  const accept = "Why is this acceptable without verified checks?";
+  expect(await written()).toEqual([accept, "I have read it."]);
+});
+
+test("leaves the pressed button in its place, and merges one agent's work while another one works", async () => {
+  await begins("claude");
+  await returns("claude");
+  await openTaskOn("#/ledger");
+  const run = page.getByRole("button", { name: /^Run Codex now/ });
+  const { x = 0, y = 0, width = 0, height = 0 } = (await run.boundingBox()) ?? {};
+  await page.mouse.click(x + width / 4, y + height / 2);
+  const pressed = page.getByRole("button", { name: "Running…" });
+  await pressed.and(page.locator(":focus")).waitFor();
+  await pressed.and(page.locator(":hover")).waitFor();
+
+  const drawer = page.getByTestId("task-drawer");
+  const press = (name: string) => drawer.getByRole("button", { name, exact: true }).click();
+  await drawer.getByTestId("verify-strip").getByRole("button", { name: "Run checks" }).click();
+  await drawer.getByText("1 check passed against the dispatch pin.").waitFor();
+  await press("Accept");
+  await press("Land this lane…");
+  await press("Merge now");
+  await drawer.getByText(/^Landed cv\/claude/).waitFor();
+  await pressed.waitFor();
+  expect(repository.git("show", "HEAD:list.txt")).toBe("sorted by claude");
 });

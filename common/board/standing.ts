@@ -6,6 +6,7 @@ import type { AcceptedTask, LatestLaneReturn, OpsSnapshot } from "./opsSnapshot.
 import { isProgressNote } from "./packet/returns.js";
 import {
   acceptedStates,
+  isParkedState,
   normalizeStateForRead,
   type PacketState,
   RETURN_ON_TABLE_STATES,
@@ -87,6 +88,8 @@ export interface LaneStanding {
   isAcceptOutdated: boolean;
   /** Its agent returned that it can't go on, and the operator hasn't answered. */
   asksOperator?: true;
+  /** It stopped to ask, or ended without a return, so that he can answer it. */
+  awaitsAnswer?: true;
   /** The newest run of its instructions failed. */
   hasFailedRun?: true;
   /**
@@ -417,6 +420,9 @@ function laneStanding(lane: LaneFacts, task: Task, observed: Observed): LaneStan
     ...{ agent, laneId, stage, state, acts },
     ...{ returned, isSentBack, isCommitRefused, isAcceptOutdated },
     ...(asksOperator(lane, task) && { asksOperator: true }),
+    ...(stage === "ended" &&
+      (returned !== undefined || newest?.status === "exited") &&
+      !isParkedState(state) && { awaitsAnswer: true }),
     ...(newest?.status === "failed" && { hasFailedRun: true }),
     ...(lateReturn && (stage === "returned" || stage === "ended") && { lateReturn }),
   };

@@ -11,7 +11,6 @@ import { resumableRuns } from "../laneControls/acts/resumeRun.js";
 import { LaneOperatorControls } from "../laneControls/LaneOperatorControls.js";
 import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
-import { MergeAccepted } from "../laneControls/MergeLane.js";
 import type { LedgerRow, WhoseMove } from "../lanes/ledger/ledgerRow.js";
 import { useOpenedReturns } from "../lanes/useOpenedReturns.js";
 import { isAtWork } from "../runs/runStates.js";
@@ -67,9 +66,6 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
       </section>
       {cue && <Moves cue={cue} />}
       <Block heading="Operator controls">
-        {ops && boardFolderPath && standing.state !== "DEFERRED" && (
-          <MergeAccepted {...{ ops, boardFolderPath, taskId, standing }} onPromoted={onRefresh} />
-        )}
         <LockInDrawer {...{ ops, boardFolderPath, onRefresh }} />
         {standing.acts[0] === "start" && (
           <div>

@@ -243,7 +243,7 @@ test("accepted work is checked again before anything else once its agent has wor
   work.copy.commit({ "more.txt": "more\n" });
   const { rerender } = render(<Panel work={work} state="AUDITED" layout="review" />);
   await screen.findByText("Checks are out of date");
-  expect((await button("Run checks")).closest("details")).toBeNull();
+  expect((await button("Run checks")).closest(".more")).toBeNull();
   await press("Run checks");
   await screen.findByText(/^1 check passed/);
 
@@ -413,7 +413,7 @@ test("two agents on one task are held and released each by itself", async () => 
   await work.dispatch({ agent: "Codex", agentId: "codex" });
   render(<Panel work={work} />);
   const lane = async (agent: string, name: string) => {
-    await screen.findByText(`run · ${name}::${TASK}`, { selector: "p, span" });
+    await screen.findByText(`run · ${name}::${TASK}`, { selector: "button" });
     const controls = screen.getAllByTestId("lane-hold");
     const found = controls.find(({ dataset }) => dataset.lane === `${agent}::${TASK}`);
     if (!found) throw new Error(agent);
@@ -432,11 +432,9 @@ test("where several returned, checks and verdict are those of the return that is
   await work.dispatch({ agent: "Codex", agentId: "codex" });
   render(<Panel work={work} layout="review" reviewedAgent="codex" />);
   expect(await screen.findAllByRole("button", { name: "Accept" })).toHaveLength(1);
-  const places = screen
-    .getAllByText(/^run · /, { selector: "p" })
-    .map((place) => place.textContent);
+  const places = screen.getAllByText(/^run · /).map((place) => place.textContent);
   const [codex, claude] = [`run · Codex::${TASK}`, `run · Claude Code::${TASK}`];
-  expect(places).toEqual([codex, codex, claude]);
+  expect(places).toEqual([codex, claude, codex]);
 });
 
 test("returned work can be checked while another agent is running", async () => {

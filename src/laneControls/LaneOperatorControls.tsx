@@ -1,21 +1,26 @@
-import { Fragment, type ReactNode, useRef } from "react";
-import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
+import { ChevronDown, ChevronRight } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { safeAgentSlug } from "../../common/board/lanes.js";
+import { nextLane } from "../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { isParkedState } from "../../common/board/packet/states.js";
 import {
   isAcceptedStage,
+  type LaneStanding,
   laneOf,
-  type StandingAct,
   type TaskStanding,
 } from "../../common/board/standing.js";
-import { nameOnBoard } from "../agents/agentNames.js";
+import { byCollation } from "../../common/lib/signalText.js";
 import { eventChainProblem, eventChainTexts } from "../board/eventChainProblem.js";
+import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { lanesBefore } from "../lanes/laneAssignments.js";
+import type { LaneHoldView } from "../lanes/laneHold.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "../lanes/laneTarget.js";
 import { noLaneNote, type TaskLanes, taskLanes } from "../lanes/taskLanes.js";
 import { laneVerifyRecord } from "../lanes/verifyState.js";
+import { classNames } from "../lib/classNames.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
-import { useStillWhileInUse } from "../lib/useStillWhileInUse.js";
 import { AnswerAgent } from "./AnswerAgent.js";
 import {
   type BegunAct,
@@ -23,7 +28,6 @@ import {
   useActsWhileOpen,
   useLaneActsOfTask,
 } from "./acts/laneActs.js";
-import { isUnderWay } from "./acts/requestChanges.js";
 import type { ResumableRun } from "./acts/resumeRun.js";
 import type { StartAgent } from "./acts/startLane.js";
 import { formerWork } from "./commandLimits.js";
@@ -31,11 +35,12 @@ import { DispatchScreenStrip } from "./DispatchScreenStrip.js";
 import { LaneCommandControl } from "./LaneCommandControl.js";
 import { LaneHoldControl } from "./LaneHoldControl.js";
 import { LaneReviews } from "./LaneReviews.js";
-import { LaneStartControl } from "./LaneStartControl.js";
+import { LaneStarts, startsOf } from "./LaneStarts.js";
 import { isJudgeable, isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
+import { MergeAccepted } from "./MergeLane.js";
 import { ResumeTask } from "./ResumeTask.js";
 import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
-import "./laneVerdict.css";
+import "./laneOperatorControls.css";
 
 interface Props {
   ops: OpsSnapshot | null;
@@ -51,14 +56,15 @@ interface Props {
   resumeRuns?: readonly ResumableRun[];
   /** Reads the board again. */
   onRefresh: () => Promise<unknown>;
-  /** `review` shows the verdict first and everything else under "More". */
+  /**
+   * `review` shows the verdict and hides under "More" what is rarely needed beside it. It counts when
+   * the panel opens.
+   */
   layout?: "stack" | "review";
   /** That return holds changes that aren't committed, so checks wouldn't help. */
   isUncommitted?: boolean | undefined;
   /** The agent whose return is on screen, if there are several. The verdict applies to that one. */
   reviewedAgent?: string | null;
-  /** Shown below the verdict: the merge of accepted work. */
-  afterVerdict?: ReactNode;
   onReviewed?: (verdict: ReviewVerdict) => void;
 }
 
@@ -98,25 +104,9 @@ export function LaneOperatorControls(props: Props) {
   if (ops.laneControlIntegrity !== "verified") {
     return <LaneControlsNote>{integrityNote(ops)}</LaneControlsNote>;
   }
-  const { packetPath } = props;
-  const { state, resumedState } = standing;
-  const task = { taskId, packetPath, state, resumedState };
-  const asking = standing.lanes.filter(({ asksOperator }) => asksOperator);
   return (
     <>
-      {asking.map(({ agent, laneId }, index) => (
-        <AnswerAgent
-          key={laneId}
-          boardFolderPath={board}
-          target={{ taskId, agentId: agent, laneId, packetPath }}
-          agent={nameOnBoard(agent, ops.agents)}
-          blocked={task}
-        >
-          {() => index === 0 && <ResumeTask {...task} isSecond />}
-        </AnswerAgent>
-      ))}
-      {asking.length === 0 && <ResumeTask {...task} />}
-      <TaskControls {...props} ops={ops} taskId={taskId} />
+      <TaskControls key={taskId} {...props} ops={ops} taskId={taskId} />
       {formerWork(ops, taskId).map((text) => (
         <LaneControlsNote key={text}>{text}</LaneControlsNote>
       ))}
@@ -140,221 +130,173 @@ interface TaskProps extends Props {
 }
 
 function TaskControls(props: TaskProps) {
-  const { ops, boardFolderPath, taskId, packetPath, standing } = props;
-  const { startAgents = [], resumeRuns = [] } = props;
-  const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
+  const { ops, taskId, packetPath, standing, startAgents = [], resumeRuns = [] } = props;
+  const boardFolderPath = props.boardFolderPath ?? "";
+  // What the operator uses stays in its place until he closes the panel.
+  const [isReview] = useState(props.layout === "review");
+  const acts = useLaneActsOfTask(boardFolderPath, taskId);
   const lanes = taskLanes(ops, taskId, packetPath);
-  const panel = useRef<HTMLDivElement>(null);
-  const isSingle = useStillWhileInUse(lanes.command.length < 2, panel);
+  const starts = startsOf(props, acts);
   const isOnlyStart =
     startAgents.length > 0 &&
     resumeRuns.length === 0 &&
-    standing.lanes.every(({ acts: possible }) => possible.includes("start"));
-  // Requested changes whose instructions are still missing are written by the same control.
-  const isSentBack = acts.some(({ name, phase }) => name === "changes" && phase.kind !== "sent");
-  if (isOnlyStart && !isSentBack) {
-    const isBegun = acts.some(({ name, phase }) => name === "start" && "run" in phase);
-    // The task was given to another agent. Text that the operator wrote for the previous one can
-    // still be sent.
-    const isMoved = lanes.command.some(({ laneId }) => lanesBefore(ops, taskId, laneId).size > 1);
-    return (
-      <div className="stack">
-        <Starts {...props} acts={acts} />
-        {isBegun && <DispatchScreenStrip taskId={props.taskId} />}
-        {isMoved && (
-          <div className="line">
-            <Holds {...props} lanes={lanes} />
-            {lanes.command.map((target) => (
-              <Commands key={target.laneId} {...props} target={target} />
+    standing.lanes.every(({ acts: possible }) => possible.includes("start")) &&
+    // Requested changes whose instructions are still missing are written by the same control.
+    !acts.some(({ name, phase }) => name === "changes" && phase.kind !== "sent") &&
+    // What the operator wrote for the agent that had the task before can still be sent.
+    lanes.command.every(({ laneId }) => lanesBefore(ops, taskId, laneId).size === 1);
+  const views = isOnlyStart ? [] : lanes.hold.map((lane) => viewOf(props, lane, lanes, acts));
+  const inSight = views.filter(({ isInSight }) => isInSight || !isReview);
+  const { state, resumedState } = standing;
+  const isAsked = standing.lanes.some(({ asksOperator }) => asksOperator);
+  return (
+    <div className="stack">
+      {standing.lanes
+        .toSorted((a, b) => byCollation(a.laneId, b.laneId))
+        .map((lane) => (
+          <AnswerAgent key={lane.laneId} {...{ boardFolderPath, taskId, packetPath, lane }} />
+        ))}
+      <ResumeTask {...{ taskId, packetPath, state, resumedState }} isSecond={isAsked} />
+      <LaneStarts {...props} starts={starts} />
+      <DispatchScreenStrip taskId={props.taskId} />
+      <Lanes {...props} views={inSight} isSeveral={views.length > 1} isReview={isReview} />
+      {inSight.length === 0 && starts.length === 0 && !isAsked && (
+        <LaneControlsNote>
+          {isReview ? "No return to adjudicate on this run yet." : noLaneNote(lanes)}
+        </LaneControlsNote>
+      )}
+      {isReview && (
+        <Disclosure
+          className="more"
+          summary="More — Hold · Steer / Reassign · Verify workspace · Stand down"
+        >
+          <div className="stack">
+            {views.map((view) => (
+              <div key={view.target.laneId} className="stack">
+                {views.length > 1 && <p className="measured muted">{laneLabel(view.target)}</p>}
+                <Verbs {...props} {...view} />
+                {view.isCurrent && !view.areChecksInSight && (
+                  <Checks {...props} target={view.target} />
+                )}
+                {!view.isInSight && <LaneReviews {...props} laneId={view.target.laneId} />}
+              </div>
             ))}
           </div>
-        )}
-      </div>
-    );
-  }
-
-  const hasStarts = startsOf(props, acts).length > 0;
-  const started = hasStarts && <Starts {...props} acts={acts} />;
-  if (lanes.hold.length === 0) {
-    return started || <LaneControlsNote>{noLaneNote(lanes)}</LaneControlsNote>;
-  }
-  return props.layout === "review" ? (
-    <ReviewLayout {...props} lanes={lanes} acts={acts} started={started} />
-  ) : (
-    <div ref={panel} className="stack">
-      {started}
-      <DispatchScreenStrip taskId={props.taskId} />
-      {isSingle ? (
-        lanes.command.map((target) => (
-          <Fragment key={target.laneId}>
-            <div className="line">
-              <Holds {...props} lanes={lanes} />
-              <Commands {...props} target={target} />
-            </div>
-            <Checks {...props} target={target} />
-            <LaneVerdict {...props} target={target} />
-          </Fragment>
-        ))
-      ) : (
-        <>
-          <Holds {...props} lanes={lanes} />
-          {lanes.command.map((target) => (
-            // The shared name lets only one of them be open at a time, at first the one with the next
-            // step.
-            <Disclosure
-              key={target.laneId}
-              name="lanes"
-              summary={laneLabel(target)}
-              open={target.agentId === props.standing.lanes[0]?.agent}
-            >
-              <div className="stack">
-                <Commands {...props} target={target} />
-                <Checks {...props} target={target} />
-                <LaneVerdict {...props} target={target} />
-              </div>
-            </Disclosure>
-          ))}
-        </>
+        </Disclosure>
       )}
-      <LaneReviews {...props} />
     </div>
   );
 }
 
-interface Start {
-  agent: StartAgent;
-  resume?: ResumableRun;
+interface LaneView {
+  target: LaneTarget;
+  hold: LaneHoldView;
+  /** Its agent has the task. A lane that lost it can still be held. */
+  isCurrent: boolean;
+  own: LaneStanding | undefined;
+  /** Its return is on screen, or none is. */
+  isRead: boolean;
+  isJudged: boolean;
+  isInSight: boolean;
+  areChecksInSight: boolean;
 }
 
 /**
- * Each agent that can be started or run now, and what was started here. That stays on screen even if
- * the board already offers the next step.
+ * What of a lane isn't hidden under "More": the next step, what has just finished, and why the work
+ * can't be accepted.
  */
-function startsOf(
-  { ops, taskId, standing, startAgents = [], resumeRuns = [] }: TaskProps,
+function viewOf(
+  { standing, reviewedAgent }: TaskProps,
+  { target, view: hold }: TaskLanes["hold"][number],
+  { command }: TaskLanes,
   acts: readonly BegunAct[],
-): Start[] {
-  const offered: Start[] = [
-    ...resumeRuns.map((resume) => ({
-      agent: { agentId: resume.agentId, label: nameOnBoard(resume.agentId, ops.agents) },
-      resume,
-    })),
-    ...startAgents.map((agent) => ({ agent })),
-  ];
-  const laneIdOf = ({ agent }: Start) => laneControlId(taskId, agent.agentId);
-  // A run that starts before the requested changes are written would follow the old instructions.
-  const isBeingWritten = (start: Start) =>
-    acts.some(
-      ({ name, phase, place }) =>
-        name === "changes" &&
-        place.lane === laneIdOf(start) &&
-        (isUnderWay(phase) || (!start.resume && phase.kind !== "sent")),
-    );
-  const known = new Set(offered.map(laneIdOf));
-  // Its question says more than that its run has ended.
-  for (const { laneId, asksOperator } of standing.lanes) if (asksOperator) known.add(laneId);
-  const begun = acts.flatMap((act) =>
-    act.name === "start" && !known.has(act.place.lane) ? { agent: act.phase.agent } : [],
-  );
-  return [...offered.filter((start) => !isBeingWritten(start)), ...begun];
-}
-
-const STARTS: ReadonlySet<StandingAct> = new Set<StandingAct>([
-  "start",
-  "run",
-  "runAgain",
-  "handOver",
-]);
-
-function Starts({ acts, ...props }: TaskProps & { acts: readonly BegunAct[] }) {
-  const { acts: possible, stage } = props.standing;
-  const [next] = possible;
-  // Nothing waits for the operator on finished work, also if another agent could go on.
-  const isNext = next ? STARTS.has(next) : !isAcceptedStage(stage);
-  return startsOf(props, acts).map(({ agent, resume }, index) => (
-    <LaneStartControl
-      key={agent.agentId}
-      boardFolderPath={props.boardFolderPath}
-      packetPath={props.packetPath || null}
-      taskId={props.taskId}
-      agent={agent}
-      resume={resume}
-      isSecond={!isNext || index > 0}
-      onDispatched={props.onRefresh}
-    />
-  ));
-}
-
-interface LayoutProps extends TaskProps {
-  lanes: TaskLanes;
-  acts: readonly BegunAct[];
-  /** The agents that wait for their run while another one's return is judged. */
-  started: ReactNode;
-}
-
-function ReviewLayout(props: LayoutProps) {
-  const { lanes, acts, standing } = props;
-  const isSeveral = lanes.command.length > 1;
-  const reviewed = lanes.command.find(
-    ({ agentId }) => props.reviewedAgent && agentId === safeAgentSlug(props.reviewedAgent),
-  );
-  const others = lanes.command.filter((target) => target !== reviewed);
-  const reviewedFirst = reviewed ? [reviewed, ...others] : others;
-  const isTold = ({ laneId }: LaneTarget) =>
-    acts.some(({ name, place }) => place.lane === laneId && isVerdict(name));
-  const isReturned = standing.lanes.some(
-    ({ stage, asksOperator }) => stage === "returned" || asksOperator,
-  );
-  const standingOf = ({ agentId }: LaneTarget) => laneOf(standing, agentId);
-  // Also accepted work can need new checks.
-  const needsChecks = (target: LaneTarget) => standingOf(target)?.acts[0] === "checks";
-  const verdicts = reviewedFirst.filter((target) => {
-    const lane = standingOf(target);
-    const isOnScreen = !reviewed || target === reviewed;
-    const isOpen = lane !== undefined && isJudgeable(lane);
-    return isTold(target) || (isOnScreen && (isOpen || needsChecks(target)));
-  });
-  // Three things are never hidden under "More": the next step, what has just finished, and why the
-  // work can't be accepted.
-  const areChecksInSight = (target: LaneTarget) => {
-    const lane = standingOf(target);
-    const isDecisive = acts.some(({ name }) => name === "checks") || lane?.acts[0] !== "accept";
-    const isShown = needsChecks(target) || (lane?.stage === "returned" && isDecisive);
-    return verdicts.includes(target) && isShown;
+): LaneView {
+  const own = laneOf(standing, target.agentId);
+  const isTold = acts.some(({ name, place }) => place.lane === target.laneId && isVerdict(name));
+  const isAccepted = isAcceptedStage(own?.stage);
+  // Whoever reads one return doesn't judge another.
+  const isRead = !reviewedAgent || target.agentId === safeAgentSlug(reviewedAgent);
+  const [next] = own?.acts ?? [];
+  const isDecisive = acts.some(({ name }) => name === "checks") || next !== "accept";
+  const needsHim = own !== undefined && (isJudgeable(own) || next === "checks");
+  const isInSight = isTold || isAccepted || (isRead && needsHim);
+  return {
+    ...{ target, hold, own, isRead, isInSight },
+    isCurrent: command.some(({ laneId }) => laneId === target.laneId),
+    isJudged: isTold || isAccepted || isRead,
+    areChecksInSight: isInSight && (next === "checks" || (own?.stage === "returned" && isDecisive)),
   };
+}
+
+interface LanesProps extends TaskProps {
+  views: readonly LaneView[];
+  isSeveral: boolean;
+  isReview: boolean;
+}
+
+/**
+ * Each lane with its next step. Where no return is on screen beside them, one is open at a time, at
+ * first the one that waits for the operator.
+ */
+function Lanes({ views, isSeveral, isReview, ...props }: LanesProps) {
+  const { ops, taskId, boardFolderPath, standing } = props;
+  const [opened, open] = useState<string | null>();
+  if (opened !== null && !views.some(({ target }) => target.laneId === opened)) {
+    const next = nextLane(standing);
+    const first = views.find(({ own }) => own !== undefined && own === next) ?? views[0];
+    if (first) open(first.target.laneId);
+  }
+  return views.map((view) => {
+    const { target, own, isCurrent } = view;
+    const { laneId, agentId } = target;
+    const canFold = isSeveral && isCurrent && props.reviewedAgent === undefined;
+    const isOpen = isCurrent && (!canFold || laneId === opened);
+    return (
+      <div
+        key={laneId}
+        className={classNames("stack", isSeveral && "one-of-several")}
+        data-agent={agentId}
+      >
+        {canFold ? (
+          <Button
+            kind="quiet"
+            small
+            icon={isOpen ? ChevronDown : ChevronRight}
+            aria-expanded={isOpen}
+            onClick={() => open(isOpen ? null : laneId)}
+          >
+            {laneLabel(target)}
+          </Button>
+        ) : (
+          isSeveral && <p className="measured muted">{laneLabel(target)}</p>
+        )}
+        {!isReview && <Verbs {...props} {...view} />}
+        {isOpen && (
+          <>
+            {(view.areChecksInSight || (view.isRead && !isReview)) && (
+              <Checks {...props} target={target} />
+            )}
+            <LaneReviews {...props} laneId={laneId} />
+            {view.isJudged && <LaneVerdict {...props} target={target} />}
+            {own && boardFolderPath && !isParkedState(standing.state) && (
+              <MergeAccepted
+                {...{ ops, taskId, boardFolderPath }}
+                standing={{ ...standing, lanes: [own] }}
+                onPromoted={props.onRefresh}
+              />
+            )}
+          </>
+        )}
+      </div>
+    );
+  });
+}
+
+function Verbs({ ops, boardFolderPath, target, hold, isCurrent }: TaskProps & LaneView) {
   return (
-    <div className="stack">
-      <DispatchScreenStrip taskId={props.taskId} />
-      {verdicts.map((target) => (
-        <div key={target.laneId} className="stack">
-          {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
-          {areChecksInSight(target) && <Checks {...props} target={target} areInReview />}
-          {(standingOf(target)?.stage === "returned" || needsChecks(target)) && (
-            <LaneReviews {...props} laneId={target.laneId} />
-          )}
-          <div className="lane-verdict">
-            <LaneVerdict {...props} target={target} />
-          </div>
-        </div>
-      ))}
-      {props.afterVerdict}
-      {props.started}
-      {verdicts.length === 0 && !props.afterVerdict && !props.started && !isReturned && (
-        <LaneControlsNote>No return to adjudicate on this run yet.</LaneControlsNote>
-      )}
-      <Disclosure summary="More — Hold · Steer / Reassign · Verify workspace · Stand down">
-        <div className="stack">
-          <Holds {...props} />
-          {reviewedFirst.map((target) => (
-            <div key={target.laneId} className="stack">
-              {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
-              <Commands {...props} target={target} />
-              {!areChecksInSight(target) && <Checks {...props} target={target} />}
-            </div>
-          ))}
-          {verdicts.length === 0 && <LaneReviews {...props} />}
-        </div>
-      </Disclosure>
+    <div className="line">
+      <LaneHoldControl {...{ boardFolderPath, target, ops }} holdView={hold} />
+      {isCurrent && <LaneCommandControl {...{ boardFolderPath, target, ops }} />}
     </div>
   );
 }
@@ -367,22 +309,8 @@ export function showLaneChecks(controls: HTMLElement | null): void {
   strip?.focus();
 }
 
-function Holds({ lanes, ops, boardFolderPath }: TaskProps & { lanes: TaskLanes }) {
-  return lanes.hold.map(({ target, view }) => (
-    <div key={target.laneId} className="line">
-      {lanes.hold.length > 1 && <span className="measured muted">{laneLabel(target)}</span>}
-      <LaneHoldControl {...{ boardFolderPath, target, ops }} holdView={view} />
-    </div>
-  ));
-}
-
 interface LaneProps extends TaskProps {
   target: LaneTarget;
-  areInReview?: boolean;
-}
-
-function Commands({ ops, target, boardFolderPath }: LaneProps) {
-  return <LaneCommandControl {...{ boardFolderPath, target, ops }} />;
 }
 
 function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: LaneProps) {
@@ -397,7 +325,7 @@ function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: Lane
         packetPath={pin.packetPath || target.packetPath}
         taskId={target.taskId}
         workspacePath={pin.workspacePath}
-        isNext={props.areInReview && own?.acts[0] === "checks" && !props.isUncommitted}
+        isNext={own?.acts[0] === "checks" && !props.isUncommitted}
         // Another agent works in a copy of its own.
         disabled={verifyDisabled && isAtWork}
         onVerified={props.onRefresh}

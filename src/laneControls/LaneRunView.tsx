@@ -1,5 +1,3 @@
-import type { ComponentProps } from "react";
-import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import { Log } from "../components/ui/Log.js";
 import { useLacksNewerWords } from "../dispatch/newerWords.js";
@@ -9,7 +7,6 @@ import type { RunOutcome } from "../runs/runOutcome.js";
 import { lastRunText, readingReturnText, runOutcome } from "../runs/runOutcome.js";
 import { runStates } from "../runs/runStates.js";
 import { useRuns } from "../runs/useRuns.js";
-import { AnswerAgent } from "./AnswerAgent.js";
 import type { RunContext, StartAgent, StartPhase, StartRequest } from "./acts/startLane.js";
 import { HandoffInstructions } from "./HandoffInstructions.js";
 import { runAgainLabel, runAgainTitle } from "./RunAgain.js";
@@ -29,55 +26,18 @@ interface Props {
   onRefusal: (run: RunContext, refusal: StartRefusal | null) => void;
 }
 
-/** Shows a run from its start to its result. */
+/**
+ * Shows a run from its start to its result. The pressed button stays where it is while the agent
+ * works, so that no other one comes under the mouse, or gets the focus.
+ */
 export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props) {
   const { isSecond, onRun, onRefusal } = props;
   const { run, agent } = phase;
   const getsNewWords = useLacksNewerWords(request);
-  if (phase.kind === "running") {
-    return (
-      <>
-        <RunningNote runId={phase.runId} agent={agent} />
-        {phase.warning && <p className="pending">{phase.warning}</p>}
-      </>
-    );
-  }
-  const runButton = (isAgain: boolean, sendWritten?: () => Promise<boolean>) => (
-    <Button
-      kind={isSecond ? "plain" : "primary"}
-      busy={phase.kind === "launching"}
-      single
-      disabled={!onRun}
-      title={isAgain ? runAgainTitle(agent.label, getsNewWords) : firstRunTitle(agent.label)}
-      onClick={async () => {
-        if (!sendWritten || (await sendWritten())) onRun?.(run);
-      }}
-    >
-      {phase.kind === "launching"
-        ? "Launching…"
-        : isAgain
-          ? runAgainLabel
-          : `Run ${agent.label} now — uses your account or API key`}
-    </Button>
-  );
-  // The key keeps the field in which the operator is writing, when the result of the run disappears.
-  const runAgain = (mayHaveAsked: boolean) =>
-    mayHaveAsked && request ? (
-      <Answer key="answer" agent={agent} request={request}>
-        {(sendWritten) => runButton(true, sendWritten)}
-      </Answer>
-    ) : (
-      runButton(true)
-    );
-  if (phase.kind === "run-ended") {
-    const { kind } = phase.outcome;
-    return (
-      <>
-        <Outcome outcome={phase.outcome} />
-        {kind !== "returned" && run.handoff.workspace && runAgain(kind === "no-return")}
-      </>
-    );
-  }
+  const isRunning = phase.kind === "running";
+  const outcome = phase.kind === "run-ended" ? phase.outcome : outcomeOfLast(run, agent);
+  const isAgain = phase.kind === "run-ended" || run.resumed?.last || run.resumed?.isUnfinished;
+  const canRun = outcome?.kind !== "returned" && (!isAgain || run.handoff.workspace !== null);
   const refusal = phase.kind === "launch-error" && (
     <StartRefusalNote
       refusal={phase.refusal}
@@ -90,46 +50,58 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
   if (!run.canRun) {
     return (
       <>
-        <HandOver {...{ phase, request, isSecond, onRun, getsNewWords }} />
+        <HandOver {...{ phase, isSecond, onRun, getsNewWords }} />
         {refusal}
       </>
     );
   }
-  const lastOutcome = outcomeOfLast(run, agent);
+  const warning = isRunning ? phase.warning : phase.kind === "run-ended" ? null : run.warning;
   return (
     <>
-      {lastOutcome ? (
-        <Outcome outcome={lastOutcome} />
+      {isRunning ? (
+        <RunningNote runId={phase.runId} agent={agent} />
+      ) : outcome ? (
+        <Outcome outcome={outcome} />
       ) : (
         <p role="status">{receiptText(run, agent)}</p>
       )}
-      {run.warning && <p className="pending">{run.warning}</p>}
-      {run.resumed?.last || run.resumed?.isUnfinished
-        ? runAgain(lastOutcome?.kind === "no-return" || run.resumed.isUnfinished)
-        : runButton(false)}
+      {warning && <p className="pending">{warning}</p>}
+      {canRun && (
+        <Button
+          kind={isSecond || isRunning ? "plain" : "primary"}
+          busy={isRunning || phase.kind === "launching"}
+          single
+          disabled={!onRun}
+          title={isAgain ? runAgainTitle(agent.label, getsNewWords) : firstRunTitle(agent.label)}
+          onClick={() => onRun?.(run)}
+        >
+          {isRunning
+            ? "Running…"
+            : phase.kind === "launching"
+              ? "Launching…"
+              : isAgain
+                ? runAgainLabel
+                : `Run ${agent.label} now — uses your account or API key`}
+        </Button>
+      )}
       {phase.kind === "launching" && phase.waits && <p className="muted">{phase.waits}</p>}
       {refusal}
     </>
   );
 }
 
-interface HandOverProps extends Pick<Props, "phase" | "request" | "isSecond" | "onRun"> {
+interface HandOverProps extends Pick<Props, "phase" | "isSecond" | "onRun"> {
   getsNewWords: boolean;
 }
 
 /** For an agent that Ostrand can't run. The operator gives it its instructions. */
-function HandOver({ phase, request, isSecond, onRun, getsNewWords }: HandOverProps) {
+function HandOver({ phase, isSecond, onRun, getsNewWords }: HandOverProps) {
   const { run, agent } = phase;
   const isWriting = phase.kind === "launching";
   return (
     <>
       {!run.resumed && <p role="status">{receiptText(run, agent)}</p>}
       {run.warning && <p className="pending">{run.warning}</p>}
-      {run.resumed?.isUnfinished && request && (
-        <Answer agent={agent} request={request}>
-          {() => null}
-        </Answer>
-      )}
       {getsNewWords ? (
         <>
           <p>Its instructions lack what you said or changed since they were written.</p>
@@ -147,26 +119,6 @@ function HandOver({ phase, request, isSecond, onRun, getsNewWords }: HandOverPro
         <HandoffInstructions {...run.handoff} />
       )}
     </>
-  );
-}
-
-interface AnswerProps extends Pick<ComponentProps<typeof AnswerAgent>, "children"> {
-  agent: StartAgent;
-  request: StartRequest;
-}
-
-function Answer({ agent, request, children }: AnswerProps) {
-  const { boardFolderPath, taskId, packetPath } = request;
-  const agentId = safeAgentSlug(agent.agentId);
-  const laneId = laneControlId(taskId, agent.agentId);
-  return (
-    <AnswerAgent
-      boardFolderPath={boardFolderPath}
-      target={{ taskId, packetPath, agentId, laneId }}
-      agent={agent.label}
-    >
-      {children}
-    </AnswerAgent>
   );
 }
 

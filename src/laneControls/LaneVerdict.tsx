@@ -22,6 +22,7 @@ import { isMergeConflict } from "./acts/mergeLane.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
 import { useNextStep } from "./useNextStep.js";
+import "./laneVerdict.css";
 
 export type ReviewVerdict = "accepted" | "accepted_with_override" | "changes_requested";
 
@@ -84,7 +85,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const said =
     canJudge && own.stage === "merged" && latestLaneReturn(ops, taskId, agentId)?.verdict?.trim();
   return (
-    <div className="line">
+    <div className="lane-verdict">
       {said && <Quote claim>“{said}”</Quote>}
       {canAccept && (
         <LaneAcceptControl

@@ -21,18 +21,26 @@ const STEP_PLACES: Readonly<Record<StepButton, string>> = {
 };
 
 /**
- * Finds the button of the next step, or the field of the form that it has opened. If it is inside
- * "More", that is opened.
+ * Finds the button of the next step, or the field of the form that it has opened, first among what is
+ * about this agent. If it is inside "More", that is opened.
  */
-export function nextStepIn(panel: HTMLElement, button: StepButton = "start"): HTMLElement | null {
-  const find = (control: string) =>
-    panel.querySelector<HTMLElement>(`:is(${STEP_PLACES[button]}) ${control}:enabled`);
-  // A start has other fields and buttons too, for example to answer its agent first.
-  const found =
-    STEP_PLACES[button] === START
-      ? find(".button.primary")
-      : (find("textarea") ?? find(".button.primary") ?? find(".button"));
+export function nextStepIn(
+  panel: HTMLElement,
+  button: StepButton = "start",
+  agent = "",
+): HTMLElement | null {
+  const own = panel.querySelectorAll<HTMLElement>(`[data-agent="${agent}"]`);
+  const [found = null] = [...own, panel].flatMap((place) => stepIn(place, button) ?? []);
   const more = found?.closest("details");
   if (more) more.open = true;
   return found;
+}
+
+function stepIn(place: HTMLElement, button: StepButton): HTMLElement | null {
+  const find = (control: string) =>
+    place.querySelector<HTMLElement>(`:is(${STEP_PLACES[button]}) ${control}:enabled`);
+  // A start has other fields and buttons too.
+  return STEP_PLACES[button] === START
+    ? find(".button.primary")
+    : (find("textarea") ?? find(".button.primary") ?? find(".button"));
 }

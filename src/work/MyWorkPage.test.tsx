@@ -14,7 +14,6 @@ import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
 import { boardClient } from "../board/useBoard.js";
 import { laneAct } from "../laneControls/acts/laneActs.js";
-import { LaneDialogHost } from "../laneControls/LaneDialogHost.js";
 import { laneDiffOf } from "../lanes/testing/laneDiffOf.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { runOutcome } from "../runs/runOutcome.js";
@@ -63,7 +62,6 @@ async function openPage(states: readonly string[], focusTaskId?: string): Promis
   render(
     <MemoryRouter initialEntries={[{ pathname: "/ledger", state: { focusTaskId } }]}>
       <MyWorkPage />
-      <LaneDialogHost />
     </MemoryRouter>,
   );
 }
@@ -327,24 +325,21 @@ test("keeps the changes open that the operator looks at while their return is be
   await screen.findByText("+sorted");
 });
 
-test("keeps the dialog open in which the operator is writing when another agent gets the task, and when one returns", async () => {
+test("keeps a task's buttons in their places when another agent gets it, and when one returns", async () => {
   const work = await makeActBoard("IN_PROGRESS");
   await work.dispatch("claude", { id: "d-claude", pin: pinOf("/work/claude-copy") });
   board = work.boardFolderPath;
   await openPage([], TASK);
-  await screen.findByRole("button", { name: "STEER" });
-  press("STEER");
-  const note = screen.getByLabelText(/^Required steering note/);
+  const steer = await screen.findByRole("button", { name: "STEER" });
   await work.dispatch("codex", { id: "d-codex", pin: pinOf("/work/codex-copy") });
   await act(() => boardClient.getState().refresh());
-  expect(screen.getAllByText("STEER")).toHaveLength(2);
-  expect(note.isConnected).toBe(true);
+  expect(screen.getAllByRole("button", { name: "STEER" })).toHaveLength(2);
   await returnWork(work, "claude");
   await act(() => boardClient.getState().refresh());
   await screen.findByText("“Sorted.”");
-  expect(note.isConnected).toBe(true);
-  press(/^Esc/);
-  await screen.findByText(/^More — Hold/);
+  expect(steer.isConnected).toBe(true);
+  screen.getByRole("button", { name: "Accept" });
+  expect(screen.queryByText(/^More — Hold/)).toBeNull();
 });
 
 test("keeps the field in which the operator answers an agent when another one returns", async () => {

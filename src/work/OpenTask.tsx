@@ -29,7 +29,6 @@ import { resumableRuns } from "../laneControls/acts/resumeRun.js";
 import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperatorControls.js";
 import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
-import { MergeAccepted } from "../laneControls/MergeLane.js";
 import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
@@ -44,7 +43,6 @@ import {
   trustedDispatchPin,
 } from "../lanes/verifyState.js";
 import { useGoTo } from "../lib/goTo.js";
-import { useStillWhileInUse } from "../lib/useStillWhileInUse.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { runsByTask } from "../runs/runRecords.js";
 import { isAtWork } from "../runs/runStates.js";
@@ -98,25 +96,30 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   useOpenedReturns(standing);
 
   const isParked = isParkedState(state);
-  const isAccepted = isAcceptedStage(stage);
+  const accepted = lanes.find((lane) => isAcceptedStage(lane.stage));
   const returns = lanes.filter(
     (lane) =>
-      !isParked && lane.returned !== undefined && (!isAccepted || lane.lateReturn !== undefined),
+      !isParked &&
+      lane.returned !== undefined &&
+      !isAcceptedStage(lane.stage) &&
+      lane.stage !== "notChosen",
   );
   const [chosen, setChosen] = useState<ReadReturn>();
   const [read, setRead] = useState<ReadReturn>();
   const returnOf = (known: ReadReturn | undefined, among = returns) =>
     among.find(({ agent }) => known?.taskId === taskId && agent === known.agentId);
-  const toJudge = returns.filter((lane) => lane.stage === "returned");
   const next = nextLane(standing);
   const sentBack = next && isToRunAfterRequest(next) ? next : undefined;
   const onScreen =
     returnOf(chosen) ??
-    // A newer return of another agent mustn't take the place of the one that he is judging.
-    (next?.asksOperator ? undefined : returnOf(read, isAccepted ? returns : toJudge)) ??
+    // What another agent returns mustn't take the place of what he reads, until he is done with it.
+    returnOf(
+      read,
+      returns.filter((each) => each.stage === "returned" || each.asksOperator || each.lateReturn),
+    ) ??
     returns.find((lane) => lane === next) ??
-    (isAccepted || sentBack ? undefined : returns[0]);
-  const shown = onScreen ?? sentBack;
+    (accepted || sentBack ? undefined : returns[0]);
+  const shown = onScreen ?? sentBack ?? (next === accepted ? accepted : undefined);
   const readAgent = onScreen?.agent;
   useEffect(() => {
     setRead(readAgent === undefined ? undefined : { taskId, agentId: readAgent });
@@ -124,9 +127,9 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   // Without a lane, only the packet tells of the return.
   const isOnlyInPacket = stage === "returned" || (state === "BLOCKED" && returned !== null);
   const isReviewed = onScreen !== undefined || (lanes.length === 0 && isOnlyInPacket);
-  const agentId = onScreen?.agent ?? (isAccepted ? lanes[0]?.agent : undefined) ?? null;
+  const agentId = onScreen?.agent ?? accepted?.agent ?? null;
+  const isAccepted = !onScreen && (accepted !== undefined || isAcceptedStage(stage));
   const isVerdictFirst = (isReviewed && stage !== "ended") || isAccepted;
-  const layout = useStillWhileInUse(isVerdictFirst ? "review" : "stack", actions);
   const hasCopy = agentId !== null && trustedDispatchPin(ops, taskId, agentId).ok;
   const lane = { ops, boardFolderPath, taskId, agentId };
   const diff = useLaneDiff(onScreen ? lane : { ...lane, agentId: null });
@@ -166,6 +169,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         runs: runsByTask(runs ?? []).get(taskId) ?? [],
       })}
       guidance={guidance}
+      agent={shown?.agent}
       report={
         isAccepted &&
         !onScreen &&
@@ -212,12 +216,12 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       actions={
         <div ref={actions} className="stack">
           <LostReturns returns={row.lostReturns} />
-          {agentId !== null && (isUncommitted || lacksCommit(standing)) && (
+          {agentId !== null && (isUncommitted || (accepted && lacksCommit(accepted))) && (
             <UncommittedReturn {...{ ops, taskId, agentId, isCommitRefused }} diff={diff.value} />
           )}
           <LockInDrawer ops={present} boardFolderPath={boardFolderPath} onRefresh={refresh} />
           <LaneOperatorControls
-            layout={layout}
+            layout={isVerdictFirst ? "review" : "stack"}
             ops={present}
             boardFolderPath={boardFolderPath}
             taskId={taskId}
@@ -229,17 +233,6 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             startAgents={startersOf(standing, packet).map((id) => assigneeToAgent(id, agents))}
             resumeRuns={resumableRuns({ ops, taskId, standing, runs })}
             onRefresh={refresh}
-            afterVerdict={
-              lanes.some((each) => isAcceptedStage(each.stage)) &&
-              !isParked &&
-              ops &&
-              boardFolderPath && (
-                <MergeAccepted
-                  {...{ ops, boardFolderPath, taskId, standing }}
-                  onPromoted={refresh}
-                />
-              )
-            }
             onReviewed={(verdict) => {
               const secondsOpen = (Date.now() - openedAt) / 1000;
               const checksRan =

@@ -22,6 +22,8 @@ interface Props {
   title: string;
   story: readonly StorySentence[];
   guidance: Guidance;
+  /** The slug of the agent that the guidance is about. */
+  agent?: string | undefined;
   watch: TaskWatch | null;
   /** The return that waits for the operator's verdict. */
   review: ReactNode;
@@ -37,12 +39,12 @@ interface Props {
 
 /** The side panel of a task: its return, the possible actions, its state and its history. */
 export function TaskDrawer(props: Props) {
-  const { taskId, title, watch, review, onOpenNotes } = props;
+  const { taskId, title, agent, watch, review, onOpenNotes } = props;
   const acts = useRef<HTMLElement>(null);
   // When the tall review disappears, the actions that follow would be above the visible part.
   useEffectOnTurn(!review, () => acts.current?.scrollIntoView());
   const { button } = props.guidance;
-  useFocusOnNextStep(acts, { taskId, button }, (place) => nextStepIn(place, button));
+  useFocusOnNextStep(acts, { taskId, agent, button }, (place) => nextStepIn(place, button, agent));
   useHeightForReview(acts);
   return (
     <Drawer
@@ -58,7 +60,10 @@ export function TaskDrawer(props: Props) {
           <TaskWatchLine watch={watch} />
         </>
       }
-      focus={{ begin: (panel) => nextStepIn(panel, button) ?? panel, end: props.placeInList }}
+      focus={{
+        begin: (panel) => nextStepIn(panel, button, agent) ?? panel,
+        end: props.placeInList,
+      }}
       contentKey={taskId}
       className="task-drawer"
       testId="task-drawer"

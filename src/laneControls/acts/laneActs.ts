@@ -11,6 +11,7 @@ import { isAcceptedStage, type Stage } from "../../../common/board/standing.js";
 import { normalizePathKey } from "../../lanes/laneRecords.js";
 import { notify } from "../../lib/notify.js";
 import type { AcceptPhase } from "./acceptLane.js";
+import type { AnswerPhase } from "./answerAgent.js";
 import type { CommandPhase } from "./commandLane.js";
 import type { HoldPhase } from "./holdLane.js";
 import type { LaneAct } from "./laneAct.js";
@@ -24,6 +25,7 @@ import type { ChecksPhase } from "./verifyLane.js";
 interface LaneActPhases {
   /** Starting, resuming and running a task count as one action. */
   start: StartPhase;
+  answer: AnswerPhase;
   hold: HoldPhase;
   command: CommandPhase;
   checks: ChecksPhase;

@@ -1,3 +1,4 @@
+import { laneControlId } from "../../../common/board/lanes.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { attemptStart, type StartFailure } from "../../dispatch/attemptStart.js";
 import { dispatchTask } from "../../dispatch/dispatchTask.js";
@@ -9,6 +10,8 @@ import { queuedRunWait } from "../../runs/queuedRun.js";
 import { lastRunText, runOutcome } from "../../runs/runOutcome.js";
 import { countStartedRun } from "../../runs/startedRuns.js";
 import { runStore } from "../../runs/useRuns.js";
+import { answerAgent } from "./answerAgent.js";
+import { laneAct } from "./laneActs.js";
 import type { RunContext, StartAct, StartAgent, StartRequest } from "./startLane.js";
 
 /**
@@ -22,8 +25,10 @@ export async function runLane(
 ): Promise<void> {
   const { boardFolderPath, taskId, agent } = request;
   const bridge = getTavrinBridge();
-  if (!bridge || act.phase()?.kind === "launching") return;
+  const before = act.phase();
+  if (!bridge || before?.kind === "launching") return;
   act.set({ agent, kind: "launching", run, waits: null });
+  if (!(await sendWritten(request))) return act.set(before);
 
   const lane = { boardFolderPath, taskId, agent: agent.agentId };
   let runId: string | undefined;
@@ -71,6 +76,13 @@ export async function runLane(
   look();
 }
 
+/** What stands in the field of the operator's answer isn't left out. False if it couldn't be sent. */
+function sendWritten({ agent: { agentId }, ...task }: StartRequest): Promise<boolean> {
+  const { boardFolderPath, taskId } = task;
+  const lane = laneControlId(taskId, agentId);
+  return answerAgent(laneAct("answer", { boardFolderPath, taskId, lane }), { ...task, agentId });
+}
+
 /** Writes the instructions again, for an agent that gets them from the operator. */
 export async function renewHandoff(
   act: StartAct,
@@ -79,8 +91,10 @@ export async function renewHandoff(
 ): Promise<void> {
   const { boardFolderPath, taskId, agent } = request;
   const bridge = getTavrinBridge();
-  if (!bridge || act.phase()?.kind === "launching") return;
+  const before = act.phase();
+  if (!bridge || before?.kind === "launching") return;
   act.set({ agent, kind: "launching", run, waits: null });
+  if (!(await sendWritten(request))) return act.set(before);
   const lane = { boardFolderPath, taskId, agent: agent.agentId, copy: run.handoff.workspace };
   const outcome = await attemptStart(bridge, { ...lane, steps: ["handOver"] }, (permit) =>
     dispatchTask(bridge, permit, newInstructions(request, run)),

@@ -76,15 +76,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       {target && <LaneHoldControl {...{ boardFolderPath, target, ops }} holdView={hold} />}
     </div>
   );
-  const answer = own?.asksOperator && target && (
-    <AnswerAgent
-      {...{ boardFolderPath, target }}
-      agent={nameOnBoard(agentId, ops.agents)}
-      blocked={{ taskId, packetPath, ...standing }}
-    >
-      {() => null}
-    </AnswerAgent>
-  );
+  const answer = own && <AnswerAgent {...{ boardFolderPath, taskId, packetPath }} lane={own} />;
   if (!isReturned) {
     return (
       <>

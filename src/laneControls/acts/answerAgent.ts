@@ -1,0 +1,68 @@
+import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
+import { laneOf } from "../../../common/board/standing.js";
+import { boardClient } from "../../board/useBoard.js";
+import { resolveLaneCommandTarget } from "../../lanes/laneAssignments.js";
+import { standingOnBoard } from "../../lanes/standingOnBoard.js";
+import { dropSentDraft, readDraft } from "../../lib/drafts.js";
+import { sendAct } from "../../lib/sendAct.js";
+import { runStore } from "../../runs/useRuns.js";
+import { unblockEvent } from "../ResumeTask.js";
+import { commandTexts } from "./commandLane.js";
+import type { LaneAct } from "./laneAct.js";
+import { draftPlace, laneDrafts } from "./laneDrafts.js";
+
+/** Undefined unless an answer is being sent, or couldn't be. */
+export type AnswerPhase =
+  | { kind: "submitting" }
+  /** A second try with the same text has the same id, so that each answer is recorded once. */
+  | { kind: "failed"; message: string; text: string; requestId: string };
+
+interface StoppedAgent {
+  boardFolderPath: string;
+  taskId: string;
+  packetPath: string;
+  agentId: string;
+}
+
+/**
+ * Records what the operator has written to an agent that stopped, for its next run. Returns false if
+ * that failed, and true also if he has written nothing.
+ */
+export async function answerAgent(
+  act: LaneAct<AnswerPhase>,
+  { boardFolderPath, taskId, packetPath, agentId }: StoppedAgent,
+): Promise<boolean> {
+  const { opsSnapshot: ops, packetsById, appendPacketEvent } = boardClient.getState();
+  const state = packetsById.get(taskId)?.state ?? "UNKNOWN";
+  const standing = standingOnBoard({ ops, taskId, state, runs: runStore.getState().boardRuns });
+  const { awaitsAnswer, asksOperator } = laneOf(standing, agentId) ?? {};
+  const lane = resolveLaneCommandTarget({ ops, taskId, agentId, packetPath });
+  const written = draftPlace({ boardFolderPath, lane: laneControlId(taskId, agentId) });
+  const text = readDraft(laneDrafts.answer, written);
+  if (!awaitsAnswer || lane.kind !== "resolved" || text.trim() === "") return true;
+  const before = act.phase();
+  if (before?.kind === "submitting") return false;
+
+  const requestId = before?.text === text ? before.requestId : crypto.randomUUID();
+  const { action, verdict } = commandTexts.steer;
+  act.set({ kind: "submitting" });
+  const outcome = await sendAct(async () => {
+    const answer = await appendPacketEvent({
+      ...{ filePath: packetPath, taskId, action, verdict, steeringNote: text },
+      agentId: safeAgentSlug(agentId),
+      laneCommandAssignmentId: lane.assignment.assignmentId,
+      laneCommandRequestId: requestId,
+    });
+    // Its question has blocked the task.
+    if (asksOperator) await appendPacketEvent(unblockEvent({ ...standing, taskId, packetPath }));
+    return answer;
+  });
+  if (outcome.kind === "done") {
+    dropSentDraft(laneDrafts.answer, written, text);
+    act.set(undefined);
+    return true;
+  }
+  const { message } = outcome;
+  act.finish({ kind: "failed", message, text, requestId }, message);
+  return false;
+}
