@@ -1,23 +1,31 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setGitSettings } from "../main/repository/testing/gitSettings.js";
+
+/**
+ * What tests see of the machine's environment: where its programs lie, and how the run goes on.
+ * Everything else could change a result, or lead a test to the settings, keys or desktop of whoever
+ * runs it. A git hook that starts the tests even names its own repository there.
+ */
+const KEPT =
+  /^(?:PATH|PATHEXT|SYSTEMROOT|COMSPEC|CI|TERM|(?:FORCE|NO)_COLOR|VITEST_.*|\w+_PROXY)$/i;
 
 /**
  * Gives the tests the same surroundings on every machine. Must be called before Vitest starts its
  * workers, which take over the environment.
  */
 export function surroundTests(): void {
-  // In production, React lacks what tests of pages need.
-  process.env.NODE_ENV = "test";
-  // A git hook that starts the tests passes on where its own repository lies.
-  for (const name of Object.keys(process.env)) {
-    if (name.startsWith("GIT_")) delete process.env[name];
-  }
   // Many account names have such letters, and folders for temporary files are often named after
   // them. So whoever forgets a pair of quotes sees it at once.
   const folder = mkdtempSync(join(tmpdir(), "Ana Müller-"));
-  process.env.TMPDIR = folder;
-  setGitSettings(join(folder, "gitconfig"));
+  const home = join(folder, "home");
+  mkdirSync(home);
   process.once("exit", () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+
+  for (const name of Object.keys(process.env)) if (!KEPT.test(name)) delete process.env[name];
+  // In production, React lacks what tests of pages need.
+  const own = { HOME: home, TMPDIR: folder, LANG: "C.UTF-8", NODE_ENV: "test" };
+  Object.assign(process.env, own);
+  setGitSettings(join(home, ".gitconfig"));
 }

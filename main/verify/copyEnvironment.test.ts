@@ -72,7 +72,8 @@ sys.meta_path.append(Finder)`,
     for (const command of commands) {
       expect(await run(command)).toMatchObject({ kind: "pass", outputTail: "" });
     }
-    copy.write({ "src/shop/__init__.py": "PRICE = 3" });
+    // Python takes a file that has the same size within the same second for unchanged.
+    copy.write({ "src/shop/__init__.py": "PRICE = 30" });
     for (const command of commands) expect(await run(command)).toMatchObject({ kind: "fail" });
   });
 
