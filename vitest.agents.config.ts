@@ -10,7 +10,6 @@ export default defineConfig({
       "e2e/buildOnce.ts",
       "e2e/machineFolder.ts",
     ],
-    setupFiles: ["tools/ownProcessor.ts"],
     testTimeout: 120_000,
     hookTimeout: 120_000,
     reporters: ["verbose"],

@@ -21,9 +21,7 @@ import { type Browser, chromium, type Locator, type Page } from "playwright-core
 import { inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
-import { findProgram } from "../main/platform/findProgram.js";
 import { settingsFolder } from "../main/platform/userFolders.js";
-import { allProcessors, ownProcessor } from "../tools/ownProcessor.js";
 import { endProcess, findProcesses } from "./machineFolder.js";
 
 export interface Machine {
@@ -100,8 +98,7 @@ export async function openMachine(platform: "linux" | "darwin" = "linux"): Promi
   const windowManager = spawn("openbox", [], { env: environment, stdio: "ignore" });
   const main = resolve(inject("applicationFolder"), "main", "main.js");
   const browser = existsSync(DEBIANS_BROWSER) ? DEBIANS_BROWSER : findBrowser();
-  const taskset = findProgram("taskset") ?? "";
-  await installProgram(BROWSER, `exec "${taskset}" -c ${ownProcessor} "${browser}" "$@"`);
+  await installProgram(BROWSER, `exec "${browser}" "$@"`);
   if (platform === "darwin") {
     const application = join(home, "Applications", "Chromium.app", "Contents", "MacOS");
     await mkdir(application, { recursive: true });
@@ -114,8 +111,7 @@ export async function openMachine(platform: "linux" | "darwin" = "linux"): Promi
   let isLeftOver = false;
 
   function launch(args: readonly string[] = [], extra: NodeJS.ProcessEnv = {}): StartedProgram {
-    const command = [process.execPath, FOUR_PROCESSORS, main, ...args];
-    const program = spawn(taskset, ["-c", allProcessors, ...command], {
+    const program = spawn(process.execPath, [FOUR_PROCESSORS, main, ...args], {
       env: { ...environment, ...extra },
       cwd: home,
       stdio: ["ignore", "pipe", "pipe"],
