@@ -6,7 +6,6 @@ import { readCheckout } from "../copies/checkoutSettings.js";
 import { hasTrackedChanges } from "../copies/copyContent.js";
 import { BYTES, withCommitView } from "../copies/copyView.js";
 import { pause } from "../platform/heldFiles.js";
-import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 import { openRegularFile } from "../platform/regularFiles.js";
 import { type GitAnswer, required } from "../repository/git/answers.js";
 import { headCommit } from "../repository/git/headCommit.js";
@@ -111,29 +110,23 @@ function listOf(names: readonly string[]): string {
   return names.map((name) => `${name}\0`).join("");
 }
 
-const LOOKS_AT_ONCE = 100;
-
 /**
  * Removes the files that hold exactly what the merge brings. The operator may have saved others
  * meanwhile, and these stay.
  */
 async function removeMerged(
   repository: string,
-  { merged, since }: WrittenMerge,
+  written: WrittenMerge,
 ): Promise<{ removed: ChangedEntry[]; stay: ChangedEntry[] }> {
   const settings = await optionalFilters(repository);
-  const compare = ["diff", "--name-only", "-z", "--no-renames", "--ignore-submodules=all"];
-  const changed = new Set(namesIn(await runGit(repository, compare, { ...LISTING, settings })));
+  const look = (place: string) => lookAt(repository, place);
   const found = new Map<ChangedEntry, Stats>();
-  await mapWithConcurrency(merged, LOOKS_AT_ONCE, async (entry) => {
-    const { name, mode, isNew } = entry;
-    if (mode === ABSENT || mode === SUBMODULE_MODE || !(isNew || changed.has(name))) return;
-    const look = (place: string) => lookAt(repository, place);
-    const status = await look(name);
-    if (!status || status.isDirectory() || status.ctimeMs < since) return;
+  for (const entry of await possiblyWritten(repository, written, settings)) {
+    const status = await look(entry.name);
+    if (!status || status.isDirectory() || status.ctimeMs < written.since) continue;
     // Behind a link lies something else.
-    if ((await firstInTheWay(name, look)) === name) found.set(entry, status);
-  });
+    if ((await firstInTheWay(entry.name, look)) === entry.name) found.set(entry, status);
+  }
   const removed: ChangedEntry[] = [];
   const stay: ChangedEntry[] = [];
   if (found.size === 0) return { removed, stay };
@@ -151,6 +144,26 @@ async function removeMerged(
     (isRemoved ? removed : stay).push(entry);
   }
   return { removed, stay };
+}
+
+/** The merge's files that differ from git's index, or are new in a folder that got new files. */
+async function possiblyWritten(
+  repository: string,
+  { merged, since }: WrittenMerge,
+  settings: Record<string, string>,
+): Promise<ChangedEntry[]> {
+  const compare = ["diff", "--name-only", "-z", "--no-renames", "--ignore-submodules=all"];
+  const changed = new Set(namesIn(await runGit(repository, compare, { ...LISTING, settings })));
+  const folders = new Set(merged.map(({ name }) => path.posix.dirname(name)));
+  for (const folder of folders) {
+    const status = await lookAt(repository, folder);
+    if (!status || status.mtimeMs < since) folders.delete(folder);
+  }
+  return merged.filter(
+    ({ name, mode, isNew }) =>
+      ![ABSENT, SUBMODULE_MODE].includes(mode) &&
+      (changed.has(name) || (isNew && folders.has(path.posix.dirname(name)))),
+  );
 }
 
 /** Removes a file, and the folders that are empty without it. */

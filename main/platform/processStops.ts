@@ -2,7 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { errorCodeOf, pause, waitWhile } from "./heldFiles.js";
 import { hasExited, type ProgramResult, runProgram, TERM_GRACE_MS } from "./processes.js";
 import { isProcessAlive, windowsSystemProgram } from "./processFacts.js";
-import type { LiveProcess } from "./processTable.js";
+import { type LiveProcess, readProcessTable } from "./processTable.js";
 
 /**
  * Ways to stop a program together with the processes that it started. (`stopProcessAlone` stops
@@ -138,6 +138,16 @@ async function groupEnds(
   while (signalGroup(pid, 0) !== "gone") {
     if (performance.now() >= deadline) return false;
     await pause(pollMs);
+    if (await onlyAwaitsParents(pid)) return true;
   }
   return true;
+}
+
+/**
+ * In a container, ended processes can keep their group for long. Only Linux lists the others quickly.
+ */
+async function onlyAwaitsParents(group: number): Promise<boolean> {
+  if (process.platform !== "linux") return false;
+  const living = await readProcessTable().catch(() => null);
+  return living?.every(({ groupId }) => groupId !== group) === true;
 }
