@@ -1,3 +1,4 @@
+import { statfs } from "node:fs/promises";
 import { RefusalError } from "../../common/lib/refusals.js";
 import { withClosedFolder } from "../platform/closedFolder.js";
 import { pause } from "../platform/heldFiles.js";
@@ -71,7 +72,7 @@ async function refusal(
   merge: LaneMerge,
   commit: string,
   written: Parameters<typeof putBack>[2],
-  { said, message, code, stdout = "" }: GitFailure,
+  { said, message, stdout = "" }: GitFailure,
 ): Promise<Error> {
   const [, name] = IN_THE_WAY.exec(said) ?? [];
   if (name !== undefined) {
@@ -80,9 +81,11 @@ async function refusal(
       `Nothing was merged: ${notCommittedText(name)}`,
     );
   }
-  // Git says so before it looks at any file. If it was stopped, nobody knows what it said.
-  const isBegun = code === undefined || /^Updating /m.test(stdout);
+  // Git says this before it looks at any file. If it was stopped, or if the disk is full, nobody
+  // knows what it said.
+  const isBegun = said === "" || /^Updating /m.test(stdout);
   if (!isBegun) await requireUnmoved(merge);
+  const isFull = (await statfs(merge.repository)).bavail === 0;
   const stay = isBegun ? await putBack(merge, commit, written).catch(() => []) : [];
-  return await failedMerge(merge.repository, said || message, stay);
+  return await failedMerge(merge.repository, said || (isFull ? "the disk is full" : message), stay);
 }

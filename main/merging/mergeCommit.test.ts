@@ -46,8 +46,16 @@ async function mergeLane({ top, git }: TestRepository, left = new AbortControlle
 test("hooks find what they find in a merge of git's own, and can change its message", async () => {
   const { shop, folder } = makeShop({ a: "1\n", "old/b": "1\n" }, { a: "2\n", "new/b": "2\n" });
   const log = path.join(folder, "log");
+  const settings = path.join(folder, "settings");
+  writeFileSync(settings, "[user]\nemail = ana@work.example\n");
+  shop.git("config", "--global", `includeIf.gitdir:${folder}/.path`, settings);
   const note = (...facts: string[]) => [`{ echo "$(basename "$0") $2"`, ...facts, `} >>"${log}"`];
-  const facts = ["git symbolic-ref HEAD", "git diff --cached --name-status HEAD", "ls a"];
+  const facts = [
+    "git config user.email",
+    "git symbolic-ref HEAD",
+    "git diff --cached --name-status HEAD",
+    "ls a",
+  ];
   addHook(shop, "pre-merge-commit", ...note(...facts, "cd old && git diff --cached --name-only"));
   const merging = ["git rev-parse --verify MERGE_HEAD", 'cat "$1"'];
   addHook(shop, "prepare-commit-msg", ...note(...facts, ...merging), 'echo "Ticket: 7" >>"$1"');
@@ -58,11 +66,11 @@ test("hooks find what they find in a merge of git's own, and can change its mess
 
   git.git("merge", "--quiet", "--no-ff", "-m", `${MESSAGE}\n`, "lane");
   const found = readFileSync(log, "utf8");
-  expect(found).toContain("post-merge 0");
+  expect(found).toContain("ana@work.example");
   writeFileSync(log, "");
   await mergeLane(shop);
   await vi.waitFor(() => expect(readFileSync(log, "utf8")).toBe(found));
-  const form = ["log", "-1", "--format=%T %P%n%an %cn%n%B"];
+  const form = ["log", "-1", "--format=%T %P%n%ae %ce%n%B"];
   expect(shop.git(...form)).toBe(git.git(...form));
   expect(existsSync(path.join(shop.top, ".git/ostrand-merge"))).toBe(false);
 });

@@ -94,13 +94,18 @@ async function withMergeFolder<Result>(
       await copyFile(path.join(own, name), path.join(folder, name)).catch(() => {});
     }
     const variables = { GIT_INDEX_FILE: path.join(folder, "index") };
-    const settings = { "core.splitIndex": "false" };
-    await runGit(repository, ["read-tree", "-i", "-m", after], { variables, settings });
+    await runGit(repository, ["read-tree", "-i", "-m", after], {
+      variables,
+      settings: WHOLE_INDEX,
+    });
     return await work(folder);
   } finally {
     await remove().catch(() => {});
   }
 }
+
+/** The other part of a split index would be looked for in another folder. */
+const WHOLE_INDEX = { "core.splitIndex": "false" };
 
 /** Runs one of the repository's hooks, if it has it. Returns why that refuses the merge, or null. */
 async function askHook(
@@ -120,7 +125,7 @@ async function askHook(
   const call = ["hook", "run", "--ignore-missing", name, "--", ...hookArguments];
   // A program that the hook leaves running may keep its output open.
   const answer = await withClosedFolder((outputFolder) =>
-    askGit(repository, call, { variables, signal, outputFolder }),
+    askGit(repository, call, { variables, settings: WHOLE_INDEX, signal, outputFolder }),
   );
   return answer.ok ? null : answer.said || `the ${name} hook refused it`;
 }

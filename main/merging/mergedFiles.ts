@@ -1,14 +1,14 @@
+import { createHash } from "node:crypto";
 import { readSync, type Stats } from "node:fs";
-import { lstat, rmdir, unlink } from "node:fs/promises";
+import { lstat, readlink, rmdir, unlink } from "node:fs/promises";
 import path from "node:path";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { readCheckout } from "../copies/checkoutSettings.js";
 import { hasTrackedChanges } from "../copies/copyContent.js";
-import { BYTES, withCommitView } from "../copies/copyView.js";
+import { BYTES } from "../copies/copyView.js";
 import { pause } from "../platform/heldFiles.js";
 import { openRegularFile } from "../platform/regularFiles.js";
-import { type GitAnswer, required } from "../repository/git/answers.js";
-import { headCommit } from "../repository/git/headCommit.js";
+import type { GitAnswer } from "../repository/git/answers.js";
 import {
   ABSENT,
   attributesIn,
@@ -25,7 +25,6 @@ import {
   tryGit,
 } from "../repository/git/runner.js";
 import type { LaneMerge } from "./laneMerge.js";
-import { namesOtherwiseIn } from "./mergePreview.js";
 
 function lookAt(repository: string, name: string): Promise<Stats | null> {
   return lstat(placeOf(repository, name)).catch(() => null);
@@ -63,8 +62,9 @@ export async function putBack(
  * be committed put it into the folder for that time, and leave it there when they are stopped.
  */
 export async function putBackAfterHooks(repository: string, written: WrittenMerge): Promise<void> {
-  const { removed } = await removeMerged(repository, written);
-  await restore(repository, removed);
+  const { isRemoved } = await removeMerged(repository, written);
+  // Otherwise the operator has deleted what is missing.
+  if (isRemoved) await restore(repository, written.merged);
 }
 
 /** The error for a merge that git didn't finish. It tells how the operator's folder is. */
@@ -106,6 +106,9 @@ export async function askWhenFree(
   }
 }
 
+/** Some disks note the time of a file only to two seconds. */
+const CLOCK_STEP_MS = 2000;
+
 function listOf(names: readonly string[]): string {
   return names.map((name) => `${name}\0`).join("");
 }
@@ -117,33 +120,57 @@ function listOf(names: readonly string[]): string {
 async function removeMerged(
   repository: string,
   written: WrittenMerge,
-): Promise<{ removed: ChangedEntry[]; stay: ChangedEntry[] }> {
+): Promise<{ isRemoved: boolean; stay: ChangedEntry[] }> {
   const settings = await optionalFilters(repository);
   const look = (place: string) => lookAt(repository, place);
   const found = new Map<ChangedEntry, Stats>();
   for (const entry of await possiblyWritten(repository, written, settings)) {
     const status = await look(entry.name);
-    if (!status || status.isDirectory() || status.ctimeMs < written.since) continue;
+    if (!status || status.isDirectory() || status.ctimeMs < written.since - CLOCK_STEP_MS) continue;
     // Behind a link lies something else.
     if ((await firstInTheWay(entry.name, look)) === entry.name) found.set(entry, status);
   }
-  const removed: ChangedEntry[] = [];
+  const files = [...found].filter(([, status]) => status.isFile()).map(([entry]) => entry);
+  const ids = await storedIds(repository, files, settings);
   const stay: ChangedEntry[] = [];
-  if (found.size === 0) return { removed, stay };
-  const commit = required(await headCommit(repository));
-  const own = { folder: repository, commit, isOperators: true } as const;
-  const differing = await withCommitView(own, async (view) => {
-    const optionsAt = (place: string) => ({ ...view.optionsAt(place), settings });
-    return new Set(await namesOtherwiseIn(repository, [...found.keys()], { ...view, optionsAt }));
-  });
   for (const [entry, { ctimeMs, ino }] of found) {
-    const isMerged = !differing.has(entry.name) || (await isBeginningOf(entry, repository));
-    const now = await lookAt(repository, entry.name);
+    const id = ids.get(entry) ?? (await linkId(repository, entry));
+    const isMerged = id === entry.id || (await isBeginningOf(entry, repository));
+    const now = await look(entry.name);
     const isSame = isMerged && now?.ctimeMs === ctimeMs && now.ino === ino;
-    const isRemoved = isSame && (await removeFile(repository, entry.name));
-    (isRemoved ? removed : stay).push(entry);
+    if (!isSame || !(await removeFile(repository, entry.name))) stay.push(entry);
   }
-  return { removed, stay };
+  return { isRemoved: stay.length < found.size, stay };
+}
+
+/**
+ * The ids under which git would store these files as they are now. It writes nothing for that, so it
+ * can also tell when the disk is full.
+ */
+async function storedIds(
+  repository: string,
+  entries: readonly ChangedEntry[],
+  settings: Record<string, string>,
+): Promise<Map<ChangedEntry, string>> {
+  if (entries.length === 0) return new Map();
+  const input = entries.map(({ name }) => `${quotedName(name)}\n`).join("");
+  const options = { ...LISTING, settings, input };
+  const text = await tryGit(repository, ["hash-object", "--stdin-paths"], options);
+  const ids = text?.split("\n") ?? [];
+  return new Map(entries.map((entry, at) => [entry, ids[at] ?? ""]));
+}
+
+/** One line, whatever the name holds. */
+function quotedName(name: string): string {
+  const octal = (character: string) => `\\${character.charCodeAt(0).toString(8).padStart(3, "0")}`;
+  return `"${name.replace(/[^\w./-]/g, octal)}"`;
+}
+
+/** For a symbolic link, git stores the path in it. */
+async function linkId(repository: string, { id, name }: ChangedEntry): Promise<string> {
+  const target = await readlink(placeOf(repository, name), "buffer").catch(() => Buffer.alloc(0));
+  const hash = createHash(id.length === 64 ? "sha256" : "sha1");
+  return hash.update(`blob ${target.length}\0`).update(target).digest("hex");
 }
 
 /** The merge's files that differ from git's index, or are new in a folder that got new files. */
@@ -157,7 +184,7 @@ async function possiblyWritten(
   const folders = new Set(merged.map(({ name }) => path.posix.dirname(name)));
   for (const folder of folders) {
     const status = await lookAt(repository, folder);
-    if (!status || status.mtimeMs < since) folders.delete(folder);
+    if (!status || status.mtimeMs < since - CLOCK_STEP_MS) folders.delete(folder);
   }
   return merged.filter(
     ({ name, mode, isNew }) =>
