@@ -106,7 +106,7 @@ export function isWhollyOwn(boardFolderPath: string): boolean {
   return file === undefined || isEarlierBoard(boardFolderPath);
 }
 
-function isEarlierBoard(boardFolderPath: string): boolean {
+export function isEarlierBoard(boardFolderPath: string): boolean {
   return earlierBoards.size > 0 && earlierBoards.has(normalizedPath(boardFolderPath));
 }
 

@@ -6,16 +6,12 @@ import { addTo } from "../../common/lib/groups.js";
 import { membersOf, textOrEmpty, textsIn } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
-import { bounded } from "../platform/deadlines.js";
 import { isPathInside, lookAt, realOrResolved } from "../platform/paths.js";
 import { readProfileFile, writeProfileFile } from "../platform/profileFiles.js";
-import { walkEventChain } from "../record/eventChain.js";
-import { eventPathOf } from "../record/headRecords.js";
 import { copiesNamedBy, copiesNamedSoFar } from "../record/namedCopies.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
 import type { GitFailure } from "./git/answers.js";
 import { repositoryFrom } from "./git/folders.js";
-import { mayStartPrograms } from "./git/ownPrograms.js";
 
 /**
  * Git runs programs that a repository's settings name, and a board from somebody else can name
@@ -28,7 +24,6 @@ import { mayStartPrograms } from "./git/ownPrograms.js";
 let file: string | undefined;
 /** Only the console writes it. */
 let isKeeper = false;
-let begun: Promise<void> = Promise.resolve();
 /** Git's folders of the known repositories, with the time at which each was made. */
 const known = new Map<string, string>();
 let declined: ReadonlySet<string> = new Set();
@@ -38,36 +33,14 @@ let readAs: string | undefined;
 const passed = new Map<string, string>();
 const changes = createKeyedQueue();
 
-const BOARD_WITHIN_MS = 5000;
-
-/**
- * From now on, unknown repositories are refused. A profile from before this file existed knows those
- * that its boards name. If the file is damaged, the operator is asked again: he may have said no.
- */
-export function judgeRepositories(
-  dataFolder: string,
-  earlierBoards: () => Promise<readonly string[]>,
-): void {
+/** From now on, unknown repositories are refused. */
+export function judgeRepositories(dataFolder: string): void {
   file = path.join(dataFolder, "known-repositories.json");
   isKeeper = true;
   readAs = undefined;
   known.clear();
   declined = new Set();
   passed.clear();
-  begun = existsSync(file)
-    ? Promise.resolve()
-    : beginFrom(earlierBoards).catch((error) => console.warn("[repositories]", error));
-}
-
-async function beginFrom(earlierBoards: () => Promise<readonly string[]>): Promise<void> {
-  const found: string[] = [];
-  for (const board of new Set(await earlierBoards())) {
-    const read = () => walkEventChain(eventPathOf(board)).catch(() => null);
-    const walk = await bounded(read, BOARD_WITHIN_MS);
-    if (walk === null || typeof walk !== "object") continue;
-    for (const place of placesIn(walk.chained).keys()) found.push(storageOf(place) ?? "");
-  }
-  await save(found.filter(Boolean), true);
 }
 
 /**
@@ -92,7 +65,6 @@ export async function knowRepository(folder: string, isOwn = true): Promise<void
 /** Why git must not run in a folder. Null if it may. */
 export async function whyNotLookedAt(folder: string): Promise<GitFailure | null> {
   if (file === undefined) return null;
-  await begun;
   const real = realOrResolved(folder);
   const found = repositoryFrom(real);
   if (found === null || (await isKnown(found.storage))) return null;
@@ -141,7 +113,6 @@ export async function unknownRepositoriesIn(
   records: readonly BoardEventRecord[],
 ): Promise<UnknownRepository[]> {
   if (file === undefined) return [];
-  await begun;
   await readAnswers();
   const found = new Map<string, Set<string>>();
   for (const [place, taskIds] of placesIn(records)) {
@@ -181,23 +152,20 @@ async function unknownStorageOf(place: string): Promise<string | null> {
 }
 
 /**
- * A repository that was renamed is still known. One that has taken the place of a known one isn't,
- * unless it is as plain as after `git clone`.
+ * A place in which the operator has started tasks stays his, whatever he puts there. A repository that
+ * he renamed is known in its new place too.
  */
 async function isKnown(storage: string): Promise<boolean> {
+  if (known.has(storage)) return true;
   const made = madeAt(storage);
-  const before = known.get(storage);
-  if (before !== undefined && ["", timeIn(made)].includes(timeIn(before))) return true;
-  const isSame =
-    before === undefined
-      ? made !== "" && [...known].some(([place, at]) => at === made && isMoved(place, storage))
-      : !(await mayStartPrograms(storage));
-  if (isSame) await save([storage], true);
-  return isSame;
+  const isMoved =
+    made !== "" && [...known].some(([place, at]) => at === made && hasMoved(place, storage));
+  if (isMoved) await save([storage], true);
+  return isMoved;
 }
 
 /** The operator may have left a link in the old place. */
-function isMoved(place: string, storage: string): boolean {
+function hasMoved(place: string, storage: string): boolean {
   return !existsSync(place) || realOrResolved(place) === storage;
 }
 
@@ -208,11 +176,6 @@ function isMoved(place: string, storage: string): boolean {
 function madeAt(storage: string): string {
   const { birthtimeNs, ino } = lookAt(storage) ?? {};
   return birthtimeNs ? `${birthtimeNs} ${ino}` : "";
-}
-
-/** Some disks number their folders anew each time they are connected. */
-function timeIn(made: string): string | undefined {
-  return made.split(" ")[0];
 }
 
 function storageOf(folder: string): string | null {

@@ -37,11 +37,10 @@ export async function startUp(shell: Shell): Promise<void> {
 async function getReady(shell: Shell): Promise<void> {
   const { desktop, launch } = shell;
   await clearVolatileChromiumCaches(desktop.facts.pageCacheFolder, shell.appendRuntimeCrashLog);
-  const earlierBoards = () => boardsOfProfile(shell.pageValues);
   // Needed by all that reads the record of a board.
-  await keepOwnOrders(shell.dataFolder, earlierBoards);
+  await keepOwnOrders(shell.dataFolder, () => boardsOfProfile(shell.pageValues));
   await keepFoundMerges(shell.dataFolder);
-  judgeRepositories(shell.dataFolder, earlierBoards);
+  judgeRepositories(shell.dataFolder);
   void recordEarlierMerges(shell.dataFolder);
   shell.runs.begin(shell.dataFolder, pushRunEvents(shell));
   const browserIsReady = desktop.life.ready();

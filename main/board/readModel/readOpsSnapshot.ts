@@ -28,7 +28,6 @@ import {
   eventPathOf,
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
-import { noteEarlierBoard } from "../../record/ownOrders.js";
 import { unknownRepositoriesIn } from "../../repository/knownRepositories.js";
 import { withBranches } from "../acceptance/acceptedBranches.js";
 import { withNewCommits } from "../acceptance/checkedCommits.js";
@@ -36,6 +35,7 @@ import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { renamedPackets } from "../packets/packetPlace.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { unfilledReturnsOf } from "../returns/unfilledReturns.js";
+import { takeOverEarlierBoard } from "../whoseBoard.js";
 import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
 import { openLanesOf } from "./openLanes.js";
@@ -65,6 +65,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     const folders = [paths.inboxRoot, below("handoffs"), below(".tavrin"), paths.screenshotsPath];
     // The board is shown even if a folder can't be created, for example because the disk is full.
     await Promise.allSettled(folders.map((folder) => makeBoardFolder(board, folder)));
+    await takeOverEarlierBoard(board);
   }
 
   const { status, walk, recentLines, report, states, tried } = started
@@ -73,7 +74,6 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const verified = status.status === "verified";
   const isForeign = started && (await lacksStartedTasks(board, walk));
   const trusted = verified ? walk.chained : [];
-  if (verified) await noteEarlierBoard(board, trusted);
   const others = placesOfOthers(board, trusted);
   const othersOrders = othersOrdersOf(trusted, others);
   const feeds = recentFeedsOf(recentLines, trusted);
