@@ -57,4 +57,10 @@ test("counts one accepted agent per task, according to the record alone", () => 
   const merged = acceptedTasks.map((task) => ({ ...task, isMerged: true as const }));
   // What the agent says after the merge isn't new work, but it wasn't compared with the changes.
   expect(gates(read("8", { acceptedTasks: merged }))).toEqual(["1/2", "1/1", "1/1", "0/2"]);
+  // Nor does another agent's late return undo it.
+  const late = { ...assignment, agent: "claude", laneId: "claude::TASK-1", assignmentId: "d2" };
+  const work = { chainPosition: 9, chainHash: "h9", state: "RETURNED" };
+  const returned = { taskId: "TASK-1", agent: "claude", eventId: "r", ...work, work };
+  const both = { laneAssignments: [assignment, late], latestLaneReturns: [returned] };
+  expect(gates(read("8", { acceptedTasks: merged, ...both }))?.slice(1, 3)).toEqual(["1/1", "1/1"]);
 });

@@ -80,8 +80,10 @@ function proofOfTask(
 ): TaskProofFacts {
   const { ops = null, runs = null } = read ?? {};
   const state = packets.get(taskId)?.state ?? "UNKNOWN";
-  const { stage } = standingOnBoard({ ops, taskId, state, runs });
-  return { accepted: isAcceptedStage(stage), merged: stage === "merged" };
+  const task = standingOnBoard({ ops, taskId, state, runs });
+  // Another agent can still be working on it.
+  const stage = [task, ...task.lanes].map((lane) => lane.stage).find(isAcceptedStage);
+  return { accepted: stage !== undefined, merged: stage === "merged" };
 }
 
 /** The plan, with its conditions updated from the agents' current returns. */
