@@ -268,7 +268,7 @@ function Hand({ witness, onSelect }: PartProps) {
   const step = derivedVerified
     ? { heading: "Three premises joined", ...verdict }
     : { heading: `Step ${Math.min(3, boundCount + 1)} of 3`, ...guiding };
-  const rehearsal = rehearsalTexts(laneState.kind === "stale", derivedVerified);
+  const rehearsal = rehearsalTexts(laneState, derivedVerified);
   const nextStop = range?.nextStop ?? null;
   return (
     <section aria-label="Operator's hand">
@@ -316,12 +316,17 @@ function advanceLabel(witness: Witness, nextStop: number | null): string {
   return `Advance to ${premise?.label.toLowerCase() ?? positionLabel(nextStop)} →`;
 }
 
-function rehearsalTexts(isStale: boolean, isVerified: boolean): { title: string; detail: string } {
-  if (isStale) {
+function rehearsalTexts(
+  state: Witness["laneState"],
+  isVerified: boolean,
+): { title: string; detail: string } {
+  if (state.kind === "stale") {
+    const [news, newsInDetail] = state.hasNewCommits
+      ? ["Later commits", "Commits made after the checks"]
+      : ["A later return", "A real later lane return"];
     return {
-      title: "A later return drained this lane.",
-      detail:
-        "A real later lane return drained the prior verification fact and currentness. The prior result remains chain history; it is not current proof.",
+      title: `${news} drained this lane.`,
+      detail: `${newsInDetail} drained the prior verification fact and currentness. The prior result remains chain history; it is not current proof.`,
     };
   }
   return isVerified
