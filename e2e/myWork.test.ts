@@ -144,6 +144,7 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   await pressNext(page, "Accept");
   expect(await drawer.getByText(/^Not verified/).count()).toBe(0);
 
+  repository.git("config", "merge.ff", "only");
   repository.commit({ "list.txt": "mine\n" });
   await pressNext(page, "Land this lane…");
   await pressNext(page, "Merge now");
@@ -152,8 +153,10 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   await press("Request changes");
   await stands("You sent this back — its agent hasn’t run again yet.");
 
-  // It returns with the same words as before, and nothing is left of the conflict.
-  await machine.installProgram("codex", `git merge main\necho sorted > list.txt\n${returns}`);
+  // It merges as its instructions say and returns with the same words as before, and nothing is left
+  // of the conflict.
+  const merge = `$(grep -om1 'git merge [^\`]*' "${board}/handoffs/FOR-CODEX-NOW.md")`;
+  await machine.installProgram("codex", `${merge}\necho sorted > list.txt\n${returns}`);
   await pressNext(page, /^Run Codex now/);
   await pressNext(page, "Run checks");
   await pressNext(page, "Accept");
