@@ -148,16 +148,18 @@ function TaskControls(props: TaskProps) {
   const views = isOnlyStart ? [] : lanes.hold.map((lane) => viewOf(props, lane, lanes, acts));
   const inSight = views.filter(({ isInSight }) => isInSight || !isReview);
   const { state, resumedState } = standing;
+  const task = { taskId, packetPath, state, resumedState };
   const isAsked = standing.lanes.some(({ asksOperator }) => asksOperator);
   return (
     <div className="stack">
+      {state === "DEFERRED" && <ResumeTask {...task} />}
+      <LaneStarts {...props} starts={starts} />
       {standing.lanes
         .toSorted((a, b) => byCollation(a.laneId, b.laneId))
         .map((lane) => (
           <AnswerAgent key={lane.laneId} {...{ boardFolderPath, taskId, packetPath, lane }} />
         ))}
-      <ResumeTask {...{ taskId, packetPath, state, resumedState }} isSecond={isAsked} />
-      <LaneStarts {...props} starts={starts} />
+      {state === "BLOCKED" && <ResumeTask {...task} isSecond={isAsked} />}
       <DispatchScreenStrip taskId={props.taskId} />
       <Lanes {...props} views={inSight} isSeveral={views.length > 1} isReview={isReview} />
       {inSight.length === 0 && starts.length === 0 && !isAsked && (

@@ -26,6 +26,14 @@ interface Props {
   onRefusal: (run: RunContext, refusal: StartRefusal | null) => void;
 }
 
+const BUSY_LABELS: Partial<Record<RunPhase["kind"], string>> = {
+  launching: "Launching…",
+  running: "Running…",
+};
+
+const RETURNED = { className: "verified", role: "status" };
+const ENDED = { className: "alarm", role: "alert" };
+
 /**
  * Shows a run from its start to its result. The pressed button stays where it is while the agent
  * works, so that no other one comes under the mouse, or gets the focus.
@@ -37,7 +45,8 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
   const isRunning = phase.kind === "running";
   const outcome = phase.kind === "run-ended" ? phase.outcome : outcomeOfLast(run, agent);
   const isAgain = phase.kind === "run-ended" || run.resumed?.last || run.resumed?.isUnfinished;
-  const canRun = outcome?.kind !== "returned" && (!isAgain || run.handoff.workspace !== null);
+  const hasReturned = outcome?.kind === "returned";
+  const canRun = !hasReturned && (!isAgain || run.handoff.workspace !== null);
   const refusal = phase.kind === "launch-error" && (
     <StartRefusalNote
       refusal={phase.refusal}
@@ -61,7 +70,7 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
       {isRunning ? (
         <RunningNote runId={phase.runId} agent={agent} />
       ) : outcome ? (
-        <Outcome outcome={outcome} />
+        <p {...(hasReturned ? RETURNED : ENDED)}>{outcome.headline}</p>
       ) : (
         <p role="status">{receiptText(run, agent)}</p>
       )}
@@ -69,23 +78,20 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
       {canRun && (
         <Button
           kind={isSecond || isRunning ? "plain" : "primary"}
-          busy={isRunning || phase.kind === "launching"}
+          busy={phase.kind in BUSY_LABELS}
           single
           disabled={!onRun}
           title={isAgain ? runAgainTitle(agent.label, getsNewWords) : firstRunTitle(agent.label)}
           onClick={() => onRun?.(run)}
         >
-          {isRunning
-            ? "Running…"
-            : phase.kind === "launching"
-              ? "Launching…"
-              : isAgain
-                ? runAgainLabel
-                : `Run ${agent.label} now — uses your account or API key`}
+          {BUSY_LABELS[phase.kind] ??
+            (isAgain ? runAgainLabel : `Run ${agent.label} now — uses your account or API key`)}
         </Button>
       )}
       {phase.kind === "launching" && phase.waits && <p className="muted">{phase.waits}</p>}
       {refusal}
+      {/* Below the button, which would move if the next press removed the log above it. */}
+      {!isRunning && outcome && !hasReturned && <LastOutput outcome={outcome} />}
     </>
   );
 }
@@ -142,20 +148,9 @@ function RunningNote({ runId, agent }: { runId: string; agent: StartAgent }) {
   );
 }
 
-function Outcome({ outcome }: { outcome: RunOutcome }) {
-  const { kind, headline, tail, logPath } = outcome;
-  if (kind === "returned") {
-    return (
-      <p className="verified" role="status">
-        {headline}
-      </p>
-    );
-  }
+function LastOutput({ outcome: { tail, logPath } }: { outcome: RunOutcome }) {
   return (
     <>
-      <p className="alarm" role="alert">
-        {headline}
-      </p>
       {tail ? <Log>{tail}</Log> : <p>The run wrote nothing to its log.</p>}
       {logPath && (
         <p className="hint measured" title={logPath}>
