@@ -1,3 +1,4 @@
+import { execSync } from "node:child_process";
 import { type FSWatcher, watch } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -69,9 +70,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
     ({ machine, board, repository } = await openWorkshop(["npm", "test"], {
       "list.txt": "pears\napples\n",
       // It leaves a file, as many projects' tests do.
-      "package.json": JSON.stringify({
-        scripts: { test: "sort -c list.txt && date > tested.txt && echo In order" },
-      }),
+      ...withPackage("node -p \"require('words')\" && sort -c list.txt && date > tested.txt"),
     }));
     const { home, environment } = machine;
     environment.PATH = [join(home, "bin"), inject("agentPath"), process.env.PATH].join(":");
@@ -103,8 +102,12 @@ function takeTheRoad(program: ManagedRunAgent): void {
   });
 
   async function start(dispatch: DispatchRequest): Promise<RunEventPayload> {
-    const { sandbox, inboxPath, mode } = await app.ask("dispatchPacket", dispatch);
+    const { sandbox, inboxPath, mode, warning } = await app.ask("dispatchPacket", dispatch);
     copy = repositoryAt(sandbox?.workspace ?? "");
+    // Codex has no network, so the operator gets a command.
+    const [, install] = /Run “(npm .+?)” first/.exec(warning ?? "") ?? [];
+    expect(install !== undefined).toBe(program === "codex" && dispatch.mode !== "continue");
+    if (install) execSync(install, { cwd: "/", stdio: "pipe" });
     run = await app.ask("startAgentRun", {
       boardFolderPath: board,
       taskId: dispatch.taskId,
@@ -169,6 +172,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
       { say: "I read the task.", ...readTask(said) },
       { read: list() },
       { write: { file: list(), text: "apples\npears\n" } },
+      ...(program === "codex" ? [] : [{ run: "npm ci" }]),
       { run: "npm test" },
       ...(program === "claude" ? [{ run: "cat .env" }] : []),
       { run: "git add list.txt" },
@@ -299,6 +303,23 @@ function takeTheRoad(program: ManagedRunAgent): void {
     for (const word of ["hook", "local", "server"]) expect(left).toContain(word);
     expect(theirs.requests).not.toEqual([]);
   });
+}
+
+/** A project whose test needs a package that has to be installed. */
+function withPackage(test: string): Record<string, string> {
+  const listed = { devDependencies: { words: "file:words" } };
+  const packages = {
+    "": listed,
+    "node_modules/words": { resolved: "words", link: true },
+    words: { version: "1.0.0", dev: true },
+  };
+  return {
+    ".gitignore": "node_modules\n",
+    "package.json": JSON.stringify({ ...listed, scripts: { test } }),
+    "package-lock.json": JSON.stringify({ lockfileVersion: 3, requires: true, packages }),
+    "words/package.json": JSON.stringify({ name: "words", version: "1.0.0" }),
+    "words/index.js": "module.exports = 'In order';",
+  };
 }
 
 /** Lets each program use the played model, as its makers describe it for other models. */
