@@ -75,4 +75,6 @@ export interface DispatchResult {
   sandbox: { workspace: string; branch: string } | null;
   continuityCanonIncluded: boolean;
   warning?: string;
+  /** Commands that the warning tells to run, for the operator's terminal. */
+  remedy?: string;
 }

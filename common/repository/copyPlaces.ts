@@ -33,21 +33,3 @@ export function isLaneBranch(branch: string): boolean {
 export function isPlainInShell(branch: string): boolean {
   return /^[\p{L}\p{N}_][\p{L}\p{N}\p{M}_./+#@=-]*$/u.test(branch);
 }
-
-/**
- * A command for the operator's terminal, in quotation marks. `withFolder` gets the folder as a shell
- * takes it. If no shell does, the command is told without it, and where to run it.
- */
-export function commandIn(
-  folder: string,
-  command: string,
-  withFolder: (quoted: string) => string,
-): string {
-  const quoted = quotedForShell(folder);
-  return quoted === null ? `“${command}” in ${folder}` : `“${withFolder(quoted)}”`;
-}
-
-/** Null if the path contains characters that a shell would interpret. */
-export function quotedForShell(path: string): string | null {
-  return /["$%!`\r\n]|\\$/.test(path) ? null : `"${path}"`;
-}

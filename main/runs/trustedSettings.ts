@@ -3,6 +3,7 @@ import type {
   RepositorySettingsAnswer,
   RepositorySettingsRequest,
 } from "../../common/agents/repositorySettings.js";
+import { commandInWords } from "../../common/repository/toldCommand.js";
 import { startsClaude } from "../agents/agentProcess.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import {
@@ -32,7 +33,7 @@ export async function withTrustedSettings(
     const packages = await missingPackagesOf(folder);
     const note = packages
       ? supervisorNote(
-          `[So it may not install the project's packages. Run ${packages.told} first.]`,
+          `[So it may not install the project's packages. Run ${commandInWords(packages.told)} first.]`,
         )
       : "";
     const sources = ["--setting-sources", "user"];

@@ -161,8 +161,9 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
 it("blames nobody for packages that Cargo can't download, or for an empty submodule", async () => {
   await writeFile(path.join(copy, "Cargo.toml"), "");
   const cargo = await shell("echo '  failed to download from `https://a.b/c`'; exit 101");
-  expect(cargo).toMatchObject({ kind: "infra" });
-  expect(cargo.outputTail).toContain(`run “cargo fetch --manifest-path "${copy}/Cargo.toml"”`);
+  const fetch = `cargo fetch --manifest-path "${copy}/Cargo.toml"`;
+  expect(cargo).toMatchObject({ kind: "infra", remedy: fetch });
+  expect(cargo.outputTail).toContain(`run “${fetch}”`);
   const tested =
     "echo 'failed to download'; echo 'test result: FAILED. 3 passed; 1 failed'; exit 101";
   expect(await shell(tested)).toMatchObject({ kind: "fail" });

@@ -76,12 +76,14 @@ export async function runCheck(workspace: string, check: VerifyCheck): Promise<C
     kind: outcome.kind,
     ...(outcome.stopUnconfirmed && { stopUnconfirmed: true }),
     ...(outcome.inputNotes && { inputNotes: outcome.inputNotes }),
+    ...(outcome.remedy && { remedy: outcome.remedy }),
   };
 }
 
-type Outcome = Pick<CheckResult, "kind" | "outputTail" | "stopUnconfirmed" | "inputNotes"> & {
+type Outcome = Pick<CheckResult, "kind" | "outputTail" | Additions> & {
   exitCode?: number | null;
 };
+type Additions = "stopUnconfirmed" | "inputNotes" | "remedy";
 
 async function runToOutcome(
   workspace: string,
@@ -129,7 +131,9 @@ async function runToOutcome(
   const missing = await missingToolOf({ folder: workspace, command, exitCode, output, pythons });
   if (missing) {
     const outputTail = missingToolProblem(name, missing, output);
-    return { kind: "infra", exitCode, outputTail };
+    const { install } = missing;
+    const remedy = install?.folder === null ? install.text : undefined;
+    return { kind: "infra", exitCode, outputTail, remedy };
   }
   return { kind: "fail", exitCode, outputTail: output };
 }

@@ -1,4 +1,5 @@
 import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
+import { commandInWords } from "../../common/repository/toldCommand.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import { needsCmd } from "./checkLaunch.js";
@@ -106,7 +107,7 @@ export function missingToolProblem(
   const where = pythons.length > 0 ? ` for ${joinWithAnd(pythons)}` : "";
   const advice =
     install !== null
-      ? `${where ? "Run" : `The copy lacks ${lacked}: run`} ${install}`
+      ? `${where ? "Run" : `The copy lacks ${lacked}: run`} ${commandInWords(install)}`
       : where
         ? "Install it there"
         : "Install it, or put it on PATH for the desktop environment";

@@ -1,7 +1,11 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { literally } from "../../common/lib/literally.js";
-import { commandIn, quotedForShell } from "../../common/repository/copyPlaces.js";
+import {
+  quotedForShell,
+  type ToldCommand,
+  toldCommand,
+} from "../../common/repository/toldCommand.js";
 import { emptySubmodules } from "../copies/emptySubmodules.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { askGit } from "../repository/git/runner.js";
@@ -27,8 +31,8 @@ interface EndedCheck {
 export interface MissingTool {
   /** The program, package or submodule that wasn't found. Null when the output names none. */
   name: string | null;
-  /** The command that brings what the copy lacks, in quotation marks. Null if there is none. */
-  install: string | null;
+  /** The command that brings it, or null. */
+  install: ToldCommand | null;
   /** The Pythons that lack it, for one of their modules. */
   pythons?: readonly string[];
 }
@@ -40,14 +44,15 @@ export async function missingToolOf(ended: EndedCheck): Promise<MissingTool | nu
   if (started !== null) {
     const [python = command[0] ?? ""] = pythons;
     const program = /\s/.test(python) ? (quotedForShell(python) ?? command[0]) : python;
-    return { name: started, install: `“${program} -m pip install ${started}”`, pythons };
+    const install = { text: `${program} -m pip install ${started}`, folder: null };
+    return { name: started, install, pythons };
   }
   const imported = await moduleNotInstalled(folder, output);
   if (imported !== undefined) return { name: imported, install: null, pythons };
   if (couldNotDownload(output) && usesCargo(folder, command)) {
     const fetch = (place: string) => `cargo fetch --manifest-path ${place}`;
-    const install = commandIn(path.join(folder, "Cargo.toml"), "cargo fetch", fetch);
-    return { name: null, install };
+    const manifest = path.join(folder, "Cargo.toml");
+    return { name: null, install: toldCommand(manifest, "cargo fetch", fetch) };
   }
   const program = programNotFound(output);
   const packages = await missingPackagesOf(folder);
@@ -58,10 +63,10 @@ export async function missingToolOf(ended: EndedCheck): Promise<MissingTool | nu
   return submodule === undefined ? null : { name: submodule, install: fetchSubmodules(folder) };
 }
 
-/** Tells the operator how to get the files of a copy's submodules. */
-export function fetchSubmodules(folder: string): string {
+/** Gets the files of a copy's submodules. */
+export function fetchSubmodules(folder: string): ToldCommand {
   const words = "submodule update --init";
-  return commandIn(folder, `git ${words}`, (place) => `git -C ${place} ${words}`);
+  return toldCommand(folder, `git ${words}`, (place) => `git -C ${place} ${words}`);
 }
 
 /** Pytest's exit code when it found no test, which newer versions of unittest share. */

@@ -1,15 +1,15 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { isJsonObject } from "../../common/lib/json.js";
-import { commandIn } from "../../common/repository/copyPlaces.js";
+import { type ToldCommand, toldCommand } from "../../common/repository/toldCommand.js";
 import { readPackage, type SourcePackage } from "../sources/sourceScanner.js";
 
 /** How the packages of a project in Node.js get into a copy. */
 export interface PackageInstall {
   /** The command for whoever works in the copy. */
   command: string;
-  /** What the operator is told to run, from any folder. It holds its own quotation marks. */
-  told: string;
+  /** The command for the operator. */
+  told: ToldCommand;
 }
 
 export async function packageInstallOf(folder: string): Promise<PackageInstall> {
@@ -38,9 +38,9 @@ export async function missingPackagesOf(folder: string): Promise<PackageInstall 
 
 /** None of these commands may write a lock file, because that would count as the agent's work. */
 function installOf({ packageManager }: SourcePackage, folder: string): PackageInstall {
-  const install = (command: string, inFolder: (quoted: string) => string) => ({
+  const install = (command: string, withFolder: (quoted: string) => string) => ({
     command,
-    told: commandIn(folder, command, inFolder),
+    told: toldCommand(folder, command, withFolder),
   });
   switch (packageManager) {
     case "pnpm":

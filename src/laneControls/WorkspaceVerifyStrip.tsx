@@ -8,6 +8,7 @@ import type { VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { runLaneChecks } from "./acts/verifyLane.js";
+import { CopyLink } from "./GitCommands.js";
 import { useRunningCheck } from "./useRunningCheck.js";
 import { verifyStateBanner } from "./verifyBanner.js";
 
@@ -67,7 +68,10 @@ export function WorkspaceVerifyStrip(props: Props) {
           <p>{running ?? detail}</p>
           {/* Its output begins with why a check couldn't run, and what helps. */}
           {state.kind === "infra_blocked" && outputs[0] && (
-            <p>{outputs[0].output.split("\n")[0]}</p>
+            <p>
+              {outputs[0].output.split("\n")[0]}{" "}
+              {outputs[0].remedy && <CopyLink text={outputs[0].remedy}>copy command</CopyLink>}
+            </p>
           )}
         </div>
       </Banner>

@@ -5,7 +5,7 @@
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import { isText, membersOf, parseJson } from "../../common/lib/json.js";
-import { listOf, objectOf } from "../../common/lib/typeChecks.js";
+import { listOf, objectOf, optional } from "../../common/lib/typeChecks.js";
 import { readStored, whenStoredValuesOpen, writeStored } from "../lib/storedValues.js";
 import { normalizePathKey } from "./laneRecords.js";
 
@@ -13,6 +13,8 @@ import { normalizePathKey } from "./laneRecords.js";
 interface CheckOutput {
   name: string;
   output: string;
+  /** A command that may let the check run. */
+  remedy?: string | undefined;
 }
 
 interface KeptOutputs {
@@ -29,7 +31,9 @@ const kept = createStore<ReadonlyMap<string, KeptOutputs>>()(() => new Map());
 
 const isKept = objectOf<KeptOutputs>({
   summary: isText,
-  outputs: listOf(objectOf<CheckOutput>({ name: isText, output: isText })),
+  outputs: listOf(
+    objectOf<CheckOutput>({ name: isText, output: isText, remedy: optional(isText) }),
+  ),
 });
 
 whenStoredValuesOpen(() => {

@@ -3,6 +3,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { requireString } from "../../../common/lib/signalText.js";
+import { commandInWords } from "../../../common/repository/toldCommand.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
 import {
@@ -54,6 +55,8 @@ interface AgentCopy {
   install: string | null;
   /** A problem that didn't prevent the copy. */
   warning: string | undefined;
+  /** Commands that the warning tells the operator to run, if they work from any folder. */
+  remedy: string;
 }
 
 /** A copy that no recorded dispatch uses yet. */
@@ -182,17 +185,21 @@ export async function bindAgentCopy(
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
   const merges = (conflict ?? laterChecks)?.into;
   const pin = { ...exam, ...laterChecks?.exam, ...(merges !== undefined && { merges }) };
+  const submodules = emptySubmodules.length > 0 ? fetchSubmodules(workspace) : null;
+  const told = packages && !packages.canAgentInstall ? packages.told : null;
   const { warning } = withLandedWarning(
     {},
     hookFailure &&
       `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`,
-    emptySubmodules.length === 0
-      ? undefined
-      : `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run ${fetchSubmodules(workspace)} before its checks.`,
-    packages && !packages.canAgentInstall
-      ? `${SAVED_PREFIX}the isolated copy lacks the project's packages, and its agent has no network. Run ${packages.told} first, so that it can run the tests.`
-      : undefined,
+    submodules &&
+      `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run ${commandInWords(submodules)} before its checks.`,
+    told &&
+      `${SAVED_PREFIX}the isolated copy lacks the project's packages, and its agent has no network. Run ${commandInWords(told)} first, so that it can run the tests.`,
+  );
+  const remedy = [submodules, told].flatMap((command) =>
+    command?.folder === null ? [command.text] : [],
   );
   const install = packages?.canAgentInstall ? packages.command : null;
-  return { workspace, branch, pin, conflict, laterChecks, emptySubmodules, install, warning };
+  const toBrief = { conflict, laterChecks, emptySubmodules, install };
+  return { workspace, branch, pin, ...toBrief, warning, remedy: remedy.join("\n") };
 }

@@ -551,6 +551,7 @@ test("an agent installs the packages that its copy lacks, unless it has no netwo
   const codex = await sentTo("Codex");
   const command = `pnpm --dir "${codex.sandbox?.workspace}" install --frozen-lockfile`;
   expect(codex.warning).toContain(`Run “${command}” first`);
+  expect(codex.remedy).toBe(command);
   expect(codex.brief).not.toContain("pnpm");
 });
 

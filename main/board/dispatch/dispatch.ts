@@ -193,6 +193,7 @@ async function dispatchLocked(
     eventPath: eventPathOf(boardFolderPath),
     sandbox,
     continuityCanonIncluded: (continuityCanon?.lines.length ?? 0) > 0,
+    ...(copy?.remedy && { remedy: copy.remedy }),
   };
   return withLandedWarning(result, copy?.warning, warning, packetNow.warning);
 }

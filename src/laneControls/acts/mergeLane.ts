@@ -3,7 +3,8 @@ import type {
   PromotionRequest,
   PromotionResult,
 } from "../../../common/board/promotion.js";
-import { isPlainInShell, quotedForShell } from "../../../common/repository/copyPlaces.js";
+import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
+import { quotedForShell } from "../../../common/repository/toldCommand.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sendAct } from "../../lib/sendAct.js";
 import type { LaneAct } from "./laneAct.js";

@@ -102,7 +102,8 @@ export async function renewHandoff(
   if (outcome.kind !== "done") return tellFailure(act, agent, run, outcome);
   const { answer, warning, permit } = outcome;
   const repo = folderOf(permit.place) ?? null;
-  const renewed = { handoff: handoffOf(taskId, answer), canRun: false, repo, warning };
+  const { remedy } = answer;
+  const renewed = { handoff: handoffOf(taskId, answer), canRun: false, repo, warning, remedy };
   const text = `has new instructions for ${agent.label}. Give them to it.`;
   act.finish({ agent, kind: "sent", run: renewed }, text);
 }

@@ -28,6 +28,8 @@ export interface RunContext {
   repo: string | null;
   /** Says what went wrong after the start was saved. */
   warning?: string | undefined;
+  /** The command that the warning tells to run. */
+  remedy?: string | undefined;
   /** Set if the task had been started before this control appeared. */
   resumed?: { last: RunRecord | undefined; isUnfinished: boolean };
 }
@@ -82,7 +84,9 @@ export async function startTask(
   if (outcome.kind === "done") {
     const { answer, warning, permit } = outcome;
     const repo = folderOf(permit.place) ?? null;
-    const run = { handoff: handoffOf(taskId, answer), canRun: permit.canRun, repo, warning };
+    const { remedy } = answer;
+    const handoff = handoffOf(taskId, answer);
+    const run = { handoff, canRun: permit.canRun, repo, warning, remedy };
     act.finish({ agent, kind: "sent", run }, `started for ${agent.label}. It hasn't run yet.`);
     onDispatched();
     void screenAndRecordDispatchVerdict(taskId);

@@ -40,7 +40,9 @@ export async function runLaneChecks(
   const note = answer.signalAppended ? warning : UNRECORDED;
   const outputs = answer.checks
     .filter(({ passed }) => !passed)
-    .map(({ name, outputTail }) => ({ name, output: cleanRunTail(outputTail).trim() }))
+    .map(({ name, outputTail, remedy }) => {
+      return { name, output: cleanRunTail(outputTail).trim(), remedy };
+    })
     .filter(({ output }) => output !== "");
   const { summary } = answer;
   keepCheckOutputs(request.workspacePath, { summary, outputs });

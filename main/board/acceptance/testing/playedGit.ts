@@ -172,14 +172,6 @@ export const agentCopy = {
       ...{ sandboxWorkspace: workspace, sandboxBranch: branch, sandboxHeadCommit: copy.commit },
       ...{ verifyConfig: config, policyConfig: { present: false, sha256: null } },
     };
-    return {
-      workspace,
-      branch,
-      pin,
-      conflict: null,
-      laterChecks: null,
-      emptySubmodules: [],
-      install: null,
-    };
+    return { workspace, branch, pin, conflict: null, laterChecks: null, emptySubmodules: [] };
   },
 };
