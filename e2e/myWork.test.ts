@@ -349,6 +349,25 @@ test("accepts a report that its agent left in the copy, without another run", as
   await row.waitFor();
 });
 
+test("shows in a small window what an agent printed, and the buttons with which it is judged", async () => {
+  const findings = Array.from({ length: 12 }, (_, index) => `Module ${index} has no tests.`);
+  const print = `echo "${findings.join("\n")}"`;
+  // The verdict also shows the commands that commit its change.
+  await machine.installProgram("codex", `${print}; echo sorted > list.txt; ${printReturn}`);
+  const { page, drawer } = await runInDrawer();
+  await page.setViewportSize({ width: 900, height: 700 });
+  await drawer.getByText("Some changes in this copy aren't committed.").waitFor();
+  await waitForNext(page, "Request changes");
+  const accept = drawer.getByRole("button", { name: "Accept", exact: true });
+  for (const shown of [drawer.getByText("Module 11 has no tests."), accept]) {
+    const isOnTop = (element: Element) => {
+      const { x, bottom } = element.getBoundingClientRect();
+      return element.contains(document.elementFromPoint(x + 5, bottom - 5));
+    };
+    expect(await shown.evaluate(isOnTop)).toBe(true);
+  }
+});
+
 test("runs an agent again from the drawer while another one's return waits there", async () => {
   await agentReturns("REVIEW_READY", "Sorted upwards.");
   await agentReturns("REVIEW_READY", "Sorted by Claude.", "claude");

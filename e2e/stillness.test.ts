@@ -146,6 +146,8 @@ test("leaves the pressed button in its place, and merges one agent's work while 
   await returns("claude");
   await openTaskOn("#/ledger");
   const run = page.getByRole("button", { name: /^Run Codex now/ });
+  // Brings it in sight.
+  await run.hover();
   const { x = 0, y = 0, width = 0, height = 0 } = (await run.boundingBox()) ?? {};
   await page.mouse.click(x + width / 4, y + height / 2);
   const pressed = page.getByRole("button", { name: "Running…" });

@@ -256,7 +256,7 @@ function Lanes({ views, isSeveral, isReview, ...props }: LanesProps) {
     return (
       <div
         key={laneId}
-        className={classNames("stack", isSeveral && "one-of-several")}
+        className={classNames("stack", isSeveral && "one-of-several", view.isRead && "read")}
         data-agent={agentId}
       >
         {canFold ? (

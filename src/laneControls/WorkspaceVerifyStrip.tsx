@@ -48,7 +48,7 @@ export function WorkspaceVerifyStrip(props: Props) {
       ? { boardFolderPath, filePath: packetPath, taskId, workspacePath }
       : null;
   return (
-    <div className="stack" data-testid="verify-strip" data-state={state.kind}>
+    <div className="stack verify-strip" data-testid="verify-strip" data-state={state.kind}>
       <Banner
         tone={tone}
         title={label}

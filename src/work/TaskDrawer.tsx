@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useEffect, useRef } from "react";
+import { type ReactNode, useRef } from "react";
 import { Block } from "../components/ui/Block.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { Drawer } from "../components/ui/Drawer.js";
@@ -45,7 +45,6 @@ export function TaskDrawer(props: Props) {
   useEffectOnTurn(!review, () => acts.current?.scrollIntoView());
   const { button } = props.guidance;
   useFocusOnNextStep(acts, { taskId, agent, button }, (place) => nextStepIn(place, button, agent));
-  useHeightForReview(acts);
   return (
     <Drawer
       open
@@ -94,7 +93,7 @@ export function TaskDrawer(props: Props) {
        * The same element in both cases, so that the result of a verdict stays on screen after the
        * review.
        */}
-      <section ref={acts} className={review ? "decide stack" : "block"}>
+      <section ref={acts} className={review ? "decide" : "block"}>
         <h3>{review ? "Your verdict" : "Do this here"}</h3>
         {props.actions}
       </section>
@@ -103,19 +102,6 @@ export function TaskDrawer(props: Props) {
       <Story sentences={props.story} />
     </Drawer>
   );
-}
-
-/** Tells the style sheet how much of the review lies behind the verdict. */
-function useHeightForReview(acts: RefObject<HTMLElement | null>): void {
-  useEffect(() => {
-    const { current: section } = acts;
-    if (!section) return;
-    const observer = new ResizeObserver(() => {
-      section.parentElement?.style.setProperty("--verdict-height", `${section.offsetHeight}px`);
-    });
-    observer.observe(section);
-    return () => observer.disconnect();
-  }, [acts]);
 }
 
 export function TaskWatchLine({ watch }: { watch: TaskWatch | null }) {
