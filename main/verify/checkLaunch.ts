@@ -51,22 +51,16 @@ export function checkLaunch(
   };
 }
 
-/**
- * The complete environment of a check. Variables of git are removed, because they could point it to
- * another repository.
- */
+/** An environment with a check's own variables in place of others with the same name. */
 export function checkEnv(
   env: Record<string, string> | null,
   platform: Platform = process.platform,
   environment: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
-  const own = Object.fromEntries(
-    Object.entries(environment).filter(([name]) => !/^GIT_/i.test(name)),
-  );
-  if (platform !== "win32") return { ...own, ...env };
+  if (platform !== "win32") return { ...environment, ...env };
   // Windows ignores the letter case of names, so `PATH` has to replace `Path`.
   const taken = new Set(Object.keys(env ?? {}).map((name) => name.toUpperCase()));
-  const inherited = Object.entries(own).filter(([name]) => !taken.has(name.toUpperCase()));
+  const inherited = Object.entries(environment).filter(([name]) => !taken.has(name.toUpperCase()));
   return withoutFolderSearch({ ...Object.fromEntries(inherited), ...env }, platform);
 }
 

@@ -139,3 +139,11 @@ it("finds the programs of the repository's virtual environment, unless another i
   expect(await pathIn({})).toBe(programs);
   expect(await pathIn({ PATH: "/bin", VIRTUAL_ENV: "/other" })).toBe("/bin");
 });
+
+it("keeps the operator's git settings, but nothing that names another repository", async () => {
+  const own = { GIT_AUTHOR_NAME: "Ana", GIT_CONFIG_GLOBAL: "/home/ana/git" };
+  const hooks = { GIT_DIR: "/other/.git", GIT_INDEX_FILE: "/other/.git/index" };
+  const environment = await environmentInCopy(copy.top, { inherited: { ...own, ...hooks } });
+  expect(environment).toMatchObject(own);
+  for (const name of Object.keys(hooks)) expect(environment).not.toHaveProperty(name);
+});

@@ -4,6 +4,7 @@ import { fileURLToPath } from "node:url";
 import { pathValue } from "../platform/findProgram.js";
 import { realOrResolved } from "../platform/paths.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
+import { askGit } from "../repository/git/runner.js";
 import { checkEnv } from "./checkLaunch.js";
 
 /**
@@ -25,8 +26,9 @@ interface Surroundings {
 
 export async function environmentInCopy(
   folder: string,
-  { env = null, inherited = process.env, notes }: Surroundings = {},
+  { env = null, inherited: given = process.env, notes }: Surroundings = {},
 ): Promise<NodeJS.ProcessEnv> {
+  const inherited = await withoutOtherRepository(given, folder);
   const { platform } = process;
   const copy = realOrResolved(folder);
   const repository = realOrResolved(await repositoryOfCopy(copy));
@@ -41,6 +43,22 @@ export async function environmentInCopy(
   const found = { ...ownPrograms(repository, inherited), ...goWorkspace(copy) };
   return checkEnv({ ...env, ...python }, platform, checkEnv(found, platform, inherited));
 }
+
+/** Git sets such variables for its hooks, and one of these can have started the application. */
+async function withoutOtherRepository(
+  inherited: NodeJS.ProcessEnv,
+  folder: string,
+): Promise<NodeJS.ProcessEnv> {
+  if (!Object.keys(inherited).some(isGits)) return inherited;
+  const local = await askGit(folder, ["rev-parse", "--local-env-vars"]);
+  const names = local.ok ? local.value.split("\n") : null;
+  const others = Object.entries(inherited).filter(([name]) => {
+    return !(names ? names.includes(name) : isGits(name));
+  });
+  return Object.fromEntries(others);
+}
+
+const isGits = (name: string) => /^GIT_/i.test(name);
 
 /** What the operator installed in the virtual environment of the repository, unless he uses another. */
 function ownPrograms(repository: string, inherited: NodeJS.ProcessEnv): Record<string, string> {
