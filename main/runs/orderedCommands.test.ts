@@ -60,7 +60,7 @@ test("a formatter of the agent changes none of the checks", async () => {
   expect(await orderedCommands({ pin }, copy)).toMatchObject({ checks: [["npm", "test"]] });
 });
 
-test("an agent's Python looks where the checks look, from every folder", async () => {
+test("an agent's Python looks where the checks look, and its commands may say so", async () => {
   const checks = ["src", `src${path.delimiter}/opt/lib`].map((PYTHONPATH) => ({
     command: ["pytest"],
     env: { PYTHONPATH },
@@ -69,6 +69,8 @@ test("an agent's Python looks where the checks look, from every folder", async (
   const copy = await makeCopy(text, null);
   const none = { present: false, sha256: null };
   const pin = { verifyConfig: { present: true, sha256: sha256(text) }, policyConfig: none };
+  const { checks: allowed } = await orderedCommands({ pin }, copy);
+  expect(allowed.slice(0, 2)).toEqual([["pytest"], ["PYTHONPATH=src", "pytest"]]);
   const places = [path.join(copy, "src"), "/opt/lib"];
   expect(await pythonPathOfChecks({ pin }, copy)).toBe(places.join(path.delimiter));
 });

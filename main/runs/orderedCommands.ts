@@ -30,7 +30,11 @@ export async function orderedCommands(
   const isTrusted = await mayUseSettings({ copy: workspace }, runConsentStore());
   const packages = isTrusted ? await listedPackagesOf(workspace) : null;
   return {
-    checks: checks.map(({ command }) => command),
+    checks: checks.flatMap(({ command, env }) => {
+      // Agents also write a check's variables before its command, as a shell takes them.
+      const variables = Object.entries(env ?? {}).map(([name, value]) => `${name}=${value}`);
+      return variables.length > 0 ? [command, [...variables, ...command]] : [command];
+    }),
     install: packages?.command.split(" ") ?? null,
     merge: typeof pin.merges === "string",
   };
