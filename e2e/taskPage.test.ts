@@ -76,6 +76,8 @@ test("leaves the repository of a task open until an agent has a copy of one", as
   const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
   await drawer.getByText(`Repository · ${basename(second.top)}`).waitFor();
   await drawer.getByRole("button", { name: "Change", exact: true }).waitFor();
+  // It arrives late on a busy computer, and moves the button.
+  await drawer.getByRole("button", { name: "Set up checks" }).waitFor();
   await drawer.getByRole("button", { name: /^Start this task/ }).click();
   await drawer.getByText(`in an isolated copy of ${basename(second.top)}`).waitFor();
 
