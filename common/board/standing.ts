@@ -247,7 +247,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       returned: isOpen ? normalizeStateForRead(lastReturn?.state) : undefined,
       lateReturn:
         lastReturn && returnedAt > Math.max(acceptedAt, mergedAt)
-          ? { hash: lastReturn.chainHash, isOpened: opened.has(lastReturn.chainHash) }
+          ? { hash: lastReturn.chainHash, isOpened: isOpen && opened.has(lastReturn.chainHash) }
           : undefined,
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),

@@ -11,8 +11,8 @@ import { resumableRuns } from "../laneControls/acts/resumeRun.js";
 import { LaneOperatorControls } from "../laneControls/LaneOperatorControls.js";
 import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
+import { noteTaskOpened } from "../lanes/lateReturns.js";
 import type { LedgerRow, WhoseMove } from "../lanes/ledger/ledgerRow.js";
-import { useOpenedReturns } from "../lanes/useOpenedReturns.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
@@ -36,13 +36,15 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
   const cue = laneCue(card);
   const resumeRuns = resumableRuns({ ops, taskId, standing, runs: useBoardRuns() });
   const openTask = useOpenTask();
-  useOpenedReturns(standing);
   return (
     <Drawer
       open
       modal={false}
       closeOnPressOutside
-      onClose={onClose}
+      onClose={() => {
+        noteTaskOpened(standing);
+        onClose();
+      }}
       className="lane-inspector"
       title={title ?? "(untitled)"}
       label={`Task ${taskId}`}

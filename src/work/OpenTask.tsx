@@ -31,11 +31,11 @@ import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
 import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
+import { noteTaskOpened } from "../lanes/lateReturns.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { leavesOnlyReport, leavesReport } from "../lanes/leftReport.js";
 import { leavesWork } from "../lanes/returnStep.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
-import { useOpenedReturns } from "../lanes/useOpenedReturns.js";
 import {
   isVerifyAttempted,
   latestVerifyOnPin,
@@ -93,7 +93,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const actions = useRef<HTMLDivElement>(null);
 
   const steps = useTaskSteps(boardFolderPath, taskId);
-  useOpenedReturns(standing);
+  useEffect(() => noteTaskOpened(standing), [standing]);
 
   const isParked = isParkedState(state);
   const accepted = lanes.find((lane) => isAcceptedStage(lane.stage));

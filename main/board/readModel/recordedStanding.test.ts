@@ -37,6 +37,11 @@ test("a late return no longer decides how the task stands once it was opened", (
   const opened = standingWith([hash]);
   expect([opened.stage, opened.state, opened.acts]).toEqual(["merged", "AUDITED", []]);
   expect(actsFor(opened, "claude")).toContain("accept");
+
+  const sendBack = { id: "more", type: "request_changes", taskId: TASK, agent: "claude" };
+  const facts = { ...standingRecordOf(chainOf(...chain, sendBack)), openedReturns: [hash] };
+  const sentBack = taskStanding("IN_PROGRESS", factsByTask(facts)(TASK));
+  expect([sentBack.stage, sentBack.state]).toEqual(["given", "IN_PROGRESS"]);
 });
 
 test("parked and blocked work goes on where it stood", () => {
