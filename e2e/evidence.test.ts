@@ -80,7 +80,7 @@ test("exports the history of a project as a file that others can verify", async 
   expect(new Set(files).size).toBe(2);
   expect(files.map(dirname)).toEqual(Array(2).fill(join(machine.home, "Downloads")));
   for (const pack of packs) {
-    expect(pack).toMatchObject({ ok: true, eventCount: 3, authorityEventCount: 1 });
+    expect(pack).toMatchObject({ ok: true, eventCount: 3, authorityEventCount: 2 });
     const folder = await mkdtemp(join(machine.home, "unpacked-"));
     execFileSync("tar", ["-xzf", pack.ok ? pack.path : "", "-C", folder]);
     execFileSync("sha256sum", ["-c", "SHA256SUMS"], { cwd: folder, stdio: "ignore" });
