@@ -101,6 +101,19 @@ sys.meta_path.append(Finder)`,
     expect(await run(["python3", "-c", TEST])).toMatchObject({ kind: "infra" });
   });
 
+  it("names the one that lacks a module, and no program that the work made up", async () => {
+    install({});
+    const python = path.join(own.top, ".venv/bin/python3");
+    const { outputTail, remedy } = await run(["python3", "-m", "no_such"]);
+    expect(outputTail).toContain(`no_such, which it needs, isn’t installed for ${python}.`);
+    // The folder of these tests has a blank in its name.
+    expect(remedy).toBe(`"${python}" -m pip install no_such`);
+    const imported = await run(["env", "python3", "-c", "import no_such"]);
+    expect(imported.outputTail).toContain(`isn’t installed for ${python}. Install it there`);
+    copy.write({ "test.sh": "echo '/bin/sh;id' > $CORVANE_IMPORTS/0; exec python3 -m no_such" });
+    expect((await run(["sh", "test.sh", "-m", "no_such"])).remedy).toBe(remedy);
+  });
+
   it("takes compiled modules from there, since git leaves them out of the copy", async () => {
     const print =
       "import _json, sys, sysconfig; print(getattr(_json, '__file__', ''), sysconfig.get_config_var('EXT_SUFFIX'))";

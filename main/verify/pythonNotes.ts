@@ -7,7 +7,10 @@ import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { namesIn } from "../repository/git/lists.js";
 import { askGit } from "../repository/git/runner.js";
 
-/** What the Pythons of a check noted at their end, each in a file of its own. */
+/**
+ * What the Pythons of a check noted at their end, each in a file of its own. The agent's code ran in
+ * them, so a note can hold anything.
+ */
 export interface PythonNotes {
   /** The programs that ran. */
   pythons: string[];
@@ -18,6 +21,8 @@ export interface PythonNotes {
 }
 
 const NOTE_BYTES = 1024 * 1024;
+/** The operator may give the program to his shell. */
+const PLAIN_PATH = /^(?:[A-Za-z]:)?[\\/][\p{L}\p{N}\p{M} ._+@/\\-]+$/u;
 
 export async function readPythonNotes(folder: string, copy: string): Promise<PythonNotes> {
   const pythons = new Set<string>();
@@ -26,8 +31,8 @@ export async function readPythonNotes(folder: string, copy: string): Promise<Pyt
     const text = await readRegularFileUpTo(path.join(folder, name), NOTE_BYTES).catch(() => "");
     for (const note of text.toString().split("\n").filter(Boolean)) {
       const [python, ...files] = note.split("\0");
-      if (python) pythons.add(python);
-      for (const file of files) imported.add(realOrResolved(file));
+      if (PLAIN_PATH.test(python ?? "")) pythons.add(python ?? "");
+      for (const file of files.filter(existsSync)) imported.add(realOrResolved(file));
     }
   }
   const place = realOrResolved(copy);
