@@ -220,10 +220,14 @@ function clean({ unreportedCount, unreportedSentence }: Note, changedCount: numb
     severity: "warning",
     label: "conflicts",
     changedCount,
-    headline: `Changed ${unreportedCount === 1 ? "a file" : `${unreportedCount} files`} its report didn't mention`,
+    headline: unreportedHeadline(unreportedCount),
     evidence: `${SEEN}: ${changed}, all inside the task’s declared scope.${unreportedSentence}`,
     nextStep: LOOK_AT_IT,
   };
+}
+
+export function unreportedHeadline(count: number): string {
+  return `Changed ${count === 1 ? "a file" : `${count} files`} its report didn't mention`;
 }
 
 /**

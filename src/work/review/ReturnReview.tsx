@@ -14,7 +14,12 @@ import { conflictsForTask } from "../../drift/fileConflicts.js";
 import { useFileConflicts } from "../../drift/fileConflictsContext.js";
 import { ReviewDecisions } from "../../drift/ReviewDecisions.js";
 import { refereeLabelTexts, runChecksBelow } from "../../drift/reviewTexts.js";
-import { type ScopeVerdict, scopeVerdictOfSignal } from "../../drift/scopeVerdict.js";
+import {
+  type ScopeVerdict,
+  scopeObservationKinds,
+  scopeVerdictOfSignal,
+  unreportedHeadline,
+} from "../../drift/scopeVerdict.js";
 import { useReviewDecisions } from "../../drift/useReviewDecisions.js";
 import { useLaneActsOfTask } from "../../laneControls/acts/laneActs.js";
 import { ChecksSetup } from "../../laneControls/ChecksSetup.js";
@@ -199,8 +204,12 @@ function WhatChanged({ diff }: { diff: LaneDiffRead }) {
 }
 
 function ScopeFinding({ scope }: { scope: ScopeVerdict }) {
-  const { label, severity, headline, evidence, nextStep } = scope;
+  const { label, severity, evidence, nextStep, unreported, moreUnreported } = scope;
   if (severity === "info") return null;
+  // Why the scope wasn't checked stands below, under "What was checked".
+  const headline = scopeObservationKinds.has(scope.kind)
+    ? scope.headline
+    : unreportedHeadline(unreported.length + moreUnreported);
   return (
     <div
       role={severity === "critical" ? "alert" : undefined}
