@@ -191,7 +191,9 @@ test("reviews all that was attached and typed, and pays once for two tabs", asyn
   await page.locator("input[type=file]").setInputFiles([file, keys]);
   await page.getByText("shop.ts").waitFor();
   await press(page, "Open task");
-  await page.getByText("because such files usually hold secrets: server.pem; without 1 passage").waitFor();
+  await page
+    .getByText("because such files usually hold secrets: server.pem; without 1 passage")
+    .waitFor();
   await page.reload();
   await page.getByRole("textbox", { name: "Message" }).fill("Is the price right?");
   const review = service.hold(REVIEW);
