@@ -11,6 +11,10 @@ test.each([
     `Two faults.\n\n  \`\`\`text\n  ${RETURN}  \`\`\`\n\nTo resume: kimi -r 1\n`,
   ],
   ["a return under a heading", `Two faults.\n\n## TAVRIN_SIGNAL\n\n\`\`\`text\n${RETURN}\`\`\`\n`],
+  [
+    "a return that it printed twice",
+    `Two faults.\n\`\`\`text\n${RETURN}\`\`\`\ntokens used\n31\nTwo faults.\n\`\`\`text\n${RETURN}\`\`\`\n`,
+  ],
   ["a return that the agent wrote itself", "Two faults.\n"],
 ])("finds what an agent printed before %s", (_, printed) => {
   expect(wordsBeforeReturn(`${HEAD}${printed}\n[exit 0]\n`)).toBe("Two faults.");

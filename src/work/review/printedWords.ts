@@ -41,7 +41,9 @@ const RETURN_OPENING = new RegExp(`(?:^|\\n)(?:#+ ${SIGNAL_MARKER}\\s+)?[ \\t]*\
 /** The review quotes the return already. */
 export function wordsBeforeReturn(log: string): string {
   const printed = log.replace(OWN_BEGINNING, "").replace(OWN_END, "");
-  const returnAt = printed.lastIndexOf(`${SIGNAL_MARKER}:`);
-  const before = returnAt === -1 ? printed : printed.slice(0, returnAt).replace(RETURN_OPENING, "");
-  return before.trim();
+  const lastAt = printed.lastIndexOf(`${SIGNAL_MARKER}:`);
+  if (lastAt === -1) return printed.trim();
+  // Codex prints its last message twice.
+  const [returned = ""] = printed.slice(lastAt).split("```");
+  return printed.slice(0, printed.indexOf(returned)).replace(RETURN_OPENING, "").trim();
 }
