@@ -36,7 +36,7 @@ const STAGES = [
   "new",
   /** He accepted it, and there is nothing to merge, as far as anybody can tell. */
   "merged",
-  /** He accepted the work of another agent, and this one has returned nothing since. */
+  /** He accepted the work of another agent, and nothing has come to or from this one since. */
   "notChosen",
 ] as const;
 export type Stage = (typeof STAGES)[number];
@@ -173,6 +173,8 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   returned: StateRead | undefined;
   /** What it returned after the operator had accepted work on the task, or merged this one. */
   lateReturn: LateReturn | undefined;
+  /** Its agent got the task after that, or has returned something since. */
+  goesOnAfterAccept: boolean;
   isSentBack: boolean;
   isAcceptOutdated: boolean;
   /** Its branch has something that the operator's lacks, as far as git was asked. */
@@ -236,19 +238,21 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     const returnedAt = lastReturn?.chainPosition ?? 0;
     const mergedAt = merges.get(laneId) ?? 0;
     const answeredAt = Math.max(givenAt, sentBackAt, mergedAt);
-    const acceptedAt = accepted.get(taskId)?.chainPosition ?? Infinity;
+    const settledAt = Math.max(accepted.get(taskId)?.chainPosition ?? Infinity, mergedAt);
+    const position = Math.max(givenAt, returnedAt);
     const isOpen = isGiven && returnedAt > answeredAt;
     return {
-      ...{ agent, laneId, assignedAt, lastReturn, position: Math.max(givenAt, returnedAt) },
+      ...{ agent, laneId, assignedAt, lastReturn, position },
       dispatchId: isGiven ? assignmentId : undefined,
       hasCopy: copies.has(assignmentId),
       canRun: !withoutRuns.has(agent),
       isHeld: held.has(laneId),
       returned: isOpen ? normalizeStateForRead(lastReturn?.state) : undefined,
       lateReturn:
-        lastReturn && returnedAt > Math.max(acceptedAt, mergedAt)
+        lastReturn && returnedAt > settledAt
           ? { hash: lastReturn.chainHash, isOpened: isOpen && opened.has(lastReturn.chainHash) }
           : undefined,
+      goesOnAfterAccept: position > settledAt,
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),
       isMergeable: accepted.get(taskId)?.missing !== "uncommitted",
@@ -392,8 +396,8 @@ function recordedStage(lane: LaneFacts, task: Task): Stage {
     const { isMerged, hasNothingLeft, isLookedFor } = accepted;
     return isMerged || hasNothingLeft || isLookedFor || !lane.hasCopy ? "merged" : "accepted";
   }
-  // A merge stands whatever another agent returns later, but that waits for the operator too.
-  if (accepted && !lane.lateReturn) return "notChosen";
+  // A merge stands whatever another agent does later, but that waits for the operator too.
+  if (accepted && !lane.goesOnAfterAccept) return "notChosen";
   if (lane.returned) return lane.returned === "BLOCKED" ? "ended" : "returned";
   return lane.dispatchId === undefined ? "new" : "given";
 }

@@ -59,6 +59,7 @@ const lane = (changes: Partial<StandingFacts["lanes"][number]> = {}) => ({
   ...{
     returned: undefined,
     lateReturn: undefined,
+    goesOnAfterAccept: false,
     isSentBack: false,
     isAcceptOutdated: false,
     isMergeable: true,

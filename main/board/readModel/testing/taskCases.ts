@@ -245,6 +245,15 @@ export const TASK_CASES: TaskCase[] = [
     is: ["AUDITED", "accepted returned", "merge requestChanges checks accept"],
   },
   {
+    what: "merged, and then taken from an agent that returned late",
+    state: "AUDITED",
+    records: [
+      ...[codex, claude, returned("codex"), accept, merge, returned("claude")],
+      moved("claude", "cursor"),
+    ],
+    is: ["READY", "new merged", "start"],
+  },
+  {
     what: "merged, with another agent's later work sent back",
     state: "AUDITED",
     records: [
