@@ -146,17 +146,18 @@ test("leaves the pressed button in its place, and merges one agent's work while 
   await returns("claude");
   await openTaskOn("#/ledger");
   const run = page.getByRole("button", { name: /^Run Codex now/ });
-  // Brings it in sight.
-  await run.hover();
-  const { x = 0, y = 0, width = 0, height = 0 } = (await run.boundingBox()) ?? {};
-  await page.mouse.click(x + width / 4, y + height / 2);
+  // The review above it, which git and the guard complete.
+  await page.getByText("Show the changes").waitFor();
+  await page.getByText(/^Guard:/).waitFor();
+  await run.click({ position: { x: 50, y: 15 } });
   const pressed = page.getByRole("button", { name: "Running…" });
   await pressed.and(page.locator(":focus")).waitFor();
   await pressed.and(page.locator(":hover")).waitFor();
 
   const drawer = page.getByTestId("task-drawer");
   const press = (name: string) => drawer.getByRole("button", { name, exact: true }).click();
-  await drawer.getByTestId("verify-strip").getByRole("button", { name: "Run checks" }).click();
+  await drawer.getByText("Checks have not run").getByRole("button").click();
+  await page.keyboard.press("Enter");
   await drawer.getByText("1 check passed against the dispatch pin.").waitFor();
   await press("Accept");
   await press("Land this lane…");

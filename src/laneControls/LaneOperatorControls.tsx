@@ -174,7 +174,7 @@ function TaskControls(props: TaskProps) {
         >
           <div className="stack">
             {views.map((view) => (
-              <div key={view.target.laneId} className="stack">
+              <div key={view.target.laneId} className="stack" data-agent={view.target.agentId}>
                 {views.length > 1 && <p className="measured muted">{laneLabel(view.target)}</p>}
                 <Verbs {...props} {...view} />
                 {view.isCurrent && !view.areChecksInSight && (
@@ -301,14 +301,6 @@ function Verbs({ ops, boardFolderPath, target, hold, isCurrent }: TaskProps & La
       {isCurrent && <LaneCommandControl {...{ boardFolderPath, target, ops }} />}
     </div>
   );
-}
-
-/** Opens "More" and focuses the button that runs the lane's checks. */
-export function showLaneChecks(controls: HTMLElement | null): void {
-  const strip = controls?.querySelector<HTMLElement>("[data-testid=verify-strip] button");
-  const more = strip?.closest("details");
-  if (more) more.open = true;
-  strip?.focus();
 }
 
 interface LaneProps extends TaskProps {

@@ -26,9 +26,10 @@ import { scopeVerdictOfSignal } from "../drift/scopeVerdict.js";
 import { useLaneActsOfTask } from "../laneControls/acts/laneActs.js";
 import { isMergeConflict } from "../laneControls/acts/mergeLane.js";
 import { resumableRuns } from "../laneControls/acts/resumeRun.js";
-import { LaneOperatorControls, showLaneChecks } from "../laneControls/LaneOperatorControls.js";
+import { LaneOperatorControls } from "../laneControls/LaneOperatorControls.js";
 import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
+import { nextStepIn } from "../laneControls/nextStepPlace.js";
 import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import { noteTaskOpened } from "../lanes/lateReturns.js";
@@ -207,7 +208,9 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
               packet={packet}
               project={project}
               diff={diff}
-              onVerify={() => showLaneChecks(actions.current)}
+              onVerify={() =>
+                actions.current && nextStepIn(actions.current, "checks", agentId ?? "")?.focus()
+              }
               onOpenTask={onOpenTask}
             />
           </>
