@@ -92,6 +92,8 @@ export interface LaneStanding {
   awaitsAnswer?: true;
   /** The newest run of its instructions failed. */
   hasFailedRun?: true;
+  /** Its merged work can be sent back. Nothing waits for that, so it isn't among the acts. */
+  isReopenable?: true;
   /**
    * Its agent returned after the operator had accepted another one's work. That waits for him only
    * until he has opened it.
@@ -428,8 +430,19 @@ function laneStanding(lane: LaneFacts, task: Task, observed: Observed): LaneStan
       (returned !== undefined || newest?.status === "exited") &&
       !isParkedState(state) && { awaitsAnswer: true }),
     ...(newest?.status === "failed" && { hasFailedRun: true }),
+    ...(isReopenable(task, stage, state, acts) && { isReopenable: true }),
     ...(lateReturn && (stage === "returned" || stage === "ended") && { lateReturn }),
   };
+}
+
+function isReopenable(
+  { facts }: Task,
+  stage: Stage,
+  state: StateRead,
+  acts: readonly StandingAct[],
+): boolean {
+  const isFinished = facts.isVerified && stage === "merged" && acts.length === 0;
+  return isFinished && TRANSITION_MAP[state].request_changes !== undefined;
 }
 
 /** Otherwise the operator blocked the task himself, or has cleared the blocker since. */

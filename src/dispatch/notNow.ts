@@ -24,7 +24,8 @@ export function notNow({ ops, taskId, state, acts, ...agent }: Step): StartRefus
   const runs = runStore.getState().boardRuns;
   const task = standingOnBoard({ ops, taskId, state, runs });
   const possible = actsFor(task, agentId);
-  if (possible.some((act) => acts.includes(act))) return null;
+  const isReopened = acts.includes("requestChanges") && laneOf(task, agentId)?.isReopenable;
+  if (isReopened || possible.some((act) => acts.includes(act))) return null;
   const live = runs.find(
     (run) =>
       run.taskId === taskId &&

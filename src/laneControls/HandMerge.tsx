@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { AcceptedTask, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { HandMergeRequest } from "../../common/board/promotion.js";
+import { isLaneBranch } from "../../common/repository/copyPlaces.js";
 import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
@@ -22,6 +23,14 @@ export function AlreadyMerged({ accepted, diff, onNoted, ...lane }: AlreadyProps
   const [problem, setProblem] = useState<string | null>(null);
   // As long as his branch hasn't moved, it can't have got anything.
   if (diff && diff.base === accepted.onto) return null;
+  if (diff?.into && isLaneBranch(diff.into)) {
+    return (
+      <p className="pending">
+        You have {diff.into} checked out, which is the agent's. Check out{" "}
+        {accepted.into ?? "your own branch"} to merge this.
+      </p>
+    );
+  }
   const note = async () => {
     setIsSending(true);
     setProblem(await noteHandMerge(lane, onNoted));
@@ -49,13 +58,15 @@ export function AlreadyMerged({ accepted, diff, onNoted, ...lane }: AlreadyProps
 }
 
 function whatIsSeen({ into }: AcceptedTask, diff: LaneDiff | null): string {
-  if (diff?.into && diff.files.length === 0) {
+  if (!diff?.into) return "Did you merge it by hand?";
+  if (diff.files.length === 0) {
     return into && into !== diff.into
-      ? `${diff.into} has all of this work, but it was checked for ${into}.`
+      ? `${diff.into} has all of this work, but it was checked for ${into}. Check that out to merge it there too, or say that this is all:`
       : `${diff.into} has all of this work.`;
   }
-  return diff && diff.conflicts.length > 0
-    ? `${diff.into} has changed the same lines of ${namesInWords(diff.conflicts.map(escapedName))}, as after a merge by hand.`
+  const same = namesInWords(diff.conflicts.map(escapedName));
+  return diff.conflicts.length > 0
+    ? `${diff.into} has changed the same lines of ${same} since. Did you merge it by hand?`
     : "Did you merge it by hand?";
 }
 
@@ -73,7 +84,8 @@ export function WayToBranch({ accepted, branch, repoPath }: PlaceProps) {
     return (
       <div className="stack">
         <p className="pending">
-          The work that you accepted isn't on {branch}, which a merge takes. This puts it there:
+          The work that you accepted isn't on {branch}, which a merge takes. Put it there, then
+          merge it:
         </p>
         <GitCommands {...toBranch} label="Commands that put the work on its branch" />
       </div>

@@ -49,7 +49,7 @@ export function MergeNotes({ diff }: { diff: LaneDiff }) {
         <div className="stack">
           <p className="pending">
             This work is on {branch === "HEAD" ? "no branch" : branch}, and a merge takes{" "}
-            {toMoveHere}. This moves it there, and then run the checks:
+            {toMoveHere}. Move it there, then run the checks:
           </p>
           <GitCommands
             folder={workspace}
@@ -77,15 +77,17 @@ export function MergeNotes({ diff }: { diff: LaneDiff }) {
 /** What the history of the two branches does to the merge. */
 export function HistoryNotes({ diff }: { diff: LaneDiff }) {
   const { into, movedFrom, undone, foreign, replacedStart, workspace } = diff;
-  const { upstream, branches } = foreign;
+  const { upstream } = foreign;
+  // Agents often commit on a branch of their own.
+  const branches = foreign.branches.filter((name) => name !== diff.branch);
   return (
     <>
       {replacedStart && (
         <div className="stack">
           <p className="pending">
             {replacedStart.by === "operator"
-              ? `The first commit of ${into} was replaced after this task began, so git can't merge the work. This moves it onto the new one, and then run the checks:`
-              : "The agent has replaced the commit at which it began, so git can't merge its work. This puts the work back onto that commit, and then run the checks:"}
+              ? `The first commit of ${into} was replaced after this task began, so git can't merge the work. Move it onto the new one, then run the checks:`
+              : "The agent has replaced the commit at which it began, so git can't merge its work. Put the work back onto that commit, then run the checks:"}
           </p>
           <GitCommands
             folder={workspace}

@@ -112,7 +112,7 @@ export function LaneCommandControl(props: Props) {
           <span className="muted">
             {limits.reassign === MERGE_FIRST && lane?.acts.includes("requestChanges") ? (
               <MergeFirst place={place} />
-            ) : limits.reassign === NEW_TASK && lane?.stage === "merged" ? (
+            ) : lane?.isReopenable ? (
               <GoOnAfterMerge place={place} />
             ) : (
               limits.reassign

@@ -41,7 +41,9 @@ export async function withBranches(
 ): Promise<Answer> {
   const open = acceptedTasks.filter(({ isMerged }) => !isMerged);
   const ended = outdatedAccepts.filter(({ endedAt }) => endedAt !== undefined);
-  const lanes = await lanesOf([...open, ...ended], openLanes, board);
+  // Among many, the newest may still wait for the operator.
+  const newestFirst = [...open, ...ended].sort((a, b) => b.chainPosition - a.chainPosition);
+  const lanes = await lanesOf(newestFirst, openLanes, board);
   const byBranch = new Map<string, AcceptedLane[]>();
   for (const lane of lanes) {
     addTo(byBranch, JSON.stringify([lane.repository, lane.task.into]), lane);
