@@ -49,7 +49,7 @@ export function MergeNotes({ diff }: { diff: LaneDiff }) {
         <div className="stack">
           <p className="pending">
             This work is on {branch === "HEAD" ? "no branch" : branch}, and a merge takes{" "}
-            {toMoveHere}. Move it there, then run the checks:
+            {toMoveHere}. Move it there:
           </p>
           <GitCommands
             folder={workspace}

@@ -331,6 +331,24 @@ test("work whose copy was removed is sent back in a new one, with the reason as 
   ]);
 });
 
+test("merged work can be sent back, for example once the operator has reverted the merge", async () => {
+  const work = await returnedTask();
+  const { request, shop } = work;
+  await verifyReturnedPacket(request);
+  await appendPacketEvent({
+    ...{ ...request, agentId: "claude", verdict: "Good." },
+    ...{ action: "accept", state: "AUDITED" },
+  });
+  shop.git("merge", "--quiet", "--no-ff", "--no-edit", `cv/claude/${TASK}`);
+  shop.git("revert", "-m", "1", "--no-edit", "HEAD");
+  render(<Panel work={work} state="AUDITED" layout="review" />);
+  await press("Request changes");
+  type("What must change before this work is acceptable?", "It breaks the build.");
+  await press("Request changes");
+  await screen.findByText(/^Changes requested\./);
+  expect((await work.records()).at(-1)).toMatchObject({ revisionReason: "It breaks the build." });
+});
+
 test("a press on Run isn't lost when the board tells of the start in the same moment", async () => {
   const work = await makeReturnedWork();
   const { boardFolderPath, filePath } = work.request;

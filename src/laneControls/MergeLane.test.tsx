@@ -1,7 +1,8 @@
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { StateRead } from "../../common/board/packet/states.js";
 import { diffReturnedCopy } from "../../main/board/acceptance/copyReview.js";
+import { noteToldMerge } from "../../main/board/acceptance/handMerge.js";
 import {
   makeReturnedWork,
   readWholeBoard,
@@ -79,4 +80,26 @@ test("work counts as merged only if git or the record says so, not by the packet
   render(await page());
   await screen.findByText(/^Nothing to merge/);
   expect(screen.queryByRole("button")).toBeNull();
+});
+
+test("the operator himself says that his branch has work which git can't find there", async () => {
+  vi.stubGlobal("tavrin", { laneDiff: diffReturnedCopy, noteHandMerge: noteToldMerge });
+  const { request, shop } = await makeReturnedWork();
+  const { boardFolderPath } = request;
+  await verifyReturnedPacket(request);
+  const verdict = { ...request, agentId: "claude", verdict: "Good." };
+  await appendPacketEvent({ ...verdict, action: "accept" });
+  shop.commit({ "done.txt": "squashed, and then edited\n" });
+  const onPromoted = vi.fn();
+  const page = async () => {
+    const ops = await readWholeBoard(boardFolderPath);
+    const standing = standingOnBoard({ ops, taskId: TASK, state: "AUDITED", runs: [] });
+    return <MergeAccepted {...{ ops, boardFolderPath, taskId: TASK, standing, onPromoted }} />;
+  };
+  const { rerender } = render(await page());
+  await screen.findByText(/^main has changed the same lines of done\.txt since\./);
+  fireEvent.click(screen.getByRole("button", { name: "It's in my branch" }));
+  await vi.waitFor(() => expect(onPromoted).toHaveBeenCalled());
+  rerender(await page());
+  await screen.findByText(/^Nothing to merge/);
 });

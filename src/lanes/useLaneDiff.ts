@@ -33,13 +33,16 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
       ? JSON.stringify([boardFolderPath, taskId, workspacePath, dispatchId, returnIdOf(lane)])
       : null;
   // Before a check, the operator may have committed what the agent couldn't, and the agent may
-  // commit after it.
-  const { chainPosition: checkedAt, hasNewCommits } =
-    (agentId && latestVerifyOnPin(ops, taskId, agentId)) || {};
+  // commit after it. Work on another branch can be moved to the lane's.
+  const {
+    chainPosition: checkedAt,
+    hasNewCommits,
+    isOffBranch,
+  } = (agentId && latestVerifyOnPin(ops, taskId, agentId)) || {};
   // He may also merge by hand.
   const isMerged = ops?.acceptedTasks.some((task) => task.taskId === taskId && task.isMerged);
   const read = useKeyedBridgeRead(
-    work && `${checkedAt} ${hasNewCommits} ${isMerged} ${work}`,
+    work && [checkedAt, hasNewCommits, isOffBranch, isMerged, work].join(" "),
     async (key) => {
       if (!workspacePath || !boardFolderPath || !bridge) {
         throw new Error("There is no copy to read.");
