@@ -6,6 +6,7 @@ import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import type { LaneAssignment } from "../../../common/board/lanes.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { sha256 } from "../../platform/sha256.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
@@ -404,6 +405,18 @@ test("others can write to the board while the copy is made, and their changes co
   await writeFile(sign("go"), "");
   await expect(dispatch).rejects.toThrow("is HELD at FULL_HUMAN");
   expect(await traces()).toEqual(before);
+});
+
+test("what another agent returns while the copy is made doesn't keep this one from starting", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const { top } = makeTestRepository(path.join(folder.path, "shop"));
+  const { filePath, request, traces } = await boardWithTask();
+  const hook = path.join(top, ".git", "hooks", "post-checkout");
+  await writeFile(hook, `#!/bin/sh\necho "A return." >> "${filePath}"\n`, { mode: 0o755 });
+  const expectedHash = sha256((await traces()).packet);
+  await dispatchPacketToAgent({ ...request, expectedHash, sandboxRepoPath: top });
+  expect((await traces()).packet).toMatch(/\nA return\.\n\n## TAVRIN_SIGNAL\n/);
 });
 
 test("a return in the hand-off file is recorded before the next task overwrites it", async () => {

@@ -53,7 +53,9 @@ export async function dispatchPacketToAgent(
   assertBoardPaths(DISPATCH, named);
   const agentId = await resolveStableAgentId(boardFolderPath, named.agent, named.agentId);
   const asked = await withPacketFile(DISPATCH, named);
-  const { orders } = await judgeStart(asked, agentId);
+  const { packet, orders } = await judgeStart(asked, agentId);
+  // Not again under the lock: by then another agent of this task may have returned.
+  assertExpectedHash(packet, asked.expectedHash, "sending");
   const made = await makeAgentCopy(asked, agentId);
   // The dispatch rewrites the agent's hand-off file, so a return that was written there must be put
   // on the record first.
@@ -70,8 +72,6 @@ export async function dispatchPacketToAgent(
 async function judgeStart(asked: AskedDispatch, agentId: string) {
   const { boardFolderPath, filePath, taskId } = asked;
   const packet = await readPacketOfTask(filePath, taskId);
-  assertExpectedHash(packet, asked.expectedHash, "sending");
-
   const eventPath = eventPathOf(boardFolderPath);
   const lane = laneTarget(taskId, agentId, filePath);
   const orders = await readLaneOrders(boardFolderPath, lane);
