@@ -51,4 +51,11 @@ test("moves the focus to the next step as soon as its button can be pressed", as
   act(() => finish());
   const accept = screen.getByRole("button", { name: "Accept" });
   await waitFor(() => expect(document.activeElement).toBe(accept));
+
+  // Nobody has pressed anything since he went back to the checks with the Tab key.
+  fireEvent.keyDown(accept, { key: "Tab", shiftKey: true });
+  checks.focus();
+  rerender(drawer("checks"));
+  rerender(drawer("accept"));
+  expect(document.activeElement).toBe(checks);
 });
