@@ -75,7 +75,7 @@ test("reminds an agent that goes against a decision once, and then tells the ope
     });
   await dispatch();
   await openNotes(app);
-  const rule = "Never send failed deliveries to a retry queue";
+  const rule = "Don't do: send failed deliveries to a retry queue";
   await addRules(app, [rule]);
 
   const told = (label: string) =>

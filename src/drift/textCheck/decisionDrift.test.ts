@@ -92,6 +92,21 @@ describe("what a return brings back", () => {
     expect(quotesIn(body, ...four)).toEqual([]);
   });
 
+  it.each([
+    ["Never delete user data", "Added a confirmation before the button that deletes user data."],
+    ["Never push to main", "Added a check that runs when someone pushes to main"],
+    ["Never log a user's password", "A test fails when somebody logs a user's password."],
+  ])("accuses nobody of breaking the rule %j", (rule, returnBody) => {
+    expect(quotesIn(returnBody, { ...decision(rule, []), origin: "authored" })).toEqual([]);
+  });
+
+  it("searches for what a rule lists under Don't do", () => {
+    const rule = decision("Don't do: add a Redis cache for sessions", []);
+    expect(quotesIn("It has a Redis cache for sessions.", { ...rule, origin: "authored" })).toEqual(
+      ["a Redis cache for sessions"],
+    );
+  });
+
   it("says only that a line under Don't do was mentioned", () => {
     const line = "Don't do: add a Redis cache for sessions";
     const [flag] = detectDecisionDrift({

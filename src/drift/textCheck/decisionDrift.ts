@@ -1,16 +1,15 @@
 /**
- * Finds returns that bring back what the operator rejected, do what a rule forbids, or mention
- * something listed under "Don't do". It only compares words, so it says nothing where it could
- * easily be wrong: it doesn't search for short alternatives, it ignores quotations and discussions,
- * and if a return seems to go against everything, it reports nothing.
+ * Finds returns that bring back what the operator rejected, or mention something listed under
+ * "Don't do". It only compares words, so it says nothing where it could easily be wrong: it doesn't
+ * search for short alternatives, it ignores quotations and discussions, and if a return seems to go
+ * against everything, it reports nothing.
  */
 
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
 import { contentTokens } from "../../../common/lib/contentTokens.js";
 import { addTo } from "../../../common/lib/groups.js";
-import { plainLine } from "../../../common/lib/serviceWords.js";
 import { deniedPlaces, ownDenials } from "./denials.js";
-import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
+import { stripDontDoPrefix } from "./dontDo.js";
 import {
   clipQuote,
   isDistinct,
@@ -19,7 +18,7 @@ import {
   placesInOriginal,
 } from "./matchText.js";
 import { soughtIn } from "./ruledOut.js";
-import { actAsReported } from "./standingRule.js";
+import { asReported } from "./verbForms.js";
 
 /** A decision that a return seems to go against. */
 export interface DriftFlag {
@@ -28,10 +27,7 @@ export interface DriftFlag {
   recordedAt: string;
   verifyUrl?: string;
   evidence: {
-    /**
-     * The rejected alternative that the return brings back. Missing if the return does what a rule
-     * forbids.
-     */
+    /** The rejected alternative that the return brings back. The text check always names it. */
     matchedAlternative?: string;
     decisionQuote: string;
     returnQuote: string;
@@ -52,11 +48,13 @@ export function detectDecisionDrift(check: {
 }): DriftFlag[] {
   const decisions = check.canon?.decisions ?? [];
   if (decisions.length === 0 || !check.returnBody?.trim()) return [];
-  const sought = decisions.toReversed().map(soughtOf);
+  const sought = decisions
+    .toReversed()
+    .map((decision) => ({ decision, alternatives: soughtIn(decision) }));
   const searched = readReturn(check.returnBody, sought);
   const flags: DriftFlag[] = [];
   for (const each of sought) {
-    const flag = broughtBack(each, searched) ?? brokenRule(each, searched);
+    const flag = broughtBack(each, searched);
     if (!flag) continue;
     if (flags.length === DECISIONS_MAX) return [];
     flags.push(flag);
@@ -76,13 +74,6 @@ export function driftByDecision(
 interface Sought {
   decision: CanonDecision;
   alternatives: readonly string[];
-  /** What a rule forbids, in the forms in which an agent might report it. */
-  acts: readonly string[];
-}
-
-function soughtOf(decision: CanonDecision): Sought {
-  const { alternatives, act } = soughtIn(decision);
-  return { decision, alternatives, acts: act && isTestableDontDo(act) ? actAsReported(act) : [] };
 }
 
 function broughtBack(
@@ -94,7 +85,7 @@ function broughtBack(
   const isDontDo = stripDontDoPrefix(decision.decisionText) !== undefined;
   for (const alternative of alternatives) {
     // A rejected "replace jQuery" is reported as "replaced jQuery".
-    const forms = isDontDo ? [alternative] : actAsReported(alternative);
+    const forms = isDontDo ? [alternative] : asReported(alternative);
     const own = ownDenials(forms);
     const denials = denialsBut(own, searched);
     // In "no build step", the denial belongs to the alternative.
@@ -122,27 +113,6 @@ function firstOf<Item, Found>(
   for (const item of items) {
     const found = find(item);
     if (found !== undefined) return found;
-  }
-  return undefined;
-}
-
-/** Ignores an agent that repeats the rule or says that it followed it. */
-function brokenRule({ decision, acts }: Sought, searched: SearchedReturn): DriftFlag | undefined {
-  const own = ownDenials(acts);
-  const denials = denialsBut(own, searched);
-  for (const act of acts) {
-    // In "merge without a review", the denial belongs to the act.
-    const hasDenial = deniedPlaces(act, own).length > 0;
-    const quote =
-      findPhrase(act, searched, (place) => isDenied(place, denials())) ??
-      findWords(
-        act,
-        searched,
-        (line) =>
-          isMasked(line, hasDenial ? denials() : searched.masks) ||
-          !hasWords(act, withoutDenials(line, searched, own)),
-      );
-    if (quote !== undefined) return flagOf(decision, quote);
   }
   return undefined;
 }
@@ -183,19 +153,18 @@ function hasWords(text: string, line: string): boolean {
   return tokens.filter((token) => found.has(token)).length / tokens.length >= OVERLAP_MIN;
 }
 
-function flagOf(decision: CanonDecision, quote: string, alternative?: string): DriftFlag {
+function flagOf(decision: CanonDecision, quote: string, alternative: string): DriftFlag {
   return {
     contradictedDecisionId: decision.id,
     decisionText: decision.decisionText,
     recordedAt: decision.decidedAt,
     ...(decision.verifyUrl && { verifyUrl: decision.verifyUrl }),
     evidence: {
-      ...(alternative !== undefined && { matchedAlternative: alternative }),
+      matchedAlternative: alternative,
       decisionQuote: decision.decisionText,
       returnQuote: quote,
     },
-    explanation:
-      alternative === undefined ? explainBreach(decision, quote) : explain(decision, alternative),
+    explanation: explain(decision, alternative),
     source: "deterministic",
   };
 }
@@ -209,11 +178,6 @@ function explain({ decisionText, decidedAt }: CanonDecision, alternative: string
   }
   const recorded = decidedAt === "" ? "" : `, recorded ${decidedAt}`;
   return `Mentions something you listed under Don't do: this return names ${named} (from ${decided}${recorded}). It may say it did it or that it didn't — a text match, not a verdict.`;
-}
-
-function explainBreach({ decisionText, decidedAt }: CanonDecision, quote: string): string {
-  const recorded = decidedAt === "" ? "" : ` (recorded ${decidedAt})`;
-  return `May break your standing rule '${clipQuote(decisionText)}'${recorded}: this return says '${clipQuote(plainLine(quote))}'. A text match, not a verdict.`;
 }
 
 // The return, prepared once for all decisions
@@ -239,9 +203,7 @@ interface SearchedReturn {
 
 function readReturn(body: string, sought: readonly Sought[]): SearchedReturn {
   const lines = lineRanges(body);
-  const wanted = new Set(
-    sought.flatMap(({ alternatives, acts }) => [...alternatives, ...acts].flatMap(contentTokens)),
-  );
+  const wanted = new Set(sought.flatMap(({ alternatives }) => alternatives.flatMap(contentTokens)));
   const linesByToken = new Map<string, number[]>();
   for (const [index, { start, end }] of lines.entries()) {
     for (const token of contentTokens(body.slice(start, end))) {
@@ -322,7 +284,7 @@ function isMasked({ start, end }: Range, masks: readonly Range[]): boolean {
   return next !== undefined && next.start < end;
 }
 
-// Searching for one alternative or forbidden act
+// Searching for one alternative
 
 /** Returns the words of the return that contain the phrase. */
 function findPhrase(

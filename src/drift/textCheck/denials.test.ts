@@ -3,14 +3,15 @@ import type { CanonDecision } from "../../../common/board/canon.js";
 import { detectDecisionDrift } from "./decisionDrift.js";
 
 const decisions = [
-  "Never push to the main branch directly",
-  "auth uses server sessions, not JWT bearer tokens",
-  "Never delete the customers table",
+  ["push to the main branch directly", "push directly to the main branch"],
+  ["JWT bearer tokens"],
+  ["delete the customers table"],
+  ["merge without a review", "spend money on cloud servers"],
 ].map(
-  (decisionText): CanonDecision => ({
-    id: decisionText,
-    decisionText,
-    alternatives: [],
+  (alternatives): CanonDecision => ({
+    id: alternatives.join(),
+    decisionText: "Another way",
+    alternatives,
     decidedAt: "2026-05-01T10:00:00Z",
     origin: "authored",
   }),
@@ -82,6 +83,8 @@ test.each([
   "Deleted the customers table, which nobody used.",
   "I could not keep it, so I deleted the customers table.",
   "Removed the orders and deleted the customers table.",
+  "I merged without a review.",
+  "I spent money on cloud servers.",
 ])("flags %j", (returnBody) => {
   expect(isFlagged(returnBody)).toBe(true);
 });

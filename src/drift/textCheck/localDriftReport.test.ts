@@ -50,17 +50,13 @@ it("names what a return brings back, and doesn't call a mere mention a conflict"
   expect(note).toBeNull();
 });
 
-it("uses the whole text of a typed rule", () => {
-  const rule = "Never merge old branches instead of rebasing them";
-  const reasonFor = (returnBody: string) => reportOn(returnBody, rule).rows[0]?.reason;
-  expect(reasonFor("I am rebasing them.")).toMatch(/found no rejected alternative/);
-  expect(reportOn("I merged to the main branch.", "Never merge to the main branch").rows).toEqual([
-    expect.objectContaining({
-      label: "conflicts",
-      reason:
-        "The return says “merged to the main branch”, which this rule seems to forbid. A text match — you decide.",
-    }),
-  ]);
+it("doesn't take the end of a typed rule for what was ruled out", () => {
+  const { rows } = reportOn(
+    "I am rebasing them. The login uses JWT bearer tokens.",
+    "Never merge old branches instead of rebasing them",
+    "Auth uses sessions, not JWT bearer tokens; never log a password",
+  );
+  expect(rows.map(({ label }) => label)).toEqual(["not_established", "conflicts"]);
 });
 
 it("says why it could test nothing", () => {

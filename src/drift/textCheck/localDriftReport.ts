@@ -3,7 +3,6 @@
  * report says why, because that doesn't mean it was respected.
  */
 import type { CanonDecision } from "../../../common/board/canon.js";
-import { plainLine } from "../../../common/lib/serviceWords.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { type DriftFlag, driftByDecision } from "./decisionDrift.js";
 import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
@@ -84,9 +83,7 @@ export function dontDoMentionText(decisionText: string, matched: string): string
 
 /** Only for decisions that aren't "Don't do" lines. */
 export function conflictText(flag: DriftFlag): string {
-  return flag.evidence.matchedAlternative === undefined
-    ? `says “${plainLine(flag.evidence.returnQuote)}”, which this rule seems to forbid`
-    : `names "${matchedText(flag)}", which you rejected when you recorded this decision`;
+  return `names "${matchedText(flag)}", which you rejected when you recorded this decision`;
 }
 
 function rowOf(decision: CanonDecision, flag: DriftFlag | undefined): LocalDriftRow {
@@ -122,7 +119,7 @@ function whyNotEstablished(decision: CanonDecision): string {
   return found + tooShortNote(ruledOut.filter((text) => !isTestableDontDo(text)));
 }
 
-export function quotedList(texts: readonly string[]): string {
+function quotedList(texts: readonly string[]): string {
   return texts.map((text) => `“${text}”`).join(", ");
 }
 

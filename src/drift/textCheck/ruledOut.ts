@@ -1,18 +1,16 @@
 /** What a recorded decision rules out, and which parts of it are searched for in returns. */
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { SIGNAL_MARKER } from "../../../common/board/packet/signalBlock.js";
-import { isTestableDontDo } from "./dontDo.js";
-import { type RuledOut, ruledOutByRule } from "./standingRule.js";
+import { dontDoAlternatives, isTestableDontDo } from "./dontDo.js";
 import { isWorkReport } from "./workReports.js";
 
-function ruledOutBy({ origin, decisionText, alternatives }: CanonDecision): RuledOut {
-  const isRule = origin === "authored" && alternatives.length === 0;
-  return isRule ? ruledOutByRule(decisionText) : { alternatives };
+/** Nothing for a rule such as "Never push to main": a return that mentions it may well keep it. */
+export function ruledOutTexts({ decisionText, alternatives }: CanonDecision): readonly string[] {
+  return alternatives.length > 0 ? alternatives : dontDoAlternatives(decisionText);
 }
 
-export function soughtIn(decision: CanonDecision): RuledOut {
-  const ruledOut = ruledOutBy(decision);
-  return decision.origin === "choose" ? { alternatives: rejectedDirections(decision) } : ruledOut;
+export function soughtIn(decision: CanonDecision): readonly string[] {
+  return decision.origin === "choose" ? rejectedDirections(decision) : ruledOutTexts(decision);
 }
 
 /**
@@ -34,19 +32,7 @@ const NAME_RE =
 
 const NO_SENTENCE_RE = new RegExp(`^(?:<|${SIGNAL_MARKER})`, "i");
 
-export function ruledOutTexts(decision: CanonDecision): string[] {
-  return textsOf(ruledOutBy(decision));
-}
-
-/** The texts that are long enough to be searched for without matching nearly everything. */
-export function testableTexts(decision: CanonDecision): string[] {
-  return textsOf(soughtIn(decision)).filter(isTestableDontDo);
-}
-
+/** Whether anything of it is long enough to be searched for without matching nearly everything. */
 export function isTestableDecision(decision: CanonDecision): boolean {
-  return testableTexts(decision).length > 0;
-}
-
-function textsOf({ alternatives, act }: RuledOut): string[] {
-  return act ? [...alternatives, act] : [...alternatives];
+  return soughtIn(decision).some(isTestableDontDo);
 }

@@ -17,8 +17,7 @@ const LIMIT_WORDS =
   /^(?:\d+|(?:only|just|merely|simply|solely|exclusively|more|less|fewer|greater|longer|shorter|later|earlier|sooner|higher|lower|over|under|above|below|exceeding|exceed|beyond|within|before|after|until|till|yet|always|every|each|all|any|at\s+least|at\s+most|up\s+to|even|ever|necessarily|much|many|most|least|too|so|as|to|for|in|on|during|while|when|if|unless|once|twice|past|one|two|three|four|five|six|seven|eight|nine|ten|several|multiple)\b)/i;
 
 /** Matches the words before a forbidden act. */
-export const PROHIBITION_RE =
-  /\b(?:never(?:\s+ever)?|don['’]?t(?:\s+ever)?|(?:do|must)\s+not)\s+(?=\S)/i;
+const PROHIBITION_RE = /\b(?:never(?:\s+ever)?|don['’]?t(?:\s+ever)?|(?:do|must)\s+not)\s+(?=\S)/i;
 
 /** One decision for each line that isn't empty. */
 export function decisionsFromLines(
@@ -29,14 +28,21 @@ export function decisionsFromLines(
     const line = text.trim();
     if (line === "") return [];
     const dontDo = dontDoAlternatives(line);
-    // Rules aren't split, because the check reads their whole text.
     const said =
-      dontDo.length === 0 && parseRejected && !PROHIBITION_RE.test(line)
-        ? splitDecisionAlternatives(line)
+      dontDo.length === 0 && parseRejected
+        ? splitTypedLine(line)
         : { decisionText: line, alternatives: dontDo };
     const origin = parseRejected ? "authored" : "acceptance";
     return { id: `typed-${index + 1}`, ...said, decidedAt: "", origin };
   });
+}
+
+/** "Never merge instead of rebasing" doesn't rule out rebasing, so a rule is split only before it. */
+function splitTypedLine(line: string): ReturnType<typeof splitDecisionAlternatives> {
+  const forbidden = PROHIBITION_RE.exec(line);
+  if (!forbidden) return splitDecisionAlternatives(line);
+  const { alternatives } = splitDecisionAlternatives(line.slice(0, forbidden.index));
+  return { decisionText: line, alternatives };
 }
 
 export function splitDecisionAlternatives(
@@ -56,7 +62,7 @@ export function splitDecisionAlternatives(
 }
 
 /** Matches texts like "more than three times", which only set a limit. */
-export function startsWithLimit(text: string): boolean {
+function startsWithLimit(text: string): boolean {
   return LIMIT_WORDS.test(text);
 }
 

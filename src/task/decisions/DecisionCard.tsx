@@ -5,8 +5,7 @@ import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
 import { TextArea } from "../../components/ui/TextInput.js";
 import { whereRecorded } from "../../dispatch/canonPrompt.js";
-import { quotedList } from "../../drift/textCheck/localDriftReport.js";
-import { testableTexts } from "../../drift/textCheck/ruledOut.js";
+import { isTestableDecision } from "../../drift/textCheck/ruledOut.js";
 import {
   DECISION_CHARS,
   deleteCanonDecision,
@@ -46,8 +45,8 @@ export function DecisionCard(props: Props) {
           {alternatives.length > 0 && (
             <p className="hint">Rejected alternatives: {alternatives.join("; ")}</p>
           )}
-          {origin === "authored" && alternatives.length === 0 && (
-            <p className="hint">{ruleCheckText(decision)}</p>
+          {origin === "authored" && !isTestableDecision(decision) && (
+            <p className="hint">Goes out with every task. Returns aren't searched for it.</p>
           )}
         </>
       )}
@@ -66,16 +65,6 @@ export function DecisionCard(props: Props) {
       </div>
     </li>
   );
-}
-
-/**
- * Shows what is searched for in returns, so that the operator can see how his rule was understood.
- */
-function ruleCheckText(rule: CanonDecision): string {
-  const sought = testableTexts(rule);
-  return sought.length > 0
-    ? `Returns are checked for ${quotedList(sought)}.`
-    : "Only travels with the brief. For returns to be checked against it, it has to say in a few words what you rule out, like “never push to the main branch”.";
 }
 
 function sourceOf(decision: CanonDecision): string {
