@@ -42,6 +42,7 @@ export async function fastForward(
   variables: Record<string, string>,
 ): Promise<void> {
   const { repository, into } = merge;
+  const hasArrived = () => containsCommit(repository, `refs/heads/${into}`, commit);
   const settings = {
     // Anybody can write these options.
     [`branch.${into}.mergeOptions`]: "",
@@ -59,8 +60,11 @@ export async function fastForward(
   });
   for (;;) {
     const answer = await Promise.race([ended, pause(LOOK_EVERY_MS)]);
-    if (answer?.ok || (await containsCommit(repository, `refs/heads/${into}`, commit))) return;
-    if (answer) throw await refusal(merge, commit, { merged: plan.merged, since }, answer);
+    // While git is at work, a look that fails is repeated.
+    if (!answer && (await hasArrived().catch(() => false))) return;
+    if (!answer) continue;
+    if (answer.ok || (await hasArrived())) return;
+    throw await refusal(merge, commit, { merged: plan.merged, since }, answer);
   }
 }
 

@@ -723,11 +723,11 @@ test("a merge that landed is never reported as aborted", async () => {
   });
   expect(() => loud.shop.git("rev-parse", "-q", "--verify", "MERGE_HEAD")).toThrow();
 
-  const { request, types } = await verifiedWork();
+  const { request, types, folder: dataFolder } = await verifiedWork();
   const fullDisk = hookedEffects(({ name, file }) => {
     if (name === "handle.write" && file.endsWith("events.jsonl")) throw fileError("ENOSPC");
   });
-  const result = await promoteLaneBranch(request, { effects: fullDisk });
+  const result = await promoteLaneBranch(request, { effects: fullDisk, dataFolder });
   expect(result).toMatchObject({ merged: true, chainRecorded: false });
   expect(result.note).toBe(
     `the merge LANDED (${result.mergeCommit?.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ENOSPC: made for a test`,

@@ -23,6 +23,7 @@ import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf } from "../../record/headRecords.js";
+import { containsCommit } from "../../repository/git/containsCommit.js";
 import { workTreeAround } from "../../repository/git/folders.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
@@ -176,7 +177,8 @@ async function arrive(
     const variables = { [EVENT_LOCK_LEASE_ENV]: lease.token };
     await withoutWriting(lease, () => fastForward(merge, plan, commit, variables));
   } catch (error) {
-    await forget();
+    const hasArrived = containsCommit(repository, `refs/heads/${into}`, commit);
+    if (!(await hasArrived.catch(() => true))) await forget();
     throw error;
   }
   const outcome = { baseBranch: into, laneBranch, laneHead, gateGreen, overrideRecorded };

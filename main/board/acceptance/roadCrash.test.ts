@@ -16,7 +16,7 @@ import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { recordEarlierMerges } from "./unrecordedMerges.js";
 
 /** Use a higher number for a thorough test. */
-const KILLS = Number(process.env.ROAD_KILLS ?? 5);
+const KILLS = Number(process.env.VITEST_ROAD_KILLS ?? 5);
 
 test("a board stays usable when the process is killed at any step", {
   timeout: 30_000 + KILLS * 5000,
@@ -28,13 +28,14 @@ test("a board stays usable when the process is killed at any step", {
     const worker = spawn(
       process.execPath,
       [testProgram("roadWorker"), boardFolderPath, filePath, TASK, work.shop.top],
-      { env, stdio: ["ignore", "pipe", "ignore"] },
+      { env, stdio: ["ignore", "pipe", "inherit"] },
     );
     await once(worker.stdout, "data");
     const before = await work.shop.head();
     // A merge is in the branch for only a moment before it is on the record.
     if (kill % 2 === 0) await pause(Math.random() * 700);
-    else while ((await work.shop.head()) === before) await pause(1);
+    else while ((await work.shop.head()) === before && worker.exitCode === null) await pause(1);
+    expect(worker.exitCode, "goes on until it is killed").toBeNull();
     worker.kill("SIGKILL");
     await once(worker, "exit");
 
