@@ -6,7 +6,7 @@ import type { Workflow } from "../project/projectRecord.js";
 export const composerTexts = {
   title: "Point Ostrand at the work.",
   subtitle: "Describe what you’re building, auditing, or proving and attach the code.",
-  kept: "Ostrand keeps it in this browser, with a first plan.",
+  kept: "Ostrand keeps it in this browser.",
   agents: "Agents work from the desktop app.",
   primaryLabel: "Open task",
   primaryRunningLabel: "Opening…",
