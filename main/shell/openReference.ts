@@ -15,6 +15,7 @@ const DANGEROUS_OPEN_EXTS = new Set(
     ".lnk .url .scf .appref-ms .application .job .desktop .inetloc .fileloc .terminal",
     // Scripts of shells and script hosts
     ".bat .cmd .sh .command .ps1 .psm1 .psd1",
+    ".bash .zsh .ksh .csh .tcsh .fish .tool .run",
     ".vbs .vbe .vb .js .jse .wsf .wsh .wsc .ws .hta",
     // Interpreted programs, registry files, set-up information, compiled help
     ".py .pyw .jar .reg .inf .chm",
@@ -50,12 +51,16 @@ export async function openReference(
   return true;
 }
 
-/** The reason not to open a file, which is its extension or that of the file it links to. */
+/**
+ * The reason not to open a file, which is its extension or that of the file it links to. The execute
+ * bit counts only where no extension chooses the program: on some drives, every file has it.
+ */
 async function dangerOf(file: string, platform: NodeJS.Platform): Promise<string | undefined> {
   const linked = await realpath(file).catch(() => file);
   const extension = [file, linked].map(extensionOf).find((found) => DANGEROUS_OPEN_EXTS.has(found));
   if (extension !== undefined) return extension;
-  if (platform === "win32") return undefined;
+  const isNamed = [file, linked].every((each) => /\.[a-z]\w*$/i.test(path.parse(each).ext));
+  if (platform === "win32" || isNamed) return undefined;
   const status = await stat(file).catch(() => undefined);
   return status?.isFile() && (status.mode & 0o111) !== 0 ? "executable file" : undefined;
 }

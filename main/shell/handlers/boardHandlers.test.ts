@@ -111,6 +111,9 @@ test("a reference that an agent wrote never starts a program", async () => {
   await writeFile(at("a.desktop"), "[Desktop Entry]\n");
   await symlink(at("a.desktop"), at("notes.md"));
   await writeFile(at("report.pdf"), "");
+  await chmod(at("report.pdf"), 0o755);
+  for (const name of ["install-1.2", ".hidden"]) await writeFile(at(name), "", { mode: 0o755 });
+  await symlink(at("run"), at("run.md"));
   const open = (reference: unknown) => desktop.request("board:openReference", [reference]);
   const refused: [string, string][] = [
     ["tool.EXE", ".exe"],
@@ -118,7 +121,11 @@ test("a reference that an agent wrote never starts a program", async () => {
     [".bat", ".bat"],
     ["Tool.AppImage", ".appimage"],
     ["report.terminal", ".terminal"],
+    ["installer.run", ".run"],
     ["run", "executable file"],
+    ["run.md", "executable file"],
+    ["install-1.2", "executable file"],
+    [".hidden", "executable file"],
     ["notes.md", ".desktop"],
   ];
   for (const [name, shown] of refused) {

@@ -1,6 +1,8 @@
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
+import { sentenceText } from "../../lib/errorTexts.js";
+import { notify } from "../../lib/notify.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import type { BoardRead } from "../state/laneEvidence.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
@@ -8,15 +10,15 @@ import type { ViewedHandoff } from "./HandoffViewer.js";
 /** Opens and reads a lane's files. Nothing here changes the board. */
 
 export async function openHandoffFile(path: string): Promise<void> {
-  await getTavrinBridge()
-    ?.openReference(path)
-    .catch(() => undefined);
+  await getTavrinBridge()?.openReference(path).catch(tellRefusal);
 }
 
 export async function showHandoffInFolder(path: string): Promise<void> {
-  await getTavrinBridge()
-    ?.showItemInFolder(path)
-    .catch(() => undefined);
+  await getTavrinBridge()?.showItemInFolder(path).catch(tellRefusal);
+}
+
+function tellRefusal(error: unknown): void {
+  notify.error(sentenceText(error));
 }
 
 /** Reads a lane's instructions from disk. */
