@@ -201,6 +201,9 @@ test("lists an agent that was left running, and frees its lane when it is stoppe
   const question = await app.otherPage("Agent runs still running");
   await clickToClose(question, "Keep them running and quit");
   await app.exited;
+  const pictures = join(machine.home, "pictures-of-runs");
+  const capture = machine.launch([], { CV_CAPTURE_BOARD: board, CV_CAPTURE_OUT: pictures });
+  expect(await capture.exited, capture.output()).toBe(0);
 
   await installCodex("echo again; exec sleep 602");
   const { page } = await openRuns();
@@ -216,6 +219,22 @@ test("lists an agent that was left running, and frees its lane when it is stoppe
   await panel.getByText("again").waitFor();
   await press(page, "Stop");
   await panel.getByText("Stopped", { exact: true }).nth(1).waitFor();
+});
+
+test("quits without a question when an ended agent has left a program, and lists that again", async () => {
+  await installCodex(`sleep 603 > /dev/null 2>&1 &\n${printReturn}`);
+  const app = await openRuns();
+  await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
+  const left = /The agent left a process behind that still runs: sleep/;
+  await panelOf(app.page, "TASK-0001").getByText(left).waitFor();
+  await app.page.close({ runBeforeUnload: true });
+  await app.exited;
+
+  const { page } = await openRuns();
+  await panelOf(page, "TASK-0001").getByText(left).waitFor();
+  await press(page, "End it");
+  await panelOf(page, "TASK-0001").getByText(left).waitFor({ state: "detached" });
+  expect((await machine.processes()).join()).not.toContain("sleep");
 });
 
 test("runs a custom agent only with exactly the approved command", async () => {

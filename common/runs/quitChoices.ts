@@ -1,4 +1,4 @@
-import { isLiveStatus, type RunRecord } from "./runs.js";
+import type { RunRecord } from "./runs.js";
 
 interface QuitChoices {
   message: string;
@@ -8,25 +8,21 @@ interface QuitChoices {
 
 type RunAtQuit = Pick<RunRecord, "agent" | "taskId" | "status" | "leftProcesses">;
 
-/**
- * The question to the operator when quitting would leave active runs behind, or programs that ended
- * runs have left.
- */
+/** The question to the operator when quitting would leave live runs behind. */
 export function describeQuitChoices(
-  runs: readonly RunAtQuit[],
+  live: readonly RunAtQuit[],
   platform: string,
   { stopFailed = false } = {},
 ): QuitChoices {
-  const live = runs.filter(({ status }) => isLiveStatus(status));
   const queued = live.filter(({ status }) => status === "queued").length;
   const onWindows = platform === "win32";
   const keep = onWindows ? "Quit without stopping them" : "Keep them running and quit";
-  const words = live.length > 0 ? (onWindows ? WINDOWS_RUNS : RUNS) : LEFT_PROGRAMS;
-  const message = live.length > 0 ? liveRunsMessage(live.length, queued) : leftMessage(runs);
+  const words = onWindows ? WINDOWS_RUNS : RUNS;
+  const message = liveRunsMessage(live.length, queued);
   return {
     message: stopFailed ? `Not everything could be stopped. ${message}` : message,
     detail: [
-      runs.map(runLine).join("\n"),
+      live.map(runLine).join("\n"),
       `Stop and quit: ${words.stop}${queuedNote(queued)}`,
       `${keep}: ${words.keep}${queuedNote(queued)}`,
     ].join("\n\n"),
@@ -43,14 +39,9 @@ const WINDOWS_RUNS = {
   stop: RUNS.stop,
   keep: "the process Ostrand started ends with it. An agent behind an npm launcher (or a .cmd run through cmd.exe), and anything it spawned, may keep running unobserved. Each running process is recorded as unknown after quit.",
 };
-const LEFT_PROGRAMS = {
-  stop: "what is named above is ended.",
-  keep: "it continues, and Ostrand lists it again after its next start.",
-};
 
 function runLine({ agent, taskId, status, leftProcesses = [] }: RunAtQuit): string {
   const programs = leftProcesses.map(({ name, pid }) => `${name} (pid ${pid})`).join(", ");
-  if (!isLiveStatus(status)) return `${agent} on ${taskId} has ended, and left ${programs}`;
   const line = `${agent} on ${taskId} (${status.replaceAll("-", " ")})`;
   return programs ? `${line}: ${programs}` : line;
 }
@@ -61,13 +52,6 @@ function liveRunsMessage(live: number, queued: number): string {
   if (queued === 0) return `${runs} still running.`;
   if (running === 0) return `${runs} still queued.`;
   return `${runs} still live: ${running} running, ${queued} queued.`;
-}
-
-function leftMessage(runs: readonly RunAtQuit[]): string {
-  const left = runs.flatMap(({ leftProcesses = [] }) => leftProcesses).length;
-  return left === 1
-    ? "1 program that an agent started is still running."
-    : `${left} programs that agents started are still running.`;
 }
 
 function queuedNote(queued: number): string {

@@ -50,18 +50,9 @@ export function listLiveRuns(): RunEventPayload[] {
   return [...queued, ...running].map((record) => snapshotRun(record, now));
 }
 
-/** Ended runs whose agents left a program running. */
-export function listLeftRuns(): RunEventPayload[] {
-  return [...unwatchedRuns.values()]
-    .filter(({ record }) => !isLiveStatus(record.status) && record.leftProcesses)
-    .map(({ record }) => snapshotRun(record));
-}
-
-/**
- * Stops every active run and what ended runs have left, and waits for their records. Never rejects.
- */
+/** Stops every live run, and waits for their records. Never rejects. */
 export async function stopLiveRuns(timeoutMs = 5000): Promise<StopOutcome> {
-  const asked = [...listLiveRuns(), ...listLeftRuns()].map(({ runId }) => runId);
+  const asked = listLiveRuns().map(({ runId }) => runId);
   const failed: StopOutcome["failed"] = [];
   await Promise.all(
     asked.map((runId) =>

@@ -10,7 +10,7 @@ import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
 import { saveRun } from "./runHistory.js";
 import { refuseIfLaneLive } from "./runLanes.js";
 import { unwatchedRuns } from "./runRecords.js";
-import { listLeftRuns, listLiveRuns } from "./runsAtQuit.js";
+import { listLiveRuns } from "./runsAtQuit.js";
 import { createRunTempDir } from "./runTempLifecycle.js";
 import {
   ownRunId,
@@ -123,7 +123,10 @@ test("the first listing of a board finds what lives of its runs, also when no ma
     ...["running-from-before", "exited", "unknown-after-quit"],
   ]);
   expect(listLiveRuns()).toMatchObject([{ runId: ownRunId(6) }]);
-  const left = () => listLeftRuns().map(({ runId }) => runId);
+  const left = () =>
+    listRuns()
+      .filter((run) => run.boardFolderPath === boardFolderPath && run.leftProcesses)
+      .map(({ runId }) => runId);
   await vi.waitUntil(() => left().length === 2);
   expect(left().sort()).toEqual([ownRunId(7), ownRunId(9)]);
 });

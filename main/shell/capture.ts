@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { prettyJson } from "../../common/lib/json.js";
 import type { ThemeName } from "../../common/lib/theme.js";
-import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { surfaceKey } from "../../common/shell/navigation.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
 import type { CaptureConfig } from "./devSwitches.js";
@@ -100,7 +100,9 @@ export async function runSurfaceCapture(
     await evaluateAnyway(window, `localStorage.setItem("${THEME_KEY}", ${theme})`);
   }
   for (const { runId, boardFolderPath, status } of runs.listRuns()) {
-    if (isLiveStatus(status) && boardFolderPath === config.board) await runs.stopRun(runId);
+    // An agent that an earlier start left running isn't the capture's.
+    const isOwn = status === "running" || status === "queued";
+    if (isOwn && boardFolderPath === config.board) await runs.stopRun(runId);
   }
   desktop.life.quit();
 }

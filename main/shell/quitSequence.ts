@@ -13,8 +13,6 @@ export type LiveRun = Pick<
 export interface LiveRuns {
   /** The runs that quitting now would affect. */
   listLiveRuns(): readonly LiveRun[];
-  /** Ended runs whose agents left a program running. */
-  listLeftRuns(): readonly LiveRun[];
   /** Stops all of them. */
   stopLiveRuns(): Promise<{
     stopped: string[];
@@ -137,8 +135,7 @@ export class QuitSequence {
   }
 
   private runsLeftBehind(known: ReadonlySet<string> = new Set()): readonly LiveRun[] {
-    const runs = [...this.dependencies.listLiveRuns(), ...this.dependencies.listLeftRuns()];
-    return runs.filter(({ runId }) => !known.has(runId));
+    return this.dependencies.listLiveRuns().filter(({ runId }) => !known.has(runId));
   }
 
   private waitsForMerge(): boolean {

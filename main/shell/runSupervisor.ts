@@ -3,12 +3,7 @@ import { loadBudgetCeilingIntoEnv } from "../runs/budgetCeiling.js";
 import { setRunConsentStorePath } from "../runs/runCommandConsent.js";
 import { listRuns, stopRun } from "../runs/runControls.js";
 import { flushRunHistory, type RunEventSink, setRunEventSink } from "../runs/runRecords.js";
-import {
-  listLeftRuns,
-  listLiveRuns,
-  recordLiveRunsAtQuit,
-  stopLiveRuns,
-} from "../runs/runsAtQuit.js";
+import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "../runs/runsAtQuit.js";
 import { surveyAtStartUp } from "../runs/startupLeftovers.js";
 import type { Shell } from "./shell.js";
 import type { RunSupervisor } from "./supervisedRuns.js";
@@ -24,7 +19,6 @@ export const runSupervisor: RunSupervisor = {
   listRuns,
   stopRun,
   listLiveRuns,
-  listLeftRuns,
   stopLiveRuns,
   recordLiveRunsAtQuit,
   flushRunHistory,

@@ -104,7 +104,9 @@ export function createShell(desktop: Desktop, launch: Launch, runs: RunSuperviso
     quitSequence: new QuitSequence({
       ...runs,
       merges,
-      ask: (...question) => askAboutLiveRuns(desktop, ...question),
+      // A capture stops its own runs, and nobody is there to answer.
+      ask: async (...question) =>
+        launch.capture ? "quit" : await askAboutLiveRuns(desktop, ...question),
       tellOfMerge: (...news) => tellOfMerge(desktop, ...news),
       log: (line) => console.log(line),
       warn: (line, detail = "") => console.warn(line, detail),

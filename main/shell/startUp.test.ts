@@ -67,7 +67,6 @@ async function start(): Promise<Shell> {
       reportRun = onRunEvent;
     },
     listLiveRuns: () => live,
-    listLeftRuns: () => [],
     async stopLiveRuns() {
       const stopped = live.map((run) => run.runId);
       live = stubborn;
