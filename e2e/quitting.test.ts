@@ -2,37 +2,53 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { repositoryAt } from "../main/repository/testing/testRepository.js";
+import { clickToClose } from "./machine.js";
 import { createTask, holdHook, openWorkshop } from "./workshop.js";
 
-test("quits after the merge that is under way, and a start meanwhile opens the next window", async () => {
+/** The operator quits while a hook of his repository holds up a merge, and reads that Ostrand waits. */
+async function quitInMerge() {
   const { machine, board, repository } = await openWorkshop(["true"]);
   onTestFinished(machine.close);
-  const first = await machine.start();
-  const task = await createTask(first, board, "codex");
+  const app = await machine.start();
+  const task = await createTask(app, board, "codex");
   const start = { ...task, agent: "Codex", sandboxRepoPath: repository.top };
-  const copy = repositoryAt((await first.ask("dispatchPacket", start)).sandbox?.workspace ?? "");
+  const copy = repositoryAt((await app.ask("dispatchPacket", start)).sandbox?.workspace ?? "");
   copy.commit({ "fix.txt": "small\n" });
-  const merge = await holdHook(repository, "commit-msg");
+  const hook = await holdHook(repository, "commit-msg");
   const lane = { boardFolderPath: board, taskId: task.taskId, agentId: "codex" };
   const how = { repoPath: repository.top, overrideReason: "I read it." };
-  void first.ask("promoteLane", { ...lane, ...how }).catch(() => {});
-  await merge.begun();
-
-  await first.page.keyboard.press("Control+q");
-  const notice = await first.otherPage("Merge in progress");
+  void app.ask("promoteLane", { ...lane, ...how }).catch(() => {});
+  await hook.begun();
+  await app.page.keyboard.press("Control+q");
+  const notice = await app.otherPage("Merge in progress");
   await notice.getByText("Ostrand quits when the merge is done.").waitFor();
+  const record = () => readFile(join(board, ".tavrin", "events.jsonl"), "utf8");
+  return { machine, board, repository, app, hook, notice, record };
+}
+
+test("quits after the merge that is under way, and a start meanwhile opens the next window", async () => {
+  const { machine, board, app, hook, notice, record } = await quitInMerge();
   // Whoever holds the keys a little longer doesn't quit a second time.
   await notice.evaluate(() => {
     dispatchEvent(new KeyboardEvent("keydown", { key: "q", ctrlKey: true, repeat: true }));
   });
   const second = machine.start();
   // A start that reaches nobody gives up earlier.
-  await first.page.waitForTimeout(7000);
-  await merge.goOn();
-  await first.exited;
+  await app.page.waitForTimeout(7000);
+  await hook.goOn();
+  await app.exited;
   const next = await second;
-  const record = await readFile(join(board, ".tavrin", "events.jsonl"), "utf8");
-  expect(record).toContain('"type":"promotion"');
+  expect(await record()).toContain('"type":"promotion"');
   await createTask(next, board, "codex");
   await next.quit();
+});
+
+test("quits at once if the operator doesn't wait for a hook, and nothing is merged", async () => {
+  const { machine, repository, app, notice, record } = await quitInMerge();
+  await clickToClose(notice, "Quit now");
+  await app.exited;
+  expect(await machine.processes()).toEqual([]);
+  expect(repository.git("log", "--all", "--format=%s")).not.toContain("Merge");
+  expect(repository.git("status", "--porcelain")).toBe("");
+  expect(await record()).not.toContain('"type":"promotion"');
 });

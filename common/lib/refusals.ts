@@ -34,7 +34,10 @@ const REFUSAL_CODES = [
   "RUN_COMMAND_NOT_APPROVED",
   /** Both sides changed the same lines. `files`: the files concerned. */
   "MERGE_CONFLICT",
-  /** The operator has to do something in his repository before it can take a merge. */
+  /**
+   * The operator has to do something in his repository before it can take a merge. If he gave a reason
+   * for the merge, that may be on the record already.
+   */
   "REPOSITORY_NOT_READY",
   "UNKNOWN_AGENT",
   "NO_LAUNCH_COMMAND",
