@@ -5,14 +5,9 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
 import { Menu, MenuItem } from "../components/ui/Menu.js";
 import { moveBetweenRows, Rows } from "../components/ui/Rows.js";
+import type { JobCardState } from "../lanes/ledger/jobState.js";
 import { countNoun } from "../lib/shortTexts.js";
-import {
-  type JobCard,
-  type JobCardGroup,
-  type JobCardState,
-  jobStateDefinition,
-  limitCards,
-} from "./jobCards.js";
+import { type JobCard, type JobCardGroup, jobStateDefinition, limitCards } from "./jobCards.js";
 import { jobMarks } from "./jobMarks.js";
 
 interface Props {

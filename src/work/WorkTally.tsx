@@ -3,8 +3,9 @@ import { recordIntegrityChip } from "../board/recordIntegrityChip.js";
 import { useBoard } from "../board/useBoard.js";
 import { Mark } from "../components/ui/Mark.js";
 import { toneClass } from "../components/ui/tone.js";
+import { JOB_STATES } from "../lanes/ledger/jobState.js";
 import { classNames } from "../lib/classNames.js";
-import { JOB_STATES, type JobCardGroup, jobCardStates, jobStateDefinition } from "./jobCards.js";
+import { type JobCardGroup, jobCardStates, jobStateDefinition } from "./jobCards.js";
 import { jobMarks } from "./jobMarks.js";
 
 /** Shows how many cards each group has, and whether the record is intact. */

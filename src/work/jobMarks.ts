@@ -1,5 +1,5 @@
 import type { MarkState } from "../components/ui/Mark.js";
-import type { JobCardState } from "./jobCards.js";
+import type { JobCardState } from "../lanes/ledger/jobState.js";
 
 export const jobMarks: Readonly<Record<JobCardState, MarkState>> = {
   "needs-you": "yours",

@@ -45,7 +45,10 @@ type LedgerFacts = Pick<
 >;
 
 /** Extracts what the snapshot says about each task, once for all rows. */
-function ledgerFacts(ops: OpsSnapshot | null, packets: readonly PacketRecord[]): LedgerFacts {
+export function ledgerFacts(
+  ops: OpsSnapshot | null,
+  packets: readonly PacketRecord[],
+): LedgerFacts {
   return {
     laneControlIntegrity: ops?.laneControlIntegrity,
     heldByTask: heldByTask(ops),

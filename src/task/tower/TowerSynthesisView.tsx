@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
+import { useLedger } from "../../lanes/ledger/useLedger.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { clockStampUtc } from "../../lib/times.js";
 import type { TowerItem } from "./narration.js";
@@ -15,7 +16,15 @@ import { TowerCitationChips } from "./TowerCitationChips.js";
 
 /** Summarizes the state of all work in a few sentences. It is computed only while it is visible. */
 export function TowerSynthesisView({ ops, isFull }: { ops: OpsSnapshot; isFull: boolean }) {
-  const synthesis = useMemo(() => buildTowerSynthesis(ops), [ops]);
+  const { groups } = useLedger();
+  const synthesis = useMemo(
+    () =>
+      buildTowerSynthesis(
+        ops,
+        groups.flatMap(({ cards }) => cards),
+      ),
+    [ops, groups],
+  );
   const narrative = useNarrative(synthesis);
   const { headline, buckets, errata, asOf } = synthesis;
   const time = asOf ? ` · as of ${clockStampUtc(asOf)}` : "";

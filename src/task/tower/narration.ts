@@ -11,7 +11,6 @@ import {
 } from "../../../common/board/packet/states.js";
 import { singleLine } from "../../../common/lib/signalText.js";
 import { isPassingVerify } from "../../../common/verify/verifyPass.js";
-import { isAfter, type Place } from "../../lanes/laneRecords.js";
 import { clipOneLine } from "../../lib/shortTexts.js";
 
 export const TOWER_TICK_LIMIT = 50;
@@ -164,18 +163,6 @@ export function policyDenial({ policyError }: Pick<RecentVerify, "policyError">)
 
 // Combining several entries
 
-/** If two entries are equally new, the first is kept. */
-export function newestPerTask<Entry extends Place & { taskId: string }>(
-  entries: readonly Entry[],
-): Map<string, Entry> {
-  const newest = new Map<string, Entry>();
-  for (const entry of entries) {
-    const known = newest.get(entry.taskId);
-    if (!known || isAfter(entry, known)) newest.set(entry.taskId, entry);
-  }
-  return newest;
-}
-
 export function foldItems(
   items: readonly TowerItem[],
   summarise: (items: readonly TowerItem[]) => string,
@@ -210,9 +197,6 @@ export function towerReadState(
 }
 
 // Sentences about one task
-
-/** The time of the last event of each task, used to sort the sentences. */
-export type Activity = Map<string, string>;
 
 export function itemOf(
   kind: TowerItemKind,

@@ -55,14 +55,6 @@ export function isCheckOf(
     dispatchBefore(ops, { taskId, agent, chainPosition })?.id === dispatch?.id;
 }
 
-/** Whether the operator accepted the task's work after this entry. */
-export function isTakenSince(
-  { taskId, chainPosition = Infinity }: { taskId: string; chainPosition?: number },
-  ops: OpsSnapshot,
-): boolean {
-  return (acceptedWork(ops, taskId)?.chainPosition ?? 0) > chainPosition;
-}
-
 /**
  * Whether the operator must decide who a withheld return belongs to. He doesn't need to if the
  * record accepted another return of the same agent, or if the agent was dispatched again since.
@@ -71,7 +63,7 @@ export function awaitsDecision(signal: RecentSignal, ops: OpsSnapshot): boolean 
   const { taskId, agent, chainPosition = Infinity } = signal;
   return (
     !isBound(signal) &&
-    !isTakenSince(signal, ops) &&
+    chainPosition > (acceptedWork(ops, taskId)?.chainPosition ?? 0) &&
     chainPosition > (latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0) &&
     !signalsOfRound(ops, taskId, agent).some(isBound)
   );

@@ -1,36 +1,20 @@
 /**
- * Answers "How's it going?" from the board's record alone. Each sentence names the entries that it
- * is based on.
+ * Answers "How's it going?". The ledger says how each task stands, as on My work. The sentences name
+ * the entries of the record that they are based on.
  */
-import type {
-  OpsSnapshot,
-  RecentDispatch,
-  RecentVerify,
-} from "../../../common/board/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import type { LedgerRow } from "../../lanes/ledger/ledgerRow.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import {
-  type Activity,
-  citationOf,
   foldItems,
   itemOf,
   latestTime,
-  newestPerTask,
-  policyDenial,
   TOWER_BURN_NOTE,
   type TowerCitation,
   type TowerItem,
   type TowerItemKind,
-  verifyHoldReason,
 } from "./narration.js";
-import { isTakenSince } from "./openReturns.js";
-import {
-  currentVerifies,
-  newestReports,
-  type Report,
-  reportItem,
-  UNPROVEN,
-  withheldItems,
-} from "./reports.js";
+import { taskItems, UNPROVEN } from "./taskItems.js";
 
 export interface TowerSynthesis {
   headline: string;
@@ -41,22 +25,18 @@ export interface TowerSynthesis {
   asOf?: string;
 }
 
-export function buildTowerSynthesis(ops: OpsSnapshot): TowerSynthesis {
-  const activity: Activity = new Map();
-  const verifies = currentVerifies(ops);
-  const reports = newestReports(ops);
-  // The order matters, because each step updates the time of the last event of its tasks.
+export function buildTowerSynthesis(ops: OpsSnapshot, rows: readonly LedgerRow[]): TowerSynthesis {
+  const isVerified = ops.laneControlIntegrity === "verified";
   const items = [
-    ...withheldItems(ops, activity),
-    ...[...reports.values()].flatMap((report) => {
-      const item = reportItem(report, verifies, ops, activity);
-      return item.kind === "settled" || !isTakenSince(report, ops) ? item : [];
-    }),
-    ...dispatchItems(ops, reports, activity),
-    ...laneHoldItems(ops, activity),
+    ...(isVerified ? rows.flatMap((row) => taskItems(row, ops)) : [UNVERIFIABLE]),
+    ...authorityItems(ops),
   ];
-  const open = verifies.filter((verify) => !isTakenSince(verify, ops));
-  items.push(...verifyHoldItems(open, items), ...authorityItems(ops, activity));
+  const activity = new Map([
+    ...ops.recentAuthorityEvents.flatMap((event) =>
+      event.type === "dispute_filed" ? [[event.taskId, event.at] as const] : [],
+    ),
+    ...rows.map(({ taskId, chainTruth }) => [taskId, chainTruth.at ?? ""] as const),
+  ]);
   const activityOf = (item: TowerItem) => activity.get(taskOf(item)) ?? "";
   items.sort((a, b) => {
     const [newer, older] = [activityOf(a), activityOf(b)];
@@ -107,94 +87,28 @@ function taskOf({ folded }: TowerItem): string {
   return folded[0]?.taskId ?? "";
 }
 
-// Tasks that were dispatched without any report since
-
-function dispatchItems(
-  ops: OpsSnapshot,
-  reports: ReadonlyMap<string, Report>,
-  activity: Activity,
-): TowerItem[] {
-  const silent = new Map<string, RecentDispatch>();
-  for (const dispatch of ops.recentDispatches) {
-    const { taskId } = dispatch;
-    const isSaid = reports.has(taskId) || silent.has(taskId) || isTakenSince(dispatch, ops);
-    if (!isSaid) silent.set(taskId, dispatch);
-  }
-  return [...silent.values()].map((dispatch) => {
-    const { taskId, agent, mode, at } = dispatch;
-    noteTime(activity, taskId, at);
-    return itemOf(
-      "lane",
-      taskId,
-      `${taskId} is in flight — dispatched to ${agent} (${mode}), no report in the window yet.`,
-      `dispatched to ${agent}, no report yet`,
-      [citationOf("dispatch", dispatch)],
-    );
-  });
-}
-
-function noteTime(activity: Activity, taskId: string, at: string): void {
-  if (at > (activity.get(taskId) ?? "")) activity.set(taskId, at);
-}
-
-// Holds
-
-function laneHoldItems(ops: OpsSnapshot, activity: Activity): TowerItem[] {
-  if (ops.laneControlIntegrity !== "verified") {
-    const text =
-      "Lane holds: UNVERIFIABLE — the event chain cannot currently prove held or unheld state. HOLD-sensitive verbs remain fail-closed.";
-    const note = "held/unheld state unverifiable — verbs fail-closed";
-    return [itemOf("decision", "lane-control", text, note, [])];
-  }
-  return ops.heldLanes.map((hold) => {
-    const { taskId, laneId, reason, at } = hold;
-    noteTime(activity, taskId, at);
-    const note = `held by operator — ${reason}`;
-    return itemOf("hold", taskId, `${laneId} ${note}`, note, [citationOf("hold", hold)]);
-  });
-}
-
-/** Holds caused by a check, unless there is a more important sentence about the task. */
-function verifyHoldItems(
-  verifies: readonly RecentVerify[],
-  said: readonly TowerItem[],
-): TowerItem[] {
-  const settled = new Set(
-    said.filter(({ kind }) => kind !== "lane" && kind !== "decision").map(taskOf),
-  );
-  return [...newestPerTask(verifies).values()].flatMap((verify) => {
-    const { taskId, pinStatus } = verify;
-    const reason = verifyHoldReason(verify);
-    if (!reason || settled.has(taskId)) return [];
-    const citations = [citationOf("verify", verify)];
-    if (reason === "pin_drift") {
-      const text = `${taskId} is on hold — the dispatch-time exam pin drifted (${pinStatus}); verification results are not bound to the dispatched config.`;
-      const note = `exam pin ${pinStatus} — results not bound to the dispatched config`;
-      return [itemOf("hold", taskId, text, note, citations)];
-    }
-    const { denied, why } = policyDenial(verify);
-    const summary = clipOneLine(verify.summary, 90);
-    const [outcome, short] = denied
-      ? ["DENIED the return at verification", "denied"]
-      : [`could not be checked at verification (${why})`, `could not be checked (${why})`];
-    const text = `${taskId} is on hold — scope policy ${outcome}: ${summary}.`;
-    return [itemOf("hold", taskId, text, `scope policy ${short} — ${summary}`, citations)];
-  });
-}
+const UNVERIFIABLE = itemOf(
+  "decision",
+  "lane-control",
+  "Lane holds: UNVERIFIABLE — the event chain cannot currently prove held or unheld state. HOLD-sensitive verbs remain fail-closed.",
+  "held/unheld state unverifiable — verbs fail-closed",
+  [],
+);
 
 // Questions to the operator, and his decisions
 
-function authorityItems(
-  { recentAuthorityEvents: events }: OpsSnapshot,
-  activity: Activity,
-): TowerItem[] {
+function authorityItems({ recentAuthorityEvents: events }: OpsSnapshot): TowerItem[] {
+  // A resolution can also be that the operator has to decide.
   const resolved = new Set(
-    events.flatMap((event) => (event.type === "resolution_recorded" ? event.disputeId : [])),
+    events.flatMap((event) =>
+      event.type === "resolution_recorded" && event.verdictKind !== "operator_required"
+        ? event.disputeId
+        : [],
+    ),
   );
   const disputes = events.flatMap((event) => {
     if (event.type !== "dispute_filed" || resolved.has(event.disputeId)) return [];
-    const { taskId, disputeId, at } = event;
-    if (!activity.has(taskId)) activity.set(taskId, at);
+    const { taskId, disputeId } = event;
     const question = clipOneLine(event.question, 80);
     const text = `Decision needed on ${taskId}: “${question}” (${disputeId}).`;
     const cited = { kind: "dispute", id: disputeId } as const;

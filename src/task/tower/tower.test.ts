@@ -1,10 +1,18 @@
-import { appendFileSync } from "node:fs";
+import { appendFileSync, readFileSync } from "node:fs";
+import { basename } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 import { fileOperatorOverride } from "../../../main/authority/disputes.js";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { pinOf } from "../../../main/board/lanes/testing/chain.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
+import { parsePacket } from "../../board/packetParser.js";
+import { packetsAsRecorded } from "../../board/packetsAsRecorded.js";
+import { groupLedgerRows } from "../../lanes/ledger/ledger.js";
+import { ledgerFacts } from "../../lanes/ledger/useLedger.js";
+import { ledgerRowOf, standingAt } from "../../lanes/testing/ledgerRows.js";
+import { runRecord } from "../../runs/testing/runRecord.js";
 import { buildTowerSynthesis } from "./synthesis.js";
 import { buildTowerTicker } from "./ticker.js";
 import { towerWatchModel } from "./watch.js";
@@ -30,15 +38,32 @@ const verified = (id: string, changes: Partial<RecentVerify> = {}) =>
     ...{ policyAllowed: true, pinStatus: "intact", pinDetails: [] },
     ...changes,
   });
-const said = (ops: OpsSnapshot) =>
+function synthesisOf(ops: OpsSnapshot, runs: readonly RunRecord[] = []) {
+  const { filePath } = board;
+  const written = parsePacket(readFileSync(filePath, "utf8"), basename(filePath), filePath);
+  const packets = packetsAsRecorded(written ? [written] : [], ops, []);
+  const known = { packets, runsByTask: new Map([[TASK, runs]]), runSnapshotComplete: true };
+  const { groups } = groupLedgerRows({ ...ledgerFacts(ops, packets), ...known });
+  return buildTowerSynthesis(
+    ops,
+    groups.flatMap(({ cards }) => cards),
+  );
+}
+const said = (...seen: Parameters<typeof synthesisOf>) =>
   Object.fromEntries(
-    buildTowerSynthesis(ops).buckets.map(({ label, items }) => [label, items.map((it) => it.text)]),
+    synthesisOf(...seen).buckets.map(({ label, items }) => [label, items.map((it) => it.text)]),
   );
 
 test("follows a task from its dispatch to its checks, and through a second round", async () => {
   await dispatch("d-1");
   const silent = `${TASK} is in flight — dispatched to codex (execute), no report in the window yet.`;
-  expect(said(await read())["In flight"]).toEqual([silent]);
+  const ofCodex = { taskId: TASK, agent: "codex", dispatchId: "d-1" };
+  const run = runRecord("r", { ...ofCodex, status: "running", exitCode: null });
+  expect(said(await read(), [run])).toMatchObject({ "Needs you": [], "In flight": [silent] });
+  expect(said(await read())).toMatchObject({
+    "Needs you": [`${TASK} waits for you — to run.`],
+    "In flight": [],
+  });
 
   returnWork();
   const claimed = await read();
@@ -53,11 +78,10 @@ test("follows a task from its dispatch to its checks, and through a second round
   });
 
   await verified("v-1");
-  const settled = `${TASK} settled — all 3 checks passed, bound at chain #3.`;
-  expect(said(await read())).toEqual({ "Needs you": [], "In flight": [], Settled: [settled] });
+  const passed = `${TASK} awaits your review — verification bound at chain #3.`;
+  expect(said(await read())["Needs you"]).toEqual([passed]);
 
   await dispatch("d-2");
-  expect(said(await read())).toMatchObject({ "In flight": [silent], Settled: [] });
   returnWork("verdict=Again");
   expect(said(await read())["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
 });
@@ -78,28 +102,14 @@ test("a return without a signal of its own waits for the operator too", async ()
   expect(buildTowerTicker(ops).ticks[0]?.text).toBe(`codex returned ${TASK} — not checked yet`);
 });
 
-test("a task isn't settled while the work of one of its agents is unchecked", async () => {
-  const copies = { claude: "/work/claude", codex: COPY };
-  for (const [agent, copy] of Object.entries(copies)) {
-    await board.dispatch(agent, { id: `d-${agent}`, pin: pinOf(copy) });
-  }
-  for (const agent of Object.keys(copies)) {
-    const at = new Date().toISOString();
-    await board.record({
-      ...{ id: `r-${agent}`, type: "agent_signal", taskId: TASK, agent, state: "RETURNED" },
-      ...{ verdict: "Done", sourceKind: "inbox", sourcePath: "/inbox", at },
-    });
-  }
-  await verified("v-codex");
-  expect(said(await read())).toMatchObject({
-    "Needs you": [expect.stringContaining("awaits your review")],
-    Settled: [],
-  });
-  await verified("v-claude", { workspace: copies.claude });
-  expect(said(await read())).toMatchObject({
-    "Needs you": [],
-    Settled: [expect.stringContaining("settled")],
-  });
+test("a task is settled once its checked work was accepted, and there is nothing to merge", async () => {
+  await board.dispatch("codex", { id: "d-1" });
+  returnWork();
+  await read();
+  await verified("v-1");
+  await board.record({ id: "a-1", type: "accept", taskId: TASK, agent: "codex", at: "2026-03-02" });
+  const settled = `${TASK} settled — all 3 checks passed, bound at chain #3.`;
+  expect(said(await read())).toEqual({ "Needs you": [], "In flight": [], Settled: [settled] });
 });
 
 test("reports a return that is only in the packet, but not its second copy", async () => {
@@ -123,7 +133,7 @@ test("reports a return that is only in the packet, but not its second copy", asy
   await dispatch("d-2");
   returnWork("verdict=Late\ndispatch_id=d-1");
   const late = await read();
-  expect(said(late)["Needs you"]?.[0]).toMatch(/^TASK-0042 needs operator review — Self-/);
+  expect(said(late)["Needs you"]).toEqual([`${TASK} waits for you — to run.`]);
   expect(buildTowerTicker(late).amberCount).toBe(1);
   await board.record({ id: "a-1", type: "accept", taskId: TASK, agent: "codex", at: "2026-03-02" });
   expect(buildTowerTicker(await read()).amberCount).toBe(0);
@@ -139,15 +149,30 @@ test("asks for nothing more after the operator accepted work in spite of its che
   expect(said(await read())).toEqual({ "Needs you": [], "In flight": [], Settled: [] });
 });
 
+test("waits for the operator's ruling where a dispute's resolution asks for it", async () => {
+  const at = "2026-03-02T10:00:00.000Z";
+  const dispute = { taskId: TASK, disputeId: "dispute-1", at };
+  const filed = { ...dispute, id: "1", question: "Which?", filedBy: "operator" };
+  const resolved = { ...dispute, id: "2", resolutionId: "r", cascadeStop: "", hash: "" };
+  const needed = async (verdictKind: string) => {
+    const recentAuthorityEvents: OpsSnapshot["recentAuthorityEvents"] = [
+      { ...filed, type: "dispute_filed" },
+      { ...resolved, type: "resolution_recorded", verdictKind, prevHash: null },
+    ];
+    const { buckets } = buildTowerSynthesis({ ...(await read()), recentAuthorityEvents }, []);
+    return buckets[0]?.items.map(({ text }) => text);
+  };
+  const decision = `Decision needed on ${TASK}: “Which?” (dispute-1).`;
+  expect(await needed("operator_required")).toEqual([decision]);
+  expect(await needed("override")).toEqual([]);
+});
+
 test("counts a direction that the operator chose as settled", async () => {
   const { boardFolderPath } = board;
   const ruling = { question: "Which one holds?", verdict: "The first", filedBy: "operator" };
   await fileOperatorOverride({ boardFolderPath, ...ruling });
   const ops = await read();
-  expect(said(ops)).toMatchObject({
-    "Needs you": [],
-    Settled: [expect.stringMatching(/^Operator override on record/)],
-  });
+  expect(said(ops).Settled).toEqual([expect.stringMatching(/^Operator override on record/)]);
 });
 
 test("reports holds with the operator's reason, and only if the record proves them", async () => {
@@ -155,7 +180,7 @@ test("reports holds with the operator's reason, and only if the record proves th
   await board.act("operator_hold", { operatorReason: "Wait for the audit" });
   const ops = await read();
   expect(said(ops)["Needs you"]).toEqual([`codex::${TASK} held by operator — Wait for the audit`]);
-  expect(buildTowerSynthesis(ops).headline).toBe("1 item needs you: 1 active hold.");
+  expect(synthesisOf(ops).headline).toBe("1 item needs you: 1 active hold.");
   expect(buildTowerTicker(ops).ticks[0]).toMatchObject({
     trigger: "operator_hold",
     text: `Operator HELD codex::${TASK} at FULL_HUMAN — Wait for the audit`,
@@ -173,7 +198,7 @@ test("reports holds with the operator's reason, and only if the record proves th
 
 test("describes an empty board as empty", async () => {
   const ops = await read();
-  const { headline, errata, asOf } = buildTowerSynthesis(ops);
+  const { headline, errata, asOf } = buildTowerSynthesis(ops, []);
   expect(headline).toBe(
     "Nothing needs you right now — no lanes in flight, nothing settled yet this window.",
   );
@@ -187,17 +212,21 @@ test("describes an empty board as empty", async () => {
 
 test("combines sentences of the same kind, and describes the newest fifty entries", async () => {
   const ops = await read();
-  const signal = (number: number, changes: Partial<RecentSignal> = {}): RecentSignal => ({
+  const signal = (number: number): RecentSignal => ({
     ...{ id: `s-${number}`, type: "agent_signal", taskId: `TASK-${number}`, agent: "codex" },
     ...{ state: "RETURNED", sourceKind: "packet", sourcePath: "", ingestedAt: "" },
     ...{ at: `2026-03-02T10:00:${String(number).padStart(2, "0")}Z`, verdict: "Done" },
-    ...changes,
   });
   const recentSignals = Array.from({ length: 60 }, (_, at) => signal(at));
   const { ticks } = buildTowerTicker({ ...ops, recentSignals });
   expect([ticks.length, ticks[0]?.id, ticks.at(-1)?.id]).toEqual([50, "s-59", "s-10"]);
-  const three = [signal(1), signal(2), signal(3, { state: "BLOCKED", verdict: "No\n key" })];
-  const synthesis = buildTowerSynthesis({ ...ops, recentSignals: three });
+  const blocked = ledgerRowOf("TASK-3", {
+    standing: standingAt("ended", { state: "BLOCKED" }),
+    lane: { ...ledgerRowOf("").lane, blockedReason: "No\n key" },
+  });
+  const chainTruth = { state: "RETURNED", at: "2026-03-03" };
+  const rows = [ledgerRowOf("TASK-1"), ledgerRowOf("TASK-2", { chainTruth }), blocked];
+  const synthesis = buildTowerSynthesis(ops, rows);
   expect(synthesis.headline).toBe("3 items need you: 2 merges awaiting review · 1 active hold.");
   const [merges, hold] = synthesis.buckets[0]?.items ?? [];
   expect(merges?.text).toBe("2 lanes await your review — 2 claimed, not proven.");
