@@ -4,6 +4,8 @@ import { laneBranchFolder } from "../../common/repository/copyPlaces.js";
 import { MARKER_FILE } from "../copies/worktreeLifecycle.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
 import { branchesAreFiles } from "../repository/git/newBranch.js";
+import { takeIntoPacks } from "../repository/git/packs.js";
+import { stopTidying } from "../repository/git/tidying.js";
 
 /**
  * The arguments that let Codex change its work folder and, in an isolated copy, commit there. The
@@ -12,7 +14,7 @@ import { branchesAreFiles } from "../repository/git/newBranch.js";
  *
  * - its work folder, and the system's folders for temporary files,
  * - the copy's own git folder, but for the files that decide which programs git starts,
- * - the repository's single objects, but not its packs,
+ * - the repository's single objects, but not its packs, which hold all that was committed before,
  * - the branches of this agent, and their logs.
  *
  * Outside of its sandbox, nothing may trust what lies there. Looking first doesn't help, since Codex
@@ -48,6 +50,9 @@ export async function codexPermissions(
   // `git pack-refs` removes empty folders, and Codex may not create them. What is missing looks
   // like an empty file to its commands.
   for (const folder of [...branchFolders, ...objectLists]) await mkdir(folder, { recursive: true });
+
+  await stopTidying(git.common);
+  await takeIntoPacks(workFolder);
 
   const access: [string, "write" | "read"][] = [
     [git.own, "write"],

@@ -14,7 +14,7 @@ import { mergeBase } from "../repository/git/mergeBase.js";
 import { makeBranch } from "../repository/git/newBranch.js";
 import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { workTreeOf } from "../repository/git/topFolder.js";
-import { objectNamesIn, requireTrueObjects } from "../repository/git/trueObjects.js";
+import { requireCommitted } from "../repository/git/trueObjects.js";
 import { workTreeElsewhere } from "../repository/git/workTreeSetting.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
 import { assertExamIsCheckedOut } from "./examFiles.js";
@@ -105,6 +105,8 @@ export async function prepareWorkspace(
       `${repo} has no commit yet that a copy could be made from. Commit something there, then start again.`,
     );
   }
+  const at = earlier ?? base;
+  if (at !== null) await requireCommitted(repo, at);
   const madeFrom = earlier === null ? base : null;
   const hookFailure =
     madeFrom === null
@@ -156,16 +158,6 @@ async function makeFolderOfCopies(folder: string): Promise<void> {
   }
 }
 
-/**
- * A copy's first exam is read from its files, so they must be those that were committed. All other
- * files are compared with the commit when the checks run.
- */
-async function requireTrueExam(repo: string, commit: string): Promise<void> {
-  // Without `--sparse`, git leaves out a commit that changed nothing there.
-  const list = ["rev-list", "--objects", "--no-walk", "--sparse", commit, "--", ".corvane"];
-  await requireTrueObjects(repo, objectNamesIn(await runGit(repo, list, { encoding: "latin1" })));
-}
-
 /** The copy is made from the commit itself, since the agent can already move the branch. */
 async function addOnNewBranch(
   repo: string,
@@ -173,13 +165,9 @@ async function addOnNewBranch(
   branch: string,
   commit: string,
 ): Promise<string | null> {
-  const exam = requireTrueExam(repo, commit);
-  // Its failure is thrown below, after the branch was made.
-  exam.catch(() => {});
   if (!(await makeBranch(repo, branch, commit))) throw nameTaken(branch);
   const reference = `refs/heads/${branch}`;
   try {
-    await exam;
     const hookFailure = await addWorktree(repo, workspace, [commit, "--detach"]);
     await runGit(workspace, ["symbolic-ref", "HEAD", reference]);
     return hookFailure;

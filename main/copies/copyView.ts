@@ -2,9 +2,9 @@ import { mkdir, realpath, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { withClosedFolder } from "../platform/closedFolder.js";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
+import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
-import { required } from "../repository/git/answers.js";
 import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import {
   type BoundGit,
@@ -13,13 +13,9 @@ import {
   type TrackedEntry,
   trackedEntries,
 } from "../repository/git/lists.js";
-import { objectIds } from "../repository/git/objectIds.js";
+import { linkPacks } from "../repository/git/packs.js";
 import { type GitOptions, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
-import {
-  type ObjectNames,
-  objectNamesIn,
-  requireTrueObjects,
-} from "../repository/git/trueObjects.js";
+import { requireCommitted } from "../repository/git/trueObjects.js";
 import { type FileSettings, readFileSettings } from "./checkoutSettings.js";
 import type { ChecksOutput } from "./checksOutput.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
@@ -71,7 +67,7 @@ export interface CopyView extends CommitView {
 
 /**
  * Gives git a separate, temporary git folder, which contains only the commit and access to the
- * objects of the operator's repository. Whatever an agent wrote to the shared repository has no
+ * packs of the operator's repository. Whatever an agent wrote to the shared repository has no
  * effect there, such as ignore lists, attributes, settings or flags in the index. No agent can write to
  * it, or git would start a hook that it adds.
  */
@@ -90,11 +86,9 @@ export async function withCopyView<T>(
   return await withCommitView(copy, async (view) => {
     const git = gitAt(view, view.top);
     const tracked = await loadStaged(view, git).catch(() => loadCommitted(git));
-    await requireTrueFolders(view, git);
-    if (view.checkout.sparse !== null) {
-      // This reads the folders back, so they have to be checked before.
-      await markLeftOut(view, (await git(["write-tree", "--missing-ok"])).trim());
-    }
+    const listed = (await git(["write-tree", "--missing-ok"])).trim();
+    if (copy.outerRepository !== undefined) await requireAsCommitted(view, git, listed);
+    if (view.checkout.sparse !== null) await markLeftOut(view, listed);
     return await work({ ...view, git, tracked });
   });
 }
@@ -111,7 +105,13 @@ async function openView(
   const settings = await readFileSettings(top, origin?.checkout);
   const operators = outerRepository ?? (isOperators ? null : copied);
   const checkout = operators === null ? settings : withFiltersElsewhere(settings);
-  await layOutGitFolder(own, commit, checkout, common);
+  const objects =
+    outerRepository === undefined ? path.join(own, "packs") : path.join(common, "objects");
+  await layOutGitFolder(own, commit, checkout, { common, objects });
+  if (outerRepository === undefined) {
+    await linkPacks(objects, common);
+    await requireCommitted(repository, commit);
+  }
 
   const optionsAt = (place: string): GitOptions => ({
     atMost: OBSERVE_MAX_BUFFER,
@@ -175,7 +175,7 @@ async function layOutGitFolder(
   own: string,
   commit: string,
   checkout: FileSettings,
-  common: string,
+  { common, objects }: { common: string; objects: string },
 ): Promise<void> {
   for (const folder of ["refs", "objects/info", "info", "empty", "no-hooks"]) {
     await mkdir(path.join(own, folder), { recursive: true });
@@ -184,7 +184,7 @@ async function layOutGitFolder(
   const files = {
     HEAD: `${commit}\n`,
     config: settingsText(checkout, { own, common, commit }),
-    "objects/info/alternates": `${JSON.stringify(path.join(common, "objects"))}\n`,
+    "objects/info/alternates": `${JSON.stringify(objects)}\n`,
     "info/exclude": EXCLUDED_DEPENDENCIES + LEFT_BY_FILE_MANAGERS,
     // Keeps an agent from deciding whether a file is shown as text.
     "info/attributes": `${repositoryAttributes}\n* !diff\n`,
@@ -262,26 +262,10 @@ async function loadCommitted(git: BoundGit): Promise<TrackedEntry[]> {
 }
 
 /**
- * Refuses a commit if an agent has replaced what git stored of its folders, so that they seem to hold
- * the copy's files.
+ * An agent can replace everything that git stores of a submodule. So its content counts only if the list
+ * of its files alone shows that it is the commit's.
  */
-async function requireTrueFolders(view: CommitView, git: BoundGit): Promise<void> {
-  // Git computes the first id from the index alone. If it fits, the objects needn't be read.
-  const [staged, committed] = await Promise.all([
-    git(["write-tree", "--missing-ok"]),
-    objectIds(view.top, ["HEAD^{tree}"], view.optionsAt(view.top)),
-  ]);
-  const isSparse = view.checkout.sparse !== null;
-  if (!isSparse && staged.trim() === required(committed)[0]) return;
-  const folders = ["rev-list", "--objects", "--no-walk", "--filter=blob:none", "HEAD"];
-  await requireTrueInView(view, objectNamesIn(await git(folders, BYTES)));
-}
-
-/** Refuses objects that an agent has replaced. From then on, the view reads the checked ones. */
-export async function requireTrueInView(view: CommitView, objects: ObjectNames): Promise<void> {
-  const own = view.optionsAt(view.top);
-  // The view is deleted soon, so its pack is written as fast as possible.
-  const from = { ...own, settings: { "pack.compression": "0" } };
-  const into = { ...own, settings: { "core.fsync": "none" } };
-  await requireTrueObjects(view.top, objects, { from, into });
+async function requireAsCommitted(view: CommitView, git: BoundGit, listed: string): Promise<void> {
+  if ((await git(["rev-parse", "HEAD^{tree}"])).trim() === listed) return;
+  throw new AgentBridgeError(`${view.top} holds staged changes`);
 }

@@ -41,11 +41,8 @@ export async function planMerge(
   // Git merges by what the branch contains, whoever committed it, so the lane's start is left out.
   const origin = { commit: null, checkout };
   const own = { folder: repository, commit, origin, isOperators: true } as const;
-  return await withCommitView(own, async (view) => {
-    const preview = await previewMerge(view, { mergesIn: repository }).catch((error) => {
-      if (!(error instanceof ReplacedObjectsError)) throw error;
-      throw new Error(`Nothing was merged: ${error.message}`, { cause: error });
-    });
+  const plan = withCommitView(own, async (view): Promise<MergePlan> => {
+    const preview = await previewMerge(view, { mergesIn: repository });
     const { into, onto, shared } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
@@ -66,6 +63,10 @@ export async function planMerge(
     );
     const isMerged = shared === commit;
     return { ...preview, isMerged, obstacle, unpulled, submodules, merged };
+  });
+  return await plan.catch((error) => {
+    if (!(error instanceof ReplacedObjectsError)) throw error;
+    throw new Error(`Nothing was merged: ${error.message}`, { cause: error });
   });
 }
 

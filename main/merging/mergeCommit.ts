@@ -8,7 +8,7 @@ import { gitFoldersOf } from "../repository/git/folders.js";
 import { namesIn, shownName } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { signsCommits } from "../repository/git/signatures.js";
-import { requireTrueObjects } from "../repository/git/trueObjects.js";
+import { requireCommitted } from "../repository/git/trueObjects.js";
 import type { LaneMerge, MergePlan } from "./laneMerge.js";
 import { failedMerge, putBackAfterHooks } from "./mergedFiles.js";
 
@@ -39,7 +39,7 @@ export async function commitMerge(
   if (!made.ok) throw await failedMerge(repository, made.said || made.message);
   const id = made.value.trim();
   // From now on it lies where no agent can write.
-  await requireTrueObjects(repository, new Map([[id, ""]]));
+  await requireCommitted(repository, id);
   return id;
 }
 

@@ -10,13 +10,12 @@ import {
   type CopyAtCommit,
   gitAt,
   markLeftOut,
-  requireTrueInView,
   withCommitView,
 } from "../copies/copyView.js";
 import { ignoredNames } from "../copies/ignoreLists.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { orNull, required } from "../repository/git/answers.js";
-import { checkedOutBeside } from "../repository/git/checkedOut.js";
+import { checkedOut } from "../repository/git/checkedOut.js";
 import {
   ABSENT,
   type BoundGit,
@@ -30,8 +29,9 @@ import {
   type TrackedEntry,
 } from "../repository/git/lists.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
+import { takeIntoPacks } from "../repository/git/packs.js";
 import { type TrialMerge, trialMerge } from "../repository/git/trialMerge.js";
-import { objectsOfMerge, packMerge } from "./mergedObjects.js";
+import { requireCommitted, requireHistory } from "../repository/git/trueObjects.js";
 import { commitBeforeMove } from "./movedBranch.js";
 
 /**
@@ -67,19 +67,16 @@ export interface MergePreview {
   replacedStart: ReplacedStart | null;
 }
 
-/** Nobody looks through the text of larger files. A merge checks them too, which takes long. */
-const SHOWN_FILE_MAX_BYTES = 50 * 1024 * 1024;
-
 /**
- * Refuses objects that an agent has replaced. If `mergesIn` names a repository, git's own merge will
- * read the same there.
+ * Refuses what an agent has replaced. If `mergesIn` names a repository, git's own merge will read the
+ * same there.
  */
 export async function previewMerge(
   view: CommitView,
   { mergesIn }: { mergesIn?: string } = {},
 ): Promise<MergePreview> {
   const { commit, repository } = view;
-  const head = repository === null ? null : required(await checkedOutBeside(repository, commit));
+  const head = repository === null ? null : required(await checkedOut(repository));
   if (repository === null || head === null || head.commit === null) {
     const [into, before] = [head?.branch ?? null, EMPTY_TREES[commit.length] ?? ""];
     const changes = await changesBetween(view, before, commit);
@@ -87,10 +84,10 @@ export async function previewMerge(
     const changed = { before, after: commit, changes, conflicts: [], differing: [] };
     return { ...nothing, into, ...changed };
   }
-  const { branch: into, commit: onto, shared = null } = head;
-  const atMost = mergesIn === undefined ? SHOWN_FILE_MAX_BYTES : undefined;
-  const objects = await objectsOfMerge(view, { onto, shared }, atMost);
-  if (mergesIn === undefined) await requireTrueInView(view, objects);
+  const { branch: into, commit: onto } = head;
+  await requireCommitted(repository, onto);
+  const shared = orNull(await mergeBase(view.top, commit, onto, view.optionsAt(view.top)));
+  if (shared !== commit) await requireHistory(repository, commit, shared);
   if (shared === null) return await previewApart(view, repository, { into, onto });
   // A branch without commits of its own gets exactly what the lane's commit contains.
   const { tree, conflicts } =
@@ -98,7 +95,7 @@ export async function previewMerge(
       ? { tree: commit, conflicts: [] }
       : await tryMerge(view, repository, into, onto);
   if (mergesIn !== undefined && conflicts.length === 0) {
-    await packMerge(view, objects, { onto, after: tree, into: mergesIn });
+    await takeIntoPacks(mergesIn, path.join(view.own, "objects"));
   }
   const start = await startOfLane(view, repository, onto, shared);
   const { before, differing } = await withoutUnseenWork(view, repository, onto, start);

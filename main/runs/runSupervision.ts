@@ -3,6 +3,7 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { RUN_TAIL_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
+import { takeIntoPacks } from "../repository/git/packs.js";
 import { type OutputReader, type Printed, plainOutput } from "./agentOutput.js";
 import { type BrakeReservation, dropReservation, takeReportedUsage } from "./brakeReservations.js";
 import { tooOldFor } from "./headlessCommand.js";
@@ -176,6 +177,8 @@ async function finishRun(
   closingLogs.delete(record.runId);
   dropReservation(brake);
   emitRun(record);
+  // What the agent has committed is out of the reach of others from now on.
+  if (record.workspace !== null) await takeIntoPacks(record.workspace).catch(() => {});
   // Released before the packet is updated, so that a waiting run can start.
   slot.release();
   const agentOutput = { printedReturn, stagedPacketPath };

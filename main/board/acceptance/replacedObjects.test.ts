@@ -1,7 +1,7 @@
-import { mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { deflateSync } from "node:zlib";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { prepareWorkspace } from "../../copies/agentBridge.js";
 import { readContentBeyond } from "../../copies/copyContent.js";
 import {
@@ -50,37 +50,36 @@ async function returnedWork() {
   return { ...work, merge, head: shop.git("rev-parse", "HEAD") };
 }
 
-test("a text that was replaced after its checks isn't merged", async () => {
-  const { request, shop, merge, head } = await returnedWork();
+test("a merge brings the text that was checked, whatever has taken its place since", async () => {
+  const { request, shop, merge } = await returnedWork();
   expect(await verifyReturnedPacket(request)).toMatchObject({ allPassed: true });
+  storedAt(shop, `cv/claude/${TASK}:part/list.txt`).replace("blob", "worse\n");
+  expect(await merge()).toMatchObject({ merged: true, gateGreen: true });
+  expect(shop.git("show", "HEAD:part/list.txt")).toBe("sorted");
+});
+
+test("a text that was replaced before Ostrand saw it isn't merged", async () => {
+  const { request, shop, merge, head } = await returnedWork();
   const list = storedAt(shop, `cv/claude/${TASK}:part/list.txt`);
   list.replace("blob", "worse\n");
   await expect(merge()).rejects.toThrow(
-    "Nothing was merged: what git has stored for part/list.txt isn't what was committed",
+    "Nothing was merged: git no longer has part/list.txt as committed",
   );
   expect(shop.git("rev-parse", "HEAD")).toBe(head);
   expect(shop.git("status", "--porcelain")).toBe("");
   list.restore();
+  await verifyReturnedPacket(request);
   expect(await merge()).toMatchObject({ merged: true, gateGreen: true });
-
-  // What was merged lies where no agent can write.
-  list.replace("blob", "worse\n");
-  expect(shop.git("show", "HEAD:part/list.txt")).toBe("sorted");
 });
 
-test("nor is one that is away whenever Ostrand looks for it", async () => {
-  const { request, shop, merge, folder } = await returnedWork();
-  await verifyReturnedPacket(request);
-  const list = storedAt(shop, `cv/claude/${TASK}:part/list.txt`);
-  list.replace("blob", "worse\n");
-  const lookedFor = `case "$*" in *--batch-check*) mv "${list.file}" "${list.file}.away" 2>/dev/null;; esac`;
-  const afterwards = `[ ! -e "${list.file}.away" ] || mv "${list.file}.away" "${list.file}"`;
-  const script = `#!/bin/sh\n${lookedFor}\nPATH="\${PATH#*:}" git "$@"\nend=$?\n${afterwards}\nexit $end\n`;
-  mkdirSync(path.join(folder, "bin"));
-  writeFileSync(path.join(folder, "bin/git"), script, { mode: 0o755 });
-  vi.stubEnv("PATH", `${path.join(folder, "bin")}:${process.env.PATH}`);
-  onTestFinished(() => void vi.unstubAllEnvs());
-  await expect(merge()).rejects.toThrow("part/list.txt");
+test("nor is one of an earlier commit, which would come with the history", async () => {
+  const { shop, copy, merge } = await returnedWork();
+  const earlier = storedAt(shop, `cv/claude/${TASK}:part/list.txt`);
+  copy.commit({ "part/list.txt": "sorted twice\n" });
+  earlier.replace("blob", "worse\n");
+  await expect(merge()).rejects.toThrow(
+    `Nothing was merged: git no longer has object ${earlier.id.slice(0, 8)} as committed`,
+  );
 });
 
 test("checks don't count for a commit that only seemed to hold the copy's files", async () => {
@@ -93,13 +92,15 @@ test("checks don't count for a commit that only seemed to hold the copy's files"
   expect(copy.git("status", "--porcelain")).toBe("");
 
   const checked = await verifyReturnedPacket(request);
-  expect(checked.checkInputs?.caveats).toEqual([expect.stringContaining("stored for part isn't")]);
-  await expect(diffReturnedCopy(request)).rejects.toThrow("stored for part isn't");
+  expect(checked.checkInputs?.caveats).toEqual([
+    expect.stringContaining("no longer has part as committed"),
+  ]);
+  await expect(diffReturnedCopy(request)).rejects.toThrow("no longer has part as committed");
   part.restore();
   await expect(merge()).rejects.toThrow("promotion requires verified work");
 });
 
-test("nor can a folder be replaced that the task didn't change, such as that of the tests", async () => {
+test("nor can a folder seem to hold other files that the task didn't change, such as that of the tests", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const shop = makeTestRepository(path.join(folder.path, "shop"), { "tests/run.txt": "strict\n" });
@@ -109,9 +110,8 @@ test("nor can a folder be replaced that the task didn't change, such as that of 
   copy.git("add", ".");
   const lax = folderOf("run.txt", copy.git("hash-object", "tests/run.txt"));
   storedAt(shop, "HEAD:tests").replace("tree", lax);
-  expect(copy.git("status", "--porcelain")).toBe("");
-  const changes = readContentBeyond({ folder: workspace, commit: await shop.head() });
-  await expect(changes).rejects.toThrow("stored for tests isn't what was committed");
+  const changes = await readContentBeyond({ folder: workspace, commit: await shop.head() });
+  expect(changes).toMatchObject([{ name: "tests/run.txt" }]);
 });
 
 test("no copy is made with checks that were replaced, whichever commit brought them", async () => {
@@ -124,7 +124,7 @@ test("no copy is made with checks that were replaced, whichever commit brought t
   shop.commit({ "later.txt": "later\n" });
   const checks = storedAt(shop, "HEAD:.corvane/verify.json");
   checks.replace("blob", "{}\n");
-  await expect(make()).rejects.toThrow("stored for .corvane/verify.json isn't what was committed");
+  await expect(make()).rejects.toThrow("no longer has .corvane/verify.json as committed");
   checks.restore();
   expect(await make()).toMatchObject({ created: true });
 });

@@ -138,7 +138,7 @@ const QUESTION_LIMIT_MS = 2 * 60_000;
 const WORK_LIMIT_MS = 60 * 60_000;
 
 const WORKING: ReadonlySet<string> = new Set([
-  ...["merge", "pack-objects", "index-pack"],
+  ...["merge", "index-pack", "gc"],
   // These wait for the operator's own programs, such as the one that asks for his key.
   ...["hook", "commit-tree"],
 ]);
@@ -159,7 +159,7 @@ async function startGit(
   const kept = keepPart || outputFolder ? { bytes: GIT_OUTPUT_KEEP_BYTES } : null;
   for (let tries = observes ? OBSERVING_TRIES : 1; ; tries -= 1) {
     const run: RunOptions = {
-      environment: { ...(observes && WITHOUT_LOCK), ...environmentOf(options) },
+      environment: { ...(observes && WITHOUT_LOCK), ...environmentOf(options, gitArguments) },
       timeLimitMs: options.timeLimitMs ?? limitOf(gitArguments),
       signal: options.signal,
       input: typeof input === "string" ? Buffer.from(input, encoding) : input,
@@ -196,9 +196,18 @@ const KEPT_GIT_SETTINGS_FILES: readonly string[] = [
  */
 const REAL_HISTORY = { "core.commitGraph": "false", "advice.graftFileDeprecated": "false" };
 
-function environmentOf(options: GitOptions): NodeJS.ProcessEnv {
+/**
+ * Git would tidy up after some commands, possibly while an agent is at work. See `tidying.ts`.
+ */
+const UNTIDIED = { "gc.auto": "0", "maintenance.auto": "false" };
+
+function environmentOf(options: GitOptions, [verb]: readonly string[]): NodeJS.ProcessEnv {
   const { environment = process.env, standardSettingsFiles = false, realHistory } = options;
-  const settings = { ...(realHistory && REAL_HISTORY), ...options.settings };
+  const settings = {
+    ...(verb !== "gc" && UNTIDIED),
+    ...(realHistory && REAL_HISTORY),
+    ...options.settings,
+  };
   return {
     ...gitRunEnvironment(environment, standardSettingsFiles ? [] : KEPT_GIT_SETTINGS_FILES),
     // Otherwise a replacement object could stand in for the commit that was checked and is being

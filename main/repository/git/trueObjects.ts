@@ -1,72 +1,92 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
-import { PassThrough } from "node:stream";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import { readRegularFile } from "../../platform/regularFiles.js";
 import { AgentBridgeError } from "../agentBridgeError.js";
 import { required } from "./answers.js";
 import { gitFoldersOf } from "./folders.js";
 import { shownName } from "./lists.js";
-import { askGit, type GitOptions } from "./runner.js";
-
-/** The names of objects by their ids. A commit and its top folder have none. */
-export type ObjectNames = ReadonlyMap<string, string>;
-
-/** The output of `git rev-list --objects`, read with the encoding `latin1`. */
-export function objectNamesIn(text: string): Map<string, string> {
-  return new Map(
-    text.split("\n").flatMap((line): [string, string][] => {
-      const [, id, name = ""] = /^([\da-f]+) ?(.*)$/.exec(line) ?? [];
-      return id === undefined ? [] : [[id, shownName(name)]];
-    }),
-  );
-}
+import { takeIntoPacks, withPacksAlone } from "./packs.js";
+import { askGit, type GitOptions, OBSERVE_MAX_BUFFER } from "./runner.js";
 
 /**
- * An agent that may commit can also replace what git has stored: git doesn't compare an object with
- * its id when it reads it. It does when it takes in a pack, and then prefers what lies there, where
- * no agent can write. So this packs the objects, and refuses those whose content was another.
- * `from` and `into` lead git to the objects and to the place of the pack.
+ * Refuses a commit of whose files git lacks one, or holds another text than was committed. From then
+ * on, no agent can replace them.
  */
-export async function requireTrueObjects(
-  folder: string,
-  objects: ObjectNames,
-  { from, into }: { from?: GitOptions; into?: GitOptions } = {},
-): Promise<void> {
-  const pack = new PassThrough();
-  const input = [...objects.keys()].map((id) => `${id}\n`).join("");
-  // Looking for similar objects would make the pack smaller, but takes long.
-  const write = ["pack-objects", "--stdout", "--quiet", "--window=0"];
-  const [packed, indexed] = await Promise.all([
-    askGit(folder, write, { ...from, input, stdoutInto: pack }).finally(() => pack.end()),
-    // If this one fails, the other still has to get rid of its output.
-    askGit(folder, ["index-pack", "--stdin", "--index-version=2"], {
-      ...into,
-      input: pack,
-    }).finally(() => pack.resume()),
-  ]);
-  required(packed);
-  const name = required(indexed).trim().replace("\t", "-");
-  const gitFolder = into?.variables?.GIT_DIR ?? (await gitFoldersOf(folder)).common;
-  const index = await readRegularFile(path.join(gitFolder, "objects", "pack", `${name}.idx`));
-  const found = idsIn(index, input.indexOf("\n"));
-  const replaced = [...objects].filter(([id]) => !found.has(id));
-  if (replaced.length > 0) throw new ReplacedObjectsError(replaced);
+export async function requireCommitted(folder: string, commit: string): Promise<void> {
+  await requireInPacks(folder, commit, ["--no-walk"]);
 }
 
-/** The ids in the index of a pack, of which each has this many digits. */
-function idsIn(index: Buffer, digits: number): Set<string> {
-  // After two numbers stands, for each byte, how many ids begin with it or a lower one.
-  const start = 8 + 256 * 4;
-  const count = index.readUInt32BE(start - 4);
-  const text = index.toString("hex", start, start + (count * digits) / 2);
-  return new Set(Array.from({ length: count }, (_, at) => text.substr(at * digits, digits)));
+/** The same for all that was committed since another commit, or ever. */
+export async function requireHistory(
+  folder: string,
+  commit: string,
+  since: string | null,
+): Promise<void> {
+  await requireInPacks(folder, commit, since === null ? [] : [`^${since}`]);
+}
+
+async function requireInPacks(
+  folder: string,
+  commit: string,
+  range: readonly string[],
+): Promise<void> {
+  await takeIntoPacks(folder);
+  await withPacksAlone(folder, commit, async (packs) => {
+    const list = ["rev-list", "--objects", "--missing=print", commit, ...range];
+    const missing = await withoutUnfetched(folder, await missingIn(folder, list, packs));
+    if (missing.length === 0) return;
+    const names = await namesOf(folder, commit, packs);
+    throw new ReplacedObjectsError(
+      missing.map((id) => names.get(id) ?? `object ${id.slice(0, 8)}`),
+    );
+  });
+}
+
+const OPTIONS = { atMost: OBSERVE_MAX_BUFFER, encoding: "latin1" } as const;
+
+/** The ids that git doesn't find in packs. */
+async function missingIn(
+  folder: string,
+  list: readonly string[],
+  packs: GitOptions,
+): Promise<string[]> {
+  const answer = await askGit(folder, list, { ...packs, ...OPTIONS });
+  // It names only the first missing commit, and ends.
+  const [, commit] = answer.ok ? [] : (MISSING_COMMIT.exec(answer.said) ?? []);
+  if (commit !== undefined) return [commit];
+  return [...required(answer).matchAll(/^\?([\da-f]+)$/gm)].map(([, missing = ""]) => missing);
+}
+
+const MISSING_COMMIT = /(?:bad object|Could not read) ([\da-f]+)/;
+
+/** A repository that was cloned in part lacks earlier texts, which git fetches when it needs them. */
+async function withoutUnfetched(folder: string, missing: string[]): Promise<string[]> {
+  if (missing.length === 0) return missing;
+  const settings = ["config", "--get-regexp", "\\.(promisor|partialclone)$"];
+  if (!(await askGit(folder, settings)).ok) return missing;
+  const { common } = await gitFoldersOf(folder);
+  const isStored = (id: string) =>
+    existsSync(path.join(common, "objects", id.slice(0, 2), id.slice(2)));
+  return missing.filter(isStored);
+}
+
+/** The names of a commit's files and folders by their ids, as far as git can read them. */
+async function namesOf(
+  folder: string,
+  commit: string,
+  packs: GitOptions,
+): Promise<Map<string, string>> {
+  const list = ["ls-tree", "-r", "-t", "-z", commit];
+  const answer = await askGit(folder, list, { ...packs, ...OPTIONS });
+  const text = answer.ok ? answer.value : (answer.stdout ?? "");
+  const entries = text.matchAll(/\d+ \w+ ([\da-f]+)\t([^\0]+)\0/g);
+  return new Map(Array.from(entries, ([, id = "", name = ""]) => [id, shownName(name)]));
 }
 
 export class ReplacedObjectsError extends AgentBridgeError {
-  constructor(objects: readonly (readonly [id: string, name: string])[]) {
-    const names = objects.map(([id, name]) => name || `the commit or folder ${id.slice(0, 8)}`);
+  constructor(names: readonly string[]) {
     super(
-      `what git has stored for ${namesInWords(names)} isn't what was committed, so an agent may have replaced it. Go on in a fresh clone or a backup of the repository.`,
+      `git no longer has ${namesInWords(names)} as committed, so an agent may have replaced or deleted it. Go on in a fresh clone or a backup of the repository.`,
     );
   }
 }

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { requireString } from "../../../common/lib/signalText.js";
 import { promoteLaneBranch } from "../../board/acceptance/acceptedMerge.js";
 import {
@@ -27,6 +28,7 @@ import { repairCrashLeftovers } from "../../record/crashRepair.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { resolveRepoIdentities } from "../../repository/repoIdentity.js";
 import { enforceDispatchBoundary, syncBoundaryRulesToStore } from "../../runs/autonomyEnforce.js";
+import { tidyAfterMerge } from "../../runs/tidyAfterMerge.js";
 import { runningCheckIn } from "../../verify/verifyWorkspace.js";
 import { connectDefaultBoard, pickBoardFolder, scanBoard } from "../boardFolder.js";
 import { openReference } from "../openReference.js";
@@ -65,8 +67,15 @@ export function boardHandlers(
     "board:runningCheck": (_request, copy) => runningCheckIn(String(copy ?? "")),
     "board:enforcePolicy": (_request, input) => enforceReturnedPacketPolicy(input),
     "board:laneDiff": (_request, input) => diffReturnedCopy(input),
-    "board:promoteLane": (_request, input) =>
-      shell.merges.run((left) => promoteLaneBranch(input, { left, dataFolder: shell.dataFolder })),
+    async "board:promoteLane"(_request, input) {
+      const { dataFolder } = shell;
+      const result = await shell.merges.run((left) =>
+        promoteLaneBranch(input, { left, dataFolder }),
+      );
+      if (result.merged)
+        void tidyAfterMerge(textOrEmpty(membersOf(input).repoPath)).catch(() => {});
+      return result;
+    },
     "board:noteHandMerge": (_request, input) => noteToldMerge(input),
 
     /** The operator asked for this check, so every record is checked again. */

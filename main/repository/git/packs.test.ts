@@ -1,0 +1,97 @@
+import { cpSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { makeTestFolder, makeTestRepository, type TestFolder } from "../testing/testRepository.js";
+import { takeIntoPacks } from "./packs.js";
+import { runGit } from "./runner.js";
+import { tidyUp } from "./tidying.js";
+import { requireCommitted } from "./trueObjects.js";
+
+let root: TestFolder;
+beforeEach(() => {
+  root = makeTestFolder();
+});
+afterEach(() => root.remove());
+
+const singlesOf = (top: string) =>
+  readdirSync(path.join(top, ".git/objects"))
+    .filter((name) => name.length === 2)
+    .map((name) => path.join(top, ".git/objects", name));
+
+const storedIn = (top: string, id: string) =>
+  path.join(top, ".git/objects", id.slice(0, 2), id.slice(2));
+
+test.each(["sha1", "sha256"])(
+  "what was committed stays when its files are deleted (%s)",
+  async (format) => {
+    const top = path.join(root.path, "shop");
+    const { git, write } = makeTestRepository(root.path, { ignored: "" });
+    git("init", "--quiet", `--object-format=${format}`, top);
+    write({ "shop/large.txt": "0123456789".repeat(100_000), "shop/empty.txt": "" });
+    const shop = (...command: string[]) => git("-C", top, ...command);
+    shop("add", ".");
+    shop("commit", "--quiet", "--message", "One");
+    shop("tag", "--annotate", "--message", "First", "one");
+    write({ "shop/large.txt": "kept aside" });
+    shop("stash");
+    const commit = shop("rev-parse", "HEAD");
+    await takeIntoPacks(top);
+    for (const folder of singlesOf(top)) rmSync(folder, { recursive: true });
+    expect(shop("fsck", "--full", "--no-dangling")).toBe("");
+    expect(shop("show", "stash:large.txt")).toBe("kept aside");
+    await expect(requireCommitted(top, commit)).resolves.toBeUndefined();
+    // Nothing new, no new pack.
+    const packs = () => readdirSync(path.join(top, ".git/objects/pack"));
+    const before = packs();
+    await takeIntoPacks(top);
+    expect(packs()).toEqual(before);
+  },
+);
+
+test("damage elsewhere stops nobody, and a deleted file is named", async () => {
+  const { top, git, commit, head } = makeTestRepository(path.join(root.path, "shop"));
+  const first = await head();
+  commit({ "list.txt": "unsorted\n", "notes.txt": "" });
+  const notes = storedIn(top, git("rev-parse", "HEAD:notes.txt"));
+  rmSync(notes);
+  writeFileSync(notes, "damaged");
+  rmSync(storedIn(top, git("rev-parse", "HEAD:list.txt")));
+  await expect(requireCommitted(top, first)).resolves.toBeUndefined();
+  await expect(requireCommitted(top, await head())).rejects.toThrow(
+    "no longer has list.txt, notes.txt as committed",
+  );
+});
+
+test("a link in place of a folder costs no other repository a file", async () => {
+  const { top, git, commit } = makeTestRepository(path.join(root.path, "shop"));
+  const other = path.join(root.path, "other");
+  cpSync(top, other, { recursive: true });
+  await takeIntoPacks(top);
+  const before = singlesOf(other);
+  for (const folder of singlesOf(top)) {
+    rmSync(folder, { recursive: true });
+    symlinkSync(path.join(other, ".git/objects", path.basename(folder)), folder);
+  }
+  await takeIntoPacks(top);
+  expect(singlesOf(top)).toEqual([]);
+  commit({ "list.txt": "" });
+  git("gc", "--quiet");
+  expect(singlesOf(other)).toEqual(before);
+  expect(before.every((folder) => readdirSync(folder).length > 0)).toBe(true);
+});
+
+test("git joins many packs only when it is asked to tidy up", async () => {
+  const { top, git, commit } = makeTestRepository(path.join(root.path, "shop"));
+  git("config", "gc.autoPackLimit", "1");
+  for (const text of ["1", "2", "3"]) {
+    commit({ "list.txt": text });
+    await takeIntoPacks(top);
+  }
+  const packs = () => readdirSync(path.join(top, ".git/objects/pack")).filter(isPack).length;
+  const isPack = (name: string) => name.endsWith(".pack");
+  await runGit(top, ["merge", "--quiet", "HEAD"]);
+  expect(packs()).toBe(3);
+  await tidyUp(top);
+  expect(packs()).toBe(1);
+  expect(singlesOf(top)).toEqual([]);
+});

@@ -1,0 +1,16 @@
+import { realpath } from "node:fs/promises";
+import { sameFolder } from "../platform/paths.js";
+import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
+import { tidyUp } from "../repository/git/tidying.js";
+import { liveWorkspaces } from "./runRecords.js";
+
+/** After a merge, git may tidy up the repository, unless an agent works in one of its copies. */
+export async function tidyAfterMerge(folder: string): Promise<void> {
+  const top = workTreeAround(await realpath(folder)) ?? folder;
+  const { common } = await gitFoldersOf(top);
+  for (const copy of liveWorkspaces()) {
+    const git = await gitFoldersOf(copy).catch(() => null);
+    if (git && sameFolder(git.common, common)) return;
+  }
+  await tidyUp(top);
+}
