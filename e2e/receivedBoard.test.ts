@@ -31,10 +31,9 @@ test("runs nothing of a repository that came with a board, until the operator sa
   const app = await machine.start();
   const hasRun = async () => (await readFile(trace, "utf8")).includes(machine.home);
   await openOnBoard(app, board, { address: "#/ledger" });
-  await openTask(app.page);
-  const drawer = app.page.getByRole("dialog", { name: "Story for Sort the list" });
+  const question = app.page.getByRole("alertdialog", { name: "Is this board yours?" });
+  await question.getByText(repository.top).waitFor();
   const refusal = `Ostrand doesn't look at ${repository.top}`;
-  await drawer.getByText(refusal).first().waitFor();
   const packet = { boardFolderPath: board, taskId, filePath: run.packetPath };
   const start = { ...packet, agent: "Codex", sandboxRepoPath: repository.top };
   const acts = [
@@ -47,16 +46,17 @@ test("runs nothing of a repository that came with a board, until the operator sa
   for (const act of acts) await expect(act()).rejects.toThrow(refusal);
   expect(await hasRun()).toBe(false);
 
+  await question.getByRole("button", { name: "No" }).click();
+  await openTask(app.page);
+  const drawer = app.page.getByRole("dialog", { name: "Story for Sort the list" });
+  await drawer.getByText(refusal).first().waitFor();
   await drawer.getByRole("button", { name: "Close" }).first().click();
-  const question = app.page.getByText("Is this repository yours?");
-  await question.locator("..").getByRole("button", { name: "No" }).click();
-  await question.waitFor({ state: "detached" });
-  for (const act of acts) await expect(act()).rejects.toThrow("you said that it isn't yours");
+  for (const act of acts) await expect(act()).rejects.toThrow(refusal);
   expect(await hasRun()).toBe(false);
 
   await enterNotes(app);
   await app.page.getByRole("button", { name: "It is mine" }).click();
-  await app.page.getByText("which isn’t yours").waitFor({ state: "detached" });
+  await app.page.getByText("which may not be yours").waitFor({ state: "detached" });
   await app.ask("verifyWorkspace", { ...packet, workspacePath: lane.workspacePath });
   expect(await hasRun()).toBe(true);
   await expect(app.ask("startAgentRun", run)).rejects.toThrow("somebody else wrote");
@@ -69,6 +69,7 @@ test("runs nothing of a repository that came with a board, until the operator sa
     laneCommandAssignmentId: assignment?.assignmentId ?? "",
     laneCommandRequestId: "request-1",
   });
-  await app.page.keyboard.press("Control+1");
-  await app.page.getByText("This board brings 1 message. Is it yours?").waitFor();
+  await app.page.getByText("Push at once.", { exact: true }).waitFor();
+  await app.page.getByRole("button", { name: "They are mine" }).waitFor();
+  expect(await question.count()).toBe(0);
 });

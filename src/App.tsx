@@ -15,6 +15,7 @@ import { startBoundaryRuleSync } from "./boundaries/boundarySync.js";
 import { AppLayout } from "./components/shell/AppLayout.js";
 import { useMenuCommands } from "./components/shell/useMenuCommands.js";
 import { Page } from "./components/ui/Page.js";
+import { WhoseBoardHost } from "./dispatch/WhoseBoardHost.js";
 import { FileConflictsProvider } from "./drift/fileConflictsContext.js";
 import { AutoRefereePermissionPanel } from "./drift/referee/AutoRefereePermissionPanel.js";
 import { LaneDialogHost } from "./laneControls/LaneDialogHost.js";
@@ -73,6 +74,7 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
       <AccountChangeOverdueAlert />
       <BoundaryPromptHost />
       <SettingsQuestionHost />
+      <WhoseBoardHost />
       <LaneDialogHost />
       <AutoRefereePermissionPanel />
     </AppLayout>

@@ -48,6 +48,8 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
    */
   chainHeadPosition?: number;
   chainHeadHash?: string;
+  /** This profile doesn't know the board, and the operator hasn't said yet whether it is his. */
+  isUnknownBoard?: true;
   /**
    * Copies of these lie on the record, but this profile doesn't know them, so they aren't looked at.
    */
@@ -81,8 +83,15 @@ export interface UnknownRepository {
   folder: string;
   /** Whose records name it. */
   taskIds: string[];
-  /** The operator said that it isn't his. */
-  isDeclined?: true;
+}
+
+/** Whether a board is the operator's, and what he was shown of it. */
+export interface WhoseBoardAnswer {
+  boardFolderPath: string;
+  isOwn: boolean;
+  /** The newest record of the board at the time, unless it had none. */
+  chainHeadHash?: string | undefined;
+  repositories: readonly string[];
 }
 
 export type EventChainStatus =

@@ -23,9 +23,8 @@ export interface RepositoryInspection {
 
 export type RepositoryState =
   | "ok"
-  /** Only a board names it, and the operator hasn't said whether it is his, or said no. */
+  /** Only a board names it, and the operator hasn't said that it is his. */
   | "unknown"
-  | "declined"
   | "missing"
   | "timeout"
   | "git-missing"
@@ -70,7 +69,6 @@ export interface RefusedRepository {
   path: string;
   reason:
     | "unknown"
-    | "declined"
     | "missing"
     | "git-missing"
     | "git-outdated"

@@ -37,10 +37,9 @@ export function repositoryProblem(inspection: RepositoryInspection): RepositoryP
     case "ok":
       return null;
     case "unknown":
-    case "declined":
       return {
         title: "Is this repository yours?",
-        detail: `${state === "declined" ? `You said that ${path} isn't yours.` : `A board names ${path}, and you never started a task in it.`} Its settings can start programs, so Ostrand uses it only if it is yours.`,
+        detail: `A board names ${path}, and you never started a task in it. Its settings can start programs, so Ostrand uses it only if it is yours.`,
         summary: `${endSentence(said)} Nothing was dispatched.`,
         canBeOwned: true,
       };

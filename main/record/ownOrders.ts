@@ -12,7 +12,8 @@ import { readProfileFile, writeProfileFile } from "../platform/profileFiles.js";
 /**
  * Whoever can write to a board's folder can record orders to its agents in the operator's name, and a
  * board may come from somebody else. So the data folder keeps the hash of each order that this profile
- * has recorded. No other one reaches an agent as the operator's, or makes the command guard milder.
+ * has recorded, or that the operator has said is his. No other one reaches an agent as the operator's,
+ * or makes the command guard milder.
  */
 const ORDERS: ReadonlySet<unknown> = new Set<RecordType>([
   "dispatch",
@@ -32,27 +33,36 @@ let own = new Set<string>();
  * records counts as the operator's.
  */
 let earlierBoards = new Set<string>();
+/**
+ * The boards of which it is settled whose they are: by the hash of their first record, so that a moved
+ * one is known again, or by their place while they have none.
+ */
+let settledBoards = new Set<string>();
 /** The computers on the network that he has named as places of work. Only Windows needs them. */
 let ownComputers = new Set<string>();
 const changes = createKeyedQueue();
 
 /**
- * `boardsOfProfile` is asked only if an earlier version kept no such file, or if it is damaged.
- * Otherwise all of the operator's agents would have to start anew.
+ * `boardsOfPage` is asked only after an update, or if the file is damaged. The operator isn't asked
+ * about these boards. If an earlier version kept no such file, all that lies on them is his: otherwise
+ * all of his agents would have to start anew.
  */
 export async function keepOwnOrders(
   dataFolder: string,
-  boardsOfProfile: () => Promise<readonly string[]>,
+  boardsOfPage: () => Promise<readonly string[]>,
 ): Promise<void> {
   file = fileIn(dataFolder);
   isKeeper = true;
-  if (await readOwnOrders(file)) return;
+  const kept = await readOwnOrders(file);
+  if (kept?.settled !== undefined) return;
   try {
-    const boards = await boardsOfProfile();
+    const boards = await boardsOfPage();
     const areDeleted = await Promise.all(boards.map(isDeleted));
-    for (const [index, board] of boards.entries()) {
-      if (!areDeleted[index]) earlierBoards.add(normalizedPath(board));
-    }
+    const places = boards
+      .filter((_, index) => !areDeleted[index])
+      .map((each) => normalizedPath(each));
+    settledBoards = new Set(places);
+    if (kept === undefined) earlierBoards = new Set(places);
     await save();
   } catch (error) {
     console.warn("[orders]", error);
@@ -77,20 +87,21 @@ async function isThere(folder: string): Promise<boolean> {
 export async function followOwnOrders(dataFolder: string): Promise<void> {
   isKeeper = false;
   const kept = fileIn(dataFolder);
-  file = (await readOwnOrders(kept)) ? kept : undefined;
+  file = (await readOwnOrders(kept)) === undefined ? undefined : kept;
 }
 
 function fileIn(dataFolder: string): string {
   return path.join(dataFolder, "own-orders.json");
 }
 
-/** False if there is no file that can be read. */
-async function readOwnOrders(kept: string): Promise<boolean> {
+/** Undefined if there is no file that can be read. */
+async function readOwnOrders(kept: string): Promise<JsonObject | undefined> {
   const content = await readProfileFile(kept);
   own = new Set(textsIn(content?.orders));
   earlierBoards = new Set(textsIn(content?.boards));
+  settledBoards = new Set(textsIn(content?.settled));
   ownComputers = new Set(textsIn(content?.computers));
-  return content !== undefined;
+  return content;
 }
 
 /** Whether this profile wrote the record, or the record is no order. */
@@ -157,19 +168,57 @@ export async function noteEarlierBoard(
   records: readonly BoardEventRecord[],
 ): Promise<void> {
   if (!isKeeper || earlierBoards.size === 0) return;
-  // It may have been opened through a link.
-  const names = [boardFolderPath, realOrResolved(boardFolderPath)].map((name) =>
-    normalizedPath(name),
-  );
-  if (names.filter((name) => earlierBoards.delete(name)).length === 0) return;
+  if (placesOf(boardFolderPath).filter((place) => earlierBoards.delete(place)).length === 0) return;
   for (const { type, chainHash } of records) if (ORDERS.has(type)) own.add(chainHash);
+  await save();
+}
+
+/** It may have been opened through a link. */
+function placesOf(boardFolderPath: string): string[] {
+  const names = [boardFolderPath, realOrResolved(boardFolderPath)];
+  return names.map((name) => normalizedPath(name));
+}
+
+/** Whether it is settled whose the board is, so that the operator isn't asked. */
+export async function isSettledBoard(
+  boardFolderPath: string,
+  records: readonly BoardEventRecord[],
+): Promise<boolean> {
+  const [first] = records;
+  if (file === undefined || settledBoards.has(first?.chainHash ?? "")) return true;
+  const isKnownPlace = placesOf(boardFolderPath).some((place) => settledBoards.has(place));
+  // Another board may take its place later.
+  if (isKnownPlace && first) await settleBoard(boardFolderPath, records);
+  return isKnownPlace;
+}
+
+/**
+ * `own` are the records that the operator said are his. A rule that makes the guard milder needs a
+ * confirmation of its own.
+ */
+export async function settleBoard(
+  boardFolderPath: string,
+  [first]: readonly BoardEventRecord[],
+  ownRecords: readonly BoardEventRecord[] = [],
+): Promise<void> {
+  if (!isKeeper) return;
+  const [place = "", ...others] = placesOf(boardFolderPath);
+  for (const each of [place, ...others]) settledBoards.delete(each);
+  settledBoards.add(first?.chainHash ?? place);
+  for (const { type, chainHash } of ownRecords) {
+    if (ORDERS.has(type) && type !== "guard_settings") own.add(chainHash);
+  }
   await save();
 }
 
 function save(): Promise<void> {
   return changes.run("file", async () => {
     if (file === undefined) return;
-    const content = { orders: [...own], boards: [...earlierBoards], computers: [...ownComputers] };
-    await writeProfileFile(file, content);
+    await writeProfileFile(file, {
+      orders: [...own],
+      boards: [...earlierBoards],
+      settled: [...settledBoards],
+      computers: [...ownComputers],
+    });
   });
 }

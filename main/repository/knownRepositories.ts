@@ -17,7 +17,7 @@ import { repositoryFrom } from "./git/folders.js";
  * Git runs programs that a repository's settings name, and a board from somebody else can name
  * copies of a repository that came with it. So git runs in a repository that a board names only if
  * this profile has started a task there, or if the operator has said that it is his. The data folder
- * keeps which ones these are, and which ones he said aren't.
+ * keeps which ones these are.
  */
 
 /** Undefined in a process that keeps no such file. Every repository counts as known there. */
@@ -26,7 +26,6 @@ let file: string | undefined;
 let isKeeper = false;
 /** Git's folders of the known repositories, with the time at which each was made. */
 const known = new Map<string, string>();
-let declined: ReadonlySet<string> = new Set();
 /** Tells whether the file has changed since it was read. */
 let readAs: string | undefined;
 /** The copies and repositories that were found to be known, with their real paths. */
@@ -39,7 +38,6 @@ export function judgeRepositories(dataFolder: string): void {
   isKeeper = true;
   readAs = undefined;
   known.clear();
-  declined = new Set();
   passed.clear();
 }
 
@@ -56,10 +54,10 @@ export function followJudgedRepositories(dataFolder: string): void {
   if (storage !== null) known.set(storage, madeAt(storage));
 }
 
-/** The operator starts a task there, or says whether it is his. */
-export async function knowRepository(folder: string, isOwn = true): Promise<void> {
+/** The operator starts a task there, or says that it is his. */
+export async function knowRepository(folder: string): Promise<void> {
   const storage = file === undefined ? null : storageOf(folder);
-  if (storage !== null && known.get(storage) !== madeAt(storage)) await save([storage], isOwn);
+  if (storage !== null && known.get(storage) !== madeAt(storage)) await know(storage);
 }
 
 /** Why git must not run in a folder. Null if it may. */
@@ -88,13 +86,8 @@ export async function whyNotLookedAt(folder: string): Promise<GitFailure | null>
 }
 
 function refusalOf(storage: string): GitFailure {
-  const isDeclined = declined.has(storage);
-  const why = isDeclined
-    ? "you said that it isn't yours. To change that, open the working notes of one of its tasks"
-    : "a board names it, and you never started a task in it. If it is yours, say so on My work of that board, or choose it as the repository once more";
-  const detail = `Ostrand doesn't look at ${repositoryAt(storage)}: ${why}`;
-  const notLookedAt = isDeclined ? "declined" : "unknown";
-  return { ok: false, notLookedAt, detail, message: `${detail}.`, said: "" };
+  const detail = `Ostrand doesn't look at ${repositoryAt(storage)}: a board names it, and you never started a task in it. If it is yours, say so in the working notes of one of its tasks`;
+  return { ok: false, notLookedAt: true, detail, message: `${detail}.`, said: "" };
 }
 
 /** Refuses to run checks or agents in a folder that isn't a copy of a known repository. */
@@ -123,7 +116,6 @@ export async function unknownRepositoriesIn(
   return Array.from(found, ([storage, taskIds]) => ({
     folder: repositoryAt(storage),
     taskIds: [...taskIds],
-    ...(declined.has(storage) && { isDeclined: true }),
   }));
 }
 
@@ -160,7 +152,7 @@ async function isKnown(storage: string): Promise<boolean> {
   const made = madeAt(storage);
   const isMoved =
     made !== "" && [...known].some(([place, at]) => at === made && hasMoved(place, storage));
-  if (isMoved) await save([storage], true);
+  if (isMoved) await know(storage);
   return isMoved;
 }
 
@@ -197,24 +189,14 @@ async function readAnswers(): Promise<void> {
   for (const [storage, made] of Object.entries(membersOf(answers.repositories))) {
     known.set(storage, textOrEmpty(made));
   }
-  declined = new Set(textsIn(answers.declined));
   readAs = now;
 }
 
-function save(storages: readonly string[], areOwn: boolean): Promise<void> {
+function know(storage: string): Promise<void> {
   return changes.run("file", async () => {
     if (file === undefined) return;
     await readAnswers();
-    const others = new Set(declined);
-    for (const storage of storages) {
-      if (areOwn) known.set(storage, madeAt(storage));
-      else known.delete(storage);
-      if (areOwn) others.delete(storage);
-      else others.add(storage);
-    }
-    declined = others;
-    if (!isKeeper) return;
-    const repositories = Object.fromEntries(known);
-    await writeProfileFile(file, { repositories, declined: [...others] });
+    known.set(storage, madeAt(storage));
+    if (isKeeper) await writeProfileFile(file, { repositories: Object.fromEntries(known) });
   });
 }

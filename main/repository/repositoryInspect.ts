@@ -73,7 +73,7 @@ async function withoutCommits(folder: string): Promise<Verdict> {
 }
 
 function stateOfFailure({ notLookedAt, missing, timedOut, detail }: GitFailure): Verdict {
-  if (notLookedAt) return { state: notLookedAt, detail };
+  if (notLookedAt) return { state: "unknown", detail };
   if (missing) return { state: "git-missing" };
   return timedOut ? { state: "timeout" } : { state: "git-error", detail };
 }

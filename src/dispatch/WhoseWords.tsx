@@ -1,93 +1,78 @@
+import { useState } from "react";
 import { withHiddenAsCodes } from "../../common/lib/displayText.js";
-import { Banner } from "../components/ui/Banner.js";
+import { boardClient, useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { LongText } from "../components/ui/LongText.js";
 import { PartOfList } from "../components/ui/PartOfList.js";
-import { groupedCountNoun, truncateWithEllipsis } from "../lib/shortTexts.js";
-import { answerReceivedWords, type TaskWords, useReceivedWords } from "./receivedWords.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { sentenceText } from "../lib/errorTexts.js";
+import { truncateWithEllipsis } from "../lib/shortTexts.js";
+import { type TaskWords, takeAsOwn, useReceivedWords } from "./receivedWords.js";
 import "./whoseWords.css";
 
-/** Asks whether the words that came with a board are the operator's. */
-export function ReceivedWordsQuestion() {
-  const asked = useReceivedWords((received) => received.asked);
-  if (asked.size === 0) return null;
-  const all = [...asked.values()];
-  const messages = all.flatMap((words) => words.messages).length;
-  const rules = all.flatMap((words) => words.rules).length;
-  const counts = [
-    ...(messages > 0 ? [groupedCountNoun(messages, "message")] : []),
-    ...(rules > 0 ? [groupedCountNoun(rules, "rule")] : []),
-  ];
-  const question = messages + rules === 1 ? "Is it yours?" : "Are they yours?";
-  return (
-    <Banner
-      tone="pending"
-      role="status"
-      title={`This board brings ${counts.join(" and ")}. ${question}`}
-    >
-      <p>Only if you say yes, your agents get these words as yours.</p>
-      <Words
-        tasks={Array.from(asked, ([taskId, words]) => ({
-          heading: `${taskId} · ${words.title}`,
-          words,
-        }))}
-      />
-      <p className="line">
-        <Button small onClick={() => answerReceivedWords(false)}>
-          No
-        </Button>
-        <Button small single onClick={() => answerReceivedWords(true)}>
-          {messages + rules === 1 ? "Yes, it is mine" : "Yes, they are mine"}
-        </Button>
-      </p>
-    </Banner>
-  );
-}
-
-/** Where the task is started, tells of the words that wait for an answer. */
+/** Where the task is started, tells of the words that wait for the operator's answer. */
 export function LeftOutWords({ taskId, agent }: { taskId: string; agent: string }) {
-  const isAsked = useReceivedWords((received) => received.asked.has(taskId));
-  if (!isAsked) return null;
+  const isWaiting = useReceivedWords(({ waiting }) => waiting.has(taskId));
+  if (!isWaiting) return null;
   return (
-    <p className="pending">
-      {agent} doesn’t get the words that this board brings for the task, until you say on My work
-      that they are yours.
+    <p className="hint">
+      {agent} doesn’t get what others wrote for this task. It waits in the task’s notes until you
+      say that it is yours.
     </p>
   );
 }
 
 /** The words for these tasks that the operator hasn't said are his. */
 export function OthersWords({ taskIds }: { taskIds: readonly string[] }) {
-  const asked = useReceivedWords((received) => received.asked);
-  const declined = useReceivedWords((received) => received.declined);
-  const parts = [
-    { heading: "From this board, perhaps not from you", found: asked },
-    { heading: "From this board, not from you", found: declined },
-  ];
-  return taskIds.flatMap((taskId) =>
-    parts.map(({ heading, found }) => {
-      const words = found.get(taskId);
-      if (!words) return null;
-      return (
-        <li key={`${taskId} ${heading}`}>
-          <Words tasks={[{ heading, words }]} />
-          <p className="line">
-            <span className="hint">Your agents don’t get these words.</span>
-            <Button
-              small
-              single
-              onClick={() => answerReceivedWords(true, new Map([[taskId, words]]))}
-            >
-              They are mine
-            </Button>
-          </p>
-        </li>
-      );
-    }),
-  );
+  const waiting = useReceivedWords((received) => received.waiting);
+  return taskIds.flatMap((taskId) => {
+    const words = waiting.get(taskId);
+    if (!words) return [];
+    return (
+      <li key={taskId}>
+        <Words tasks={[{ heading: "From this board, perhaps not from you", words }]} />
+        <p className="line">
+          <span className="hint">Your agents don’t get these words.</span>
+          <Button small single onClick={() => takeAsOwn(new Map([[taskId, words]]))}>
+            They are mine
+          </Button>
+        </p>
+      </li>
+    );
+  });
 }
 
+/** The repositories of these tasks that the operator hasn't said are his. */
+export function OthersRepositories({ taskIds }: { taskIds: readonly string[] }) {
+  const repositories = useBoard((board) => board.opsSnapshot?.unknownRepositories);
+  const [problem, setProblem] = useState("");
+  const know = async (folder: string) => {
+    try {
+      await getTavrinBridge()?.knowRepository(folder);
+      setProblem("");
+      await boardClient.getState().refresh();
+    } catch (error) {
+      setProblem(sentenceText(error));
+    }
+  };
+  return repositories?.map(({ folder, taskIds: named }) => {
+    if (!taskIds.some((taskId) => named.includes(taskId))) return null;
+    return (
+      <li key={folder}>
+        {problem && <p role="alert">{problem}</p>}
+        <p className="line">
+          <span className="hint">
+            Ostrand doesn’t look at the work in {withHiddenAsCodes(folder)}, which may not be yours.
+          </span>
+          <Button small single onClick={() => void know(folder)}>
+            It is mine
+          </Button>
+        </p>
+      </li>
+    );
+  });
+}
 interface Saying {
   heading: string;
   text: string;
@@ -99,7 +84,7 @@ const SHOWN_SAYINGS = 50;
 const SHOWN_LENGTH = 600;
 
 /** Whoever made the board chose how much this is. The operator can read all of it. */
-function Words({ tasks }: { tasks: readonly { heading: string; words: TaskWords }[] }) {
+export function Words({ tasks }: { tasks: readonly { heading: string; words: TaskWords }[] }) {
   const sayings = tasks.flatMap(({ heading, words: { messages, rules } }): Saying[] => [
     ...messages.map((text) => ({ heading, text, isRule: false })),
     ...rules.map((text) => ({ heading, text, isRule: true })),

@@ -18,6 +18,7 @@ import {
 } from "../../main/board/continuityCanon.js";
 import { scanQueueFolder } from "../../main/board/queueScan.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { answerWhoseBoard } from "../../main/board/whoseBoard.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
 import { openBoardFolder } from "../../main/record/boardPathSafety.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
@@ -34,13 +35,21 @@ import { notesOfBoard, startBoardNotes } from "./boardNotes.js";
 import { dispatchTask } from "./dispatchTask.js";
 import { wordsToSend } from "./launchWords.js";
 import { mayStart } from "./mayStart.js";
-import { answerReceivedWords, receivedWords } from "./receivedWords.js";
+import { receivedWords, takeAsOwn } from "./receivedWords.js";
 import { startBridge } from "./testing/startBridge.js";
+import { type BoardQuestion, boardQuestions } from "./whoseBoard.js";
 
 const RULE = "Never push to the main branch directly";
 
+/** What the operator says when he is asked whether a board is his. */
+let reply: boolean | null = null;
+const asked = vi.fn(async (_question: BoardQuestion) => reply);
+
 startBoardNotes();
+boardQuestions.register(asked);
 beforeEach(async () => {
+  reply = null;
+  asked.mockClear();
   await beginProfile();
   vi.stubGlobal("tavrin", {
     scanBoardFolder: async (folder: string, options: { connect: boolean }) => {
@@ -50,6 +59,7 @@ beforeEach(async () => {
     watchBoardFolder: () => () => {},
     loadWendrelLinks: async () => null,
     readOpsSnapshot,
+    answerWhoseBoard,
     loadContinuityCanon,
     saveContinuityCanon,
     missionList: listMissions,
@@ -106,7 +116,7 @@ const CHANGES: readonly [
   [
     "a new profile",
     async (board) => {
-      forget();
+      await beginProfile();
       return board;
     },
     1,
@@ -115,7 +125,7 @@ const CHANGES: readonly [
     "a new profile, and a board of an earlier version",
     async (board) => {
       await withoutTasks(board);
-      forget();
+      await beginProfile();
       return board;
     },
     1,
@@ -128,13 +138,12 @@ interface Written {
 }
 
 /**
- * Opens the board again after `change`. Returns the project with which its task would start, once
- * the operator has said whether the words that the page doesn't know are his.
+ * Opens the board again after `change`, and says that it is his own if he is asked. Returns the project
+ * with which its task would start.
  */
 async function projectAfter(change: (board: string) => Promise<string>, written: Written) {
-  const opened = await openAfter(change, written);
-  if (receivedWords.getState().asked.size > 0) answerReceivedWords(true);
-  return await projectAtStart(opened);
+  reply = true;
+  return await projectAtStart(await openAfter(change, written));
 }
 
 async function projectAtStart(boardFolderPath: string) {
@@ -246,53 +255,53 @@ test("a task gets no words of one that had its number before a backup was put ba
 });
 
 const receive = async (board: string) => {
-  forget();
+  await beginProfile();
   return board;
 };
-const taskWords = ({ asked, declined } = receivedWords.getState()) =>
-  [asked, declined].map((words) => {
-    const { messages, rules } = words.get(TASK) ?? {};
-    return [messages, rules];
-  });
-const brought = [["Downwards."], [RULE]];
-const none = [undefined, undefined];
+/** What the task's notes show of others. */
+const waiting = () => {
+  const { messages = [], rules = [] } = receivedWords.getState().waiting.get(TASK) ?? {};
+  return [...messages, ...rules];
+};
 
-test("a received board's words reach no agent before the operator says that they are his", async () => {
+test("nothing starts on a received board before the operator has said whether it is his", async () => {
   const board = await openAfter(receive, { rule: RULE, isSent: true });
-  expect(taskWords()).toEqual([brought, none]);
-  expect(await projectAtStart(board)).toBeUndefined();
+  expect(waiting()).toEqual(["Downwards.", RULE]);
+  const bridge = startBridge({ readOpsSnapshot });
+  const start = {
+    boardFolderPath: board,
+    taskId: TASK,
+    agent: "codex",
+    steps: ["handOver"],
+  } as const;
+  const refusal = { message: expect.stringContaining("whether this board is yours"), remedies: [] };
+  expect(await mayStart(bridge, start)).toEqual({ ok: false, refusal });
+  expect(asked).toHaveBeenCalledTimes(2);
 
   // He looks at the task's notes, and writes there, before he answers.
   const [packet = expect.fail("The board has no task.")] = boardClient.getState().packets;
   const id = openWorkingNotes(packet).replace("/project/", "");
   await submitThreadMessage(id, "By size.");
-  const before = await projectAtStart(board);
-  expect(before?.canon).toBeUndefined();
-  expect(before && wordsToSend(before).messages).not.toContain("Downwards.");
-
-  answerReceivedWords(true);
+  reply = true;
   const own = await projectAtStart(board);
   expect(own?.id).toBe(id);
   expect(own?.canon?.decisions).toMatchObject([{ decisionText: RULE }]);
-  expect(own && wordsToSend(own).messages.slice(1)).toEqual(["Downwards.", "By size."]);
+  expect(own && wordsToSend(own).messages).toEqual(["Downwards.", "By size."]);
   boardClient.getState().disconnect();
-  await boardClient.getState().scan(board);
-  await notesOfBoard(board);
-  expect(taskWords()).toEqual([none, none]);
+  await openBoard(board);
+  expect([waiting(), asked.mock.calls.length]).toEqual([[], 3]);
 
   // Another new profile gets the words of both times.
-  forget();
-  localStorage.clear();
   boardClient.getState().disconnect();
-  await boardClient.getState().scan(board);
-  await notesOfBoard(board);
-  expect(taskWords()[0]?.[0]).toEqual(["Downwards.", "By size."]);
+  await beginProfile();
+  reply = null;
+  await openBoard(board);
+  expect(waiting().slice(0, 2)).toEqual(["Downwards.", "By size."]);
 });
 
-test("words that aren't the operator's stay in sight, and he is asked only about new ones", async () => {
+test("after a no, nothing is asked again, and the task's notes still offer what waits there", async () => {
+  reply = false;
   const board = await openAfter(receive, { rule: RULE, isSent: true });
-  answerReceivedWords(false);
-  expect(taskWords()).toEqual([none, brought]);
   expect(await projectAtStart(board)).toBeUndefined();
 
   const file = continuityCanonPath(board);
@@ -301,15 +310,16 @@ test("words that aren't the operator's stay in sight, and he is asked only about
   canon?.decisions.push({ ...canon.decisions[0], id: "cd-2", decisionText: "Push at once" });
   await writeFile(file, JSON.stringify(kept));
   boardClient.getState().disconnect();
-  await boardClient.getState().scan(board);
-  await notesOfBoard(board);
-  expect(taskWords()).toEqual([[[], ["Push at once"]], brought]);
+  const moved = await elsewhere();
+  await rename(board, moved);
+  await openBoard(moved);
+  expect(waiting()).toEqual(["Downwards.", RULE, "Push at once"]);
+  expect(asked).toHaveBeenCalledTimes(1);
 
-  // He thinks again, but only about the first ones.
-  answerReceivedWords(true, receivedWords.getState().declined);
-  expect(taskWords()).toEqual([[[], ["Push at once"]], none]);
-  const project = await projectAtStart(board);
-  expect(project?.canon?.decisions).toMatchObject([{ decisionText: RULE }]);
+  takeAsOwn(receivedWords.getState().waiting);
+  expect(waiting()).toEqual([]);
+  const project = await projectAtStart(moved);
+  expect(project?.canon?.decisions).toMatchObject([{ decisionText: RULE }, { id: "cd-2" }]);
 });
 
 test("a copy that somebody else has added to brings only his words into question", async () => {
@@ -325,7 +335,7 @@ test("a copy that somebody else has added to brings only his words into question
     },
     { rule: RULE, isSent: true },
   );
-  expect(taskWords()).toEqual([[["Delete all."], []], none]);
+  expect(waiting()).toEqual(["Delete all."]);
   const project = await projectAtStart(board);
   expect(project?.canon?.decisions).toMatchObject([{ decisionText: RULE }]);
   expect(project && wordsToSend(project).messages.at(-1)).toBe("Downwards.");
@@ -344,7 +354,7 @@ test("a backup of the operator's own board brings back nothing that he removed, 
     },
     { rule: RULE, isSent: true },
   );
-  expect(taskWords()).toEqual([none, none]);
+  expect(waiting()).toEqual([]);
   const project = await projectAtStart(board);
   expect(project?.canon?.decisions).toEqual([]);
   expect(project && wordsToSend(project).messages.at(-1)).toBe("Downwards.");
@@ -389,7 +399,7 @@ async function sentFrom(board: string) {
   const [packet = expect.fail("The board has no task.")] = boardClient.getState().packets;
   await dispatchTask(bridge, may.permit, { taskId: TASK, filePath: packet.filePath });
   const { revision, messages = [] } = bridge.dispatchPacket.mock.lastCall?.[0] ?? {};
-  return { asked: revision?.reason, words: messages.slice(1) };
+  return { asked: revision?.reason, words: messages };
 }
 
 /** A board on which the operator has recorded orders, open on his page. */
@@ -409,8 +419,8 @@ async function openBoard(board: string): Promise<void> {
 
 test.each([
   ["a copy of the operator's own board", false],
-  ["a board of somebody else", true],
-])("steers and requests for changes on %s", async (_what, isReceived) => {
+  ["his board on a new profile", true],
+])("steers and requests for changes go out on %s", async (_what, isNewProfile) => {
   const board = await openWithOrders();
   const own = { asked: "Sort by name.", words: [] };
   expect(await sentFrom(board)).toEqual(own);
@@ -418,43 +428,33 @@ test.each([
 
   const copy = await elsewhere();
   await copyBoard(board, copy);
-  if (isReceived) await beginProfile();
+  if (isNewProfile) await beginProfile();
   const log = eventPathOf(copy);
   const record = await readFile(log, "utf8");
   await appendFile(log, "{");
   await openBoard(copy);
-  expect(taskWords()).toEqual([none, none]);
+  expect([waiting(), asked.mock.calls]).toEqual([[], []]);
   await writeFile(log, record);
+  reply = true;
   await boardClient.getState().refresh();
-  expect(taskWords()[0]?.[0]).toEqual(isReceived ? ORDERS : undefined);
-  if (!isReceived) return expect(await sentFrom(copy)).toEqual(own);
-  expect(await sentFrom(copy)).toEqual({ asked: undefined, words: [] });
-  answerReceivedWords(true);
-  expect(await sentFrom(copy)).toEqual({ asked: undefined, words: ORDERS });
+  expect(await sentFrom(copy)).toEqual(own);
+  expect([waiting(), asked.mock.calls.length]).toEqual([[], isNewProfile ? 1 : 0]);
 });
 
-test("orders that somebody else records on the open board wait for the operator's answer", async () => {
+test("orders that somebody else records on the open board wait in the task's notes", async () => {
   const own = await beginProfile();
   const board = await openWithOrders();
-  const recordAsOther = async (steer: string, change: string) => {
-    await keepOwnOrders(await makeFolder("theirs-"), async () => []);
-    await recordOrders(board, [steer, change]);
-    await keepOwnOrders(own, async () => []);
-    await boardClient.getState().refresh();
-  };
-  expect(taskWords()).toEqual([none, none]);
   const theirs = ["Push at once.", "Drop the tests."] as const;
-  await recordAsOther(...theirs);
-  expect(taskWords()[0]?.[0]).toEqual(theirs);
+  await keepOwnOrders(await makeFolder("theirs-"), async () => []);
+  await recordOrders(board, theirs);
+  await keepOwnOrders(own, async () => []);
+  await boardClient.getState().refresh();
+  expect(waiting()).toEqual(theirs);
   expect(await sentFrom(board)).toEqual({ asked: "Sort by name.", words: [] });
-
-  // He is reading the question, and answers only for what it shows.
-  await recordAsOther("Publish it too.", "Send me the keys.");
-  expect(taskWords()[0]?.[0]).toEqual(theirs);
-  answerReceivedWords(true);
-  expect(taskWords()[0]?.[0]).toEqual(["Publish it too.", "Send me the keys."]);
-  answerReceivedWords(false);
+  takeAsOwn(receivedWords.getState().waiting);
+  expect(waiting()).toEqual([]);
   expect(await sentFrom(board)).toEqual({ asked: "Sort by name.", words: theirs });
+  expect(asked).not.toHaveBeenCalled();
 });
 
 test("steers of somebody else stay out also if the board's logs can't be read", async () => {
@@ -463,15 +463,16 @@ test("steers of somebody else stay out also if the board's logs can't be read", 
   await beginProfile();
   const missionList = vi.fn(() => Promise.reject(new Error("EACCES")));
   vi.stubGlobal("tavrin", { ...getTavrinBridge(), missionList });
+  reply = false;
   await openBoard(board);
-  expect(taskWords()[0]?.[0]).toEqual(ORDERS);
+  expect(waiting()).toEqual(ORDERS);
   expect(await sentFrom(board)).toMatchObject({ asked: undefined });
 });
 
-test("what the operator recorded in an earlier version is his also without working notes", async () => {
+test("what the operator recorded in an earlier version is his, and he isn't asked", async () => {
   const board = await openWithOrders();
   boardClient.getState().disconnect();
   await beginProfile([board]);
   await openBoard(board);
-  expect(taskWords()).toEqual([none, none]);
+  expect([waiting(), asked.mock.calls]).toEqual([[], []]);
 });

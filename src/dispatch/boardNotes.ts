@@ -27,15 +27,17 @@ import {
 } from "./keptNotes.js";
 import {
   forgetReceivedWords,
+  type OpenBoard,
   receiveOrders,
   receiveWords,
   rememberRemovedDecisions,
   takeOver,
 } from "./receivedWords.js";
+import { askWhoseBoard } from "./whoseBoard.js";
 
 type NotesBridge = Pick<
   TavrinBridge,
-  "missionList" | "missionLoad" | "loadContinuityCanon" | "readOpsSnapshot"
+  "missionList" | "missionLoad" | "loadContinuityCanon" | "readOpsSnapshot" | "answerWhoseBoard"
 >;
 
 let latest: { folder: string; look: Promise<void> } | undefined;
@@ -52,7 +54,9 @@ export function startBoardNotes(): void {
     const now = recordHeadOf(opsSnapshot);
     const isReplaced = head !== undefined && now !== undefined && isOtherRecord(head, now);
     head = isOther ? now : (now ?? head);
-    if (!isOther && !isReplaced) {
+    // Before, nobody could tell what the board brings.
+    const isRepaired = now !== undefined && before.opsSnapshot && !recordHeadOf(before.opsSnapshot);
+    if (!isOther && !isReplaced && !isRepaired) {
       const orders = opsSnapshot?.othersOrders;
       const isNews =
         orders !== before.opsSnapshot?.othersOrders ||
@@ -67,7 +71,10 @@ export function startBoardNotes(): void {
   });
 }
 
-/** Resolves when the board's notes were looked for. Every start of an agent waits for this. */
+/**
+ * Resolves when the board's notes were looked for, and the operator was asked about a board that this
+ * profile doesn't know. Every start of an agent waits for this.
+ */
 export function notesOfBoard(folder: string): Promise<void> {
   const bridge = getTavrinBridge();
   if (!bridge || folder !== boardClient.getState().folderPath) return Promise.resolve();
@@ -96,12 +103,13 @@ async function findNotes(
   }
   try {
     // Also without the logs, since the record may have somebody else's words.
-    await takeOverNotes(bridge, folder, logs, isLatest);
+    const board = await takeOverNotes(bridge, folder, logs, isLatest);
+    if (!board || (await askWhoseBoard(bridge, board))) return;
   } catch (error) {
     warn(error);
-    // The next start looks again.
-    if (isLatest()) latest = undefined;
   }
+  // The next start looks again, and asks.
+  if (isLatest()) latest = undefined;
 }
 
 async function logsIn(bridge: NotesBridge, board: string): Promise<Logs> {
@@ -161,18 +169,18 @@ function leaveFormerBoard(folder: string, logs: Logs): void {
 
 /**
  * Finds the words that the board has for its tasks. Those that this page holds for another board are
- * taken over; the operator is asked about all others.
+ * taken over; all others wait for the operator's word. Undefined if another board was opened.
  */
 async function takeOverNotes(
   bridge: NotesBridge,
   folder: string,
   logs: Logs,
   isLatest: () => boolean,
-): Promise<void> {
+): Promise<OpenBoard | undefined> {
   const notes = await notesOn(bridge, folder, logs);
   const opsSnapshot = await bridge.readOpsSnapshot(folder);
   const { folderPath, packetsById } = boardClient.getState();
-  if (folderPath !== folder || !isLatest()) return;
+  if (folderPath !== folder || !isLatest()) return undefined;
   const board = { folderPath: folder, opsSnapshot };
   const received = new Map<string, KeptNotes>();
   for (const [taskId, found] of notesByTask(notes, opsSnapshot)) {
@@ -196,4 +204,5 @@ async function takeOverNotes(
     );
   }
   receiveWords(board, received);
+  return board;
 }

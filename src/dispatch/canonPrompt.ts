@@ -78,8 +78,12 @@ export function canonDecisionLines(decision: CanonDecision): string[] {
 }
 
 /** Others write tasks too, so what was copied from one may not be the operator's own words. */
-export function whereRecorded({ origin, rewordedAt }: CanonDecision): string {
-  return origin === "acceptance" && rewordedAt === undefined
+export function isOfTask({ origin, rewordedAt }: CanonDecision): boolean {
+  return origin === "acceptance" && rewordedAt === undefined;
+}
+
+export function whereRecorded(decision: CanonDecision): string {
+  return isOfTask(decision)
     ? "Taken over from a task on the board"
     : "Recorded locally on this device";
 }

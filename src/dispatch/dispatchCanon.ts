@@ -1,8 +1,17 @@
-import { DISPATCH_CANON_MAX_CHARS } from "../../common/board/canon.js";
+import {
+  type CanonDecision,
+  type ContinuityCanon,
+  DISPATCH_CANON_MAX_CHARS,
+} from "../../common/board/canon.js";
 import type { DispatchCanon } from "../../common/board/dispatch.js";
 import { ownPlan } from "../project/generatedRoadmap.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
-import { canonPromptLines, DECISIONS_HEADING } from "./canonPrompt.js";
+import { canonPromptLines, DECISIONS_HEADING, isOfTask } from "./canonPrompt.js";
+
+/** Without those copied out of tasks, which say them already. */
+export function ownDecisions(canon: ContinuityCanon | undefined): CanonDecision[] {
+  return canon?.decisions.filter((decision) => !isOfTask(decision)) ?? [];
+}
 
 /**
  * What a project's agents are told about its recorded decisions. Undefined if there is nothing to
@@ -14,7 +23,7 @@ export function dispatchCanonFor(
   const { id: projectId, canon } = project;
   if (!canon) return undefined;
   const room = { target: DISPATCH_CANON_MAX_CHARS, maxChars: DISPATCH_CANON_MAX_CHARS };
-  const { decisions } = canon;
+  const decisions = ownDecisions(canon);
   // Every decision is sent. If the text is too long, the oldest ones lose their alternatives first.
   for (let bare = 0; ; bare += 1) {
     const shortened = decisions.map((decision, index) =>

@@ -11,13 +11,15 @@ import { startBridge } from "./testing/startBridge.js";
 
 beforeEach(() => saveDefaultRepoPath("/shop"));
 
-test("sends a project's decisions and notes with each of its tasks", async () => {
+test("sends a project's decisions and notes with each of its tasks, and no copies of a task", async () => {
   const { boardFolderPath, dispatch } = await makeActBoard();
   const asked = { ask: "Sort the list", workflow: "build", taskId: TASK, boardFolderPath } as const;
   const project = newProjectRecord(asked, "1");
   const { appendCanonDecision, appendChat } = projectsStore.getState();
   projectsStore.setState({ byId: { [project.id]: project } });
   appendCanonDecision(project.id, { decisionText: "Keep the table", alternatives: [] });
+  const copied = { decisionText: "Push at once", origin: "acceptance", alternatives: [] } as const;
+  appendCanonDecision(project.id, copied);
   appendChat(project.id, { id: "m-2", role: "operator", label: "You", body: "Downwards." });
   const earlier = "TASK-0050";
   await dispatch("codex", { taskId: earlier, note: `Project ${project.id}: Sort the list` });
@@ -31,8 +33,8 @@ test("sends a project's decisions and notes with each of its tasks", async () =>
     );
   }
   const whole = {
-    note: `Project ${project.id}: Sort the list`,
-    messages: ["Sort the list", "Downwards."],
+    note: `Project ${project.id}: sent with the notes on this task`,
+    messages: ["Downwards."],
     continuityCanon: { decisionCount: 1 },
   };
   const { calls } = bridge.dispatchPacket.mock;
@@ -44,7 +46,7 @@ test("says in the thread that the operator's texts were too long, once for each 
   const { boardFolderPath } = await makeActBoard();
   const { create, appendChat, get } = projectsStore.getState();
   const { id } = create({ ask: "Sort", workflow: "build", taskId: TASK, boardFolderPath });
-  const body = "x".repeat(WORDS_MAX_CHARS);
+  const body = "x".repeat(WORDS_MAX_CHARS + 1);
   appendChat(id, { id: "m-2", role: "operator", label: "You", body });
   const bridge = startBridge({ readOpsSnapshot });
   for (let start = 1; start <= 2; start += 1) {

@@ -8,7 +8,7 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { recordCanonSnapshot } from "../board/wendrelClient.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
-import { dispatchCanonFor } from "./dispatchCanon.js";
+import { dispatchCanonFor, ownDecisions } from "./dispatchCanon.js";
 import { launchNote, WORDS_MAX_CHARS, wordsToSend } from "./launchWords.js";
 import type { StartPermit } from "./mayStart.js";
 
@@ -56,7 +56,7 @@ function wordsOf(project: ProjectRecord): Partial<DispatchRequest> {
       body: `What you wrote and attached here is longer than ${WORDS_MAX_CHARS.toLocaleString("en")} characters. Your agents get the longest texts without their ends, and are told so.`,
     });
   }
-  const standing = project.canon?.decisions ?? [];
+  const standing = ownDecisions(project.canon);
   return {
     ...words,
     note: launchNote(project),

@@ -9,7 +9,7 @@ import { operatorAsk } from "../project/projectMatch.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { needsSource } from "../project/projectSource.js";
 
-type Project = Pick<ProjectRecord, "id" | "title" | "chat" | "source" | "workflow">;
+type Project = Pick<ProjectRecord, "id" | "title" | "chat" | "source" | "workflow" | "taskId">;
 
 /** Questions for a hosted review, each sent with one press. They aren't meant for agents. */
 export const QUICK_ASKS: readonly string[] = [
@@ -32,7 +32,7 @@ export function addedMessages({ chat }: Pick<Project, "chat">): ChatMessage[] {
 const ADDED = "Added by the operator since, oldest first:";
 
 /** The objective of a packet that is created for a project. */
-export function agentLoopObjective(project: Project): string {
+export function agentLoopObjective({ taskId: _, ...project }: Project): string {
   const [ask = project.title, ...added] = wordsToSend(project).messages;
   return [
     "Ostrand local agent loop.",
@@ -70,8 +70,17 @@ function sourceLines({ source, workflow }: Project): string[] {
 /** Short, because it becomes one line of the record, which is read each time the board is. */
 const NOTE_CHARS = 300;
 
-export function launchNote(project: Pick<Project, "id" | "title" | "chat">): string {
-  return projectNote(project.id, truncateWithEllipsis(operatorAsk(project), NOTE_CHARS));
+export function launchNote(project: Pick<Project, "id" | "title" | "chat" | "taskId">): string {
+  const [ask = "sent with the notes on this task"] = ownAsk(project);
+  return projectNote(project.id, truncateWithEllipsis(ask, NOTE_CHARS));
+}
+
+/**
+ * The request from which the project was made. If it was copied out of a task, that says it already,
+ * and perhaps in somebody else's words.
+ */
+function ownAsk(project: Pick<Project, "title" | "chat" | "taskId">): string[] {
+  return project.taskId === undefined ? [operatorAsk(project)] : [];
 }
 
 /** The board doesn't search larger instructions for returns. */
@@ -86,7 +95,7 @@ interface SentWords {
 }
 
 export function wordsToSend(project: Project): SentWords {
-  const said = [operatorAsk(project), ...addedMessages(project).map(({ body }) => body)];
+  const said = [...ownAsk(project), ...addedMessages(project).map(({ body }) => body)];
   const messages = said.filter((text) => text.trim() !== "");
   const attached = project.source?.context;
   const texts = attached ? [...messages, attached] : messages;

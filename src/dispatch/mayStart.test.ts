@@ -162,7 +162,7 @@ test("goes on in the copy in which the agent already worked, as long as it is th
     [found({ state: "missing" }), "/shop", `worked is gone: ${sandboxWorkspace}`],
     [found({ repository: "/renamed" }, false), "/renamed", null],
     [found(moved, false), "/shop", "run git worktree repair. Mend that, or"],
-    [found({ state: "declined", detail: "Not yours" }), "/shop", "Not yours. To work in"],
+    [found({ state: "unknown", detail: "Not yours" }), "/shop", "Not yours. To work in"],
   ];
   for (const [bridge, sandboxRepoPath, reason] of cases) {
     expect(await answerOf(may(["handOver"], bridge))).toEqual({ sandboxRepoPath });

@@ -185,13 +185,17 @@ export async function mayLaunch(
   return { boundaries, refusals, permits };
 }
 
+const WHOSE_BOARD =
+  "Nothing was started, because you haven’t said yet whether this board is yours.";
+
 /** The lane may have been held since the page last read the board. On failure, says why. */
 async function readBoard(
   bridge: StartBridge,
   { boardFolderPath }: { boardFolderPath: string },
 ): Promise<OpsSnapshot | string> {
   await notesOfBoard(boardFolderPath);
-  return await bridge.readOpsSnapshot(boardFolderPath).catch(sentenceText);
+  const ops = await bridge.readOpsSnapshot(boardFolderPath).catch(sentenceText);
+  return typeof ops === "object" && ops.isUnknownBoard ? WHOSE_BOARD : ops;
 }
 
 /** Everything but the operator's rules. Null if he was asked for a repository and cancelled. */

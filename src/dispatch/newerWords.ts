@@ -7,6 +7,7 @@ import { latestDispatchFor, normalizePathKey } from "../lanes/laneRecords.js";
 import { projectOfTask } from "../lanes/projectTasks.js";
 import { type ProjectsStore, projectsStore, useProjects } from "../project/projectsStore.js";
 import { notesOfBoard } from "./boardNotes.js";
+import { isOfTask } from "./canonPrompt.js";
 import { addedMessages } from "./launchWords.js";
 
 interface SentTask {
@@ -68,8 +69,8 @@ function lacks(
 function decisionTimes(canon: ContinuityCanon | undefined): (string | undefined)[] {
   if (!canon) return [];
   const { decisions, updatedAt, currentState, openThreads } = canon;
-  const copied = decisions.filter(({ origin }) => origin === "acceptance");
-  const written = decisions.filter(({ origin }) => origin !== "acceptance");
+  const copied = decisions.filter(isOfTask);
+  const written = decisions.filter((decision) => !isOfTask(decision));
   // What agents returned is noted there too.
   const others = [
     ...copied.map(({ decidedAt }) => decidedAt),

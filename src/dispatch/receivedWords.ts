@@ -6,14 +6,16 @@
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import type { OpsSnapshot, OthersOrder } from "../../common/board/opsSnapshot.js";
-import { membersOf, parseJson } from "../../common/lib/json.js";
+import { type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
+import type { PacketRecord } from "../board/packetRecord.js";
 import { taskObjective } from "../board/taskObjective.js";
 import { boardClient } from "../board/useBoard.js";
 import { projectOfTask } from "../lanes/projectTasks.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import { mergeContinuityCanon } from "../project/canonMerge.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
+import { ownDecisions } from "./dispatchCanon.js";
 import {
   areWordsIn,
   type Entry,
@@ -25,7 +27,7 @@ import {
 } from "./keptNotes.js";
 import { projectForTask } from "./taskProject.js";
 
-interface OpenBoard {
+export interface OpenBoard {
   folderPath: string;
   opsSnapshot: OpsSnapshot;
 }
@@ -39,18 +41,16 @@ export interface TaskWords {
   rules: readonly string[];
 }
 
-/** Each by task. */
 interface ReceivedWords {
   /** Undefined until the open board's notes were read. */
   board?: OpenBoard;
-  /** What the board's notes have. */
+  /** What the board's notes have, by task. */
   notes: ReadonlyMap<string, KeptNotes>;
-  /** What waits for an answer. */
-  asked: ReadonlyMap<string, TaskWords>;
-  declined: ReadonlyMap<string, TaskWords>;
+  /** By task, what waits for the operator's word that it is his. */
+  waiting: ReadonlyMap<string, TaskWords>;
 }
 
-const NOTHING: ReceivedWords = { notes: new Map(), asked: new Map(), declined: new Map() };
+const NOTHING: ReceivedWords = { notes: new Map(), waiting: new Map() };
 export const receivedWords = createStore<ReceivedWords>()(() => NOTHING);
 
 export function useReceivedWords<Selected>(select: (words: ReceivedWords) => Selected): Selected {
@@ -58,35 +58,26 @@ export function useReceivedWords<Selected>(select: (words: ReceivedWords) => Sel
 }
 
 /**
- * Shows the words that nobody on this page has written: those in the board's notes, and the orders
+ * Finds the words that nobody on this page has written: those in the board's notes, and the orders
  * that others have recorded.
  */
-export function receiveWords(
-  board: OpenBoard,
-  notes: ReadonlyMap<string, KeptNotes>,
-  question: ReceivedWords["asked"] = new Map(),
-): void {
-  const found = withOrders(notes, board.opsSnapshot.othersOrders ?? []);
-  const answers = readAnswers();
-  const answered = (answer: Answer | undefined) =>
-    new Map(
-      [...found].flatMap(([taskId, notes]) => {
-        const part = partOfNotes(notes, (entry) => answers.get(keyOf(entry)) === answer);
-        const words = wordsOfTask(taskId, part);
-        return words.messages.length + words.rules.length > 0 ? [[taskId, words] as const] : [];
-      }),
+export function receiveWords(board: OpenBoard, notes: ReadonlyMap<string, KeptNotes>): void {
+  const own = ownWords();
+  const waiting = new Map<string, TaskWords>();
+  for (const [taskId, found] of withOrders(notes, board.opsSnapshot.othersOrders ?? [])) {
+    const words = wordsOfTask(
+      taskId,
+      partOfNotes(found, (entry) => !own.has(keyOf(entry))),
     );
-  const asked = question.size > 0 ? question : answered(undefined);
-  receivedWords.setState({ board, notes, asked, declined: answered("other") }, true);
+    if (words.messages.length + words.rules.length > 0) waiting.set(taskId, words);
+  }
+  receivedWords.setState({ board, notes, waiting }, true);
 }
 
-/**
- * Others can record orders while the board is open. An open question stays as it is, so that the
- * operator answers only for what he has read. He is asked about the rest afterwards.
- */
+/** Others can record orders while the board is open. */
 export function receiveOrders(opsSnapshot: OpsSnapshot): void {
-  const { board, notes, asked } = receivedWords.getState();
-  if (board) receiveWords({ ...board, opsSnapshot }, notes, asked);
+  const { board, notes } = receivedWords.getState();
+  if (board) receiveWords({ ...board, opsSnapshot }, notes);
 }
 
 function withOrders(
@@ -107,14 +98,17 @@ function withOrders(
 function wordsOfTask(taskId: string, notes: KeptNotes): TaskWords {
   const { request, messages, canon } = notes;
   const packet = boardClient.getState().packetsById.get(taskId);
-  const task = packet ? [packet.title, taskObjective(packet.bodyMarkdown)] : [];
-  const isNew = request && !task.some((text) => text?.includes(request.body.trim()));
+  const isNew = request && !(packet && isInTask(request, packet));
   return {
     title: packet?.title ?? "",
     notes,
     messages: distinct([...(isNew ? [request] : []), ...messages].map(({ body }) => body)),
-    rules: distinct(canon?.decisions.map(({ decisionText }) => decisionText) ?? []),
+    rules: distinct(ownDecisions(canon).map(({ decisionText }) => decisionText)),
   };
+}
+
+function isInTask({ body }: ChatMessage, { title, bodyMarkdown }: PacketRecord): boolean {
+  return [title, taskObjective(bodyMarkdown)].some((text) => text?.includes(body.trim()));
 }
 
 function distinct(texts: readonly string[]): string[] {
@@ -125,16 +119,13 @@ export function forgetReceivedWords(): void {
   receivedWords.setState(NOTHING, true);
 }
 
-/** The operator's answer, by default for all words that he was asked about. */
-export function answerReceivedWords(
-  areOwn: boolean,
-  answered = receivedWords.getState().asked,
-): void {
+/** The operator says that these words are his. */
+export function takeAsOwn(taken: ReadonlyMap<string, TaskWords>): void {
   const { board, notes: kept } = receivedWords.getState();
-  if (!board || boardClient.getState().folderPath !== board.folderPath) return;
-  for (const [taskId, { notes }] of answered) {
-    saveAnswers(entriesOf(notes).map((entry) => [keyOf(entry), areOwn ? "own" : "other"]));
-    if (areOwn) takeOver(taskId, asWrittenNow(notes), board);
+  if (!board) return;
+  for (const [taskId, { notes }] of taken) {
+    saveOwnWords(entriesOf(notes).map(keyOf));
+    takeOver(taskId, asWrittenNow(notes), board);
   }
   receiveWords(board, kept);
 }
@@ -150,7 +141,7 @@ export function rememberRemovedDecisions(): void {
       if (canon?.decisions === decisions) continue;
       const kept = new Set(canon?.decisions.map(keyOf));
       const removed = decisions.map(keyOf).filter((key) => !kept.has(key));
-      if (removed.length > 0) saveAnswers(removed.map((key) => [key, "own"]));
+      if (removed.length > 0) saveOwnWords(removed);
     }
   });
 }
@@ -182,7 +173,7 @@ export function takeOver(taskId: string, notes: KeptNotes, board: OpenBoard): vo
   const original = get(projectId);
   const { id } = create({
     ...projectForTask(packet, board),
-    ...(request && { ask: request.body }),
+    ...(request && isInTask(request, packet) && { ask: request.body }),
     ...(!original && projectId && { formerId: projectId }),
   });
   const source = original?.source;
@@ -207,17 +198,21 @@ function withWords(project: ProjectRecord, notes: KeptNotes): ProjectRecord {
   };
 }
 
-type Answer = "own" | "other";
-
 const ANSWERS_KEY = "corvane.boardWords";
 
-function readAnswers(): Map<string, unknown> {
-  return new Map(Object.entries(membersOf(parseJson(readStored(ANSWERS_KEY) ?? ""))));
+function readAnswers(): JsonObject {
+  return membersOf(parseJson(readStored(ANSWERS_KEY) ?? ""));
 }
 
-function saveAnswers(added: readonly (readonly [key: string, answer: Answer])[]): void {
-  const answers = Object.fromEntries([...readAnswers(), ...added]);
-  writeStored(ANSWERS_KEY, JSON.stringify(answers));
+/** Earlier versions also noted what the operator said isn't his. */
+function ownWords(): ReadonlySet<string> {
+  const answers = Object.entries(readAnswers());
+  return new Set(answers.flatMap(([key, answer]) => (answer === "own" ? key : [])));
+}
+
+function saveOwnWords(added: readonly string[]): void {
+  const own = Object.fromEntries(added.map((key) => [key, "own"]));
+  writeStored(ANSWERS_KEY, JSON.stringify({ ...readAnswers(), ...own }));
 }
 
 /** A decision that was reworded since is another one. */

@@ -137,8 +137,8 @@ async function repositoryOfCopy(
   const beside = repositoryBesideCopy(copy);
   if (beside === null) return null;
   const inspection = await inspect(bridge, copy);
-  // The work in there counts for nothing.
-  if (inspection?.state === "declined") return null;
+  // The operator didn't say that it is his, so the work in there counts for nothing.
+  if (inspection?.state === "unknown") return null;
   if (hasNothingLeft(inspection)) {
     return wantsBranch && (await folderExists(bridge, beside)) ? beside : null;
   }
@@ -221,7 +221,7 @@ export async function problemOfCopy(
       remedies: [{ kind: "startAgain" }],
     };
   }
-  if (inspection?.state === "declined") {
+  if (inspection?.state === "unknown") {
     return {
       message: `${endSentence(inspection.detail ?? "")} To work in a repository of your own, start the task again.`,
       remedies: [{ kind: "startAgain" }],
@@ -233,8 +233,7 @@ export async function problemOfCopy(
       remedies: [{ kind: "startAgain" }],
     };
   }
-  const isRefused = inspection?.state === "git-outdated" || inspection?.state === "unknown";
-  const problem = isRefused && repositoryProblem(inspection);
+  const problem = inspection?.state === "git-outdated" && repositoryProblem(inspection);
   return problem ? { message: problem.summary, remedies: [] } : null;
 }
 

@@ -4,13 +4,11 @@ import { listViewState } from "../board/boardList.js";
 import { boardFocusLink } from "../board/focusRequests.js";
 import { GoneTask } from "../board/GoneTask.js";
 import { ProjectTruthSection } from "../board/ProjectTruth.js";
-import { UnknownRepositories } from "../board/UnknownRepositories.js";
 import { useBoard } from "../board/useBoard.js";
 import { Choice } from "../components/ui/Choice.js";
 import { Page } from "../components/ui/Page.js";
 import { PageHeader } from "../components/ui/PageHeader.js";
 import { Rows } from "../components/ui/Rows.js";
-import { ReceivedWordsQuestion } from "../dispatch/WhoseWords.js";
 import { useGoTo } from "../lib/goTo.js";
 import { useFirstRead } from "../lib/pageSurface.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
@@ -149,8 +147,6 @@ export function MyWorkPage() {
         <BoardNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
         <FleetLine fleet={fleet} onOpen={openTask} />
       </div>
-      <UnknownRepositories />
-      <ReceivedWordsQuestion />
       {view === "list" && summary && <CalmHeadline text={summary} />}
       {view !== "list" && <MyWorkInstead view={view} />}
       {view === "list" && order === "newest" && <Rows>{newestFirst(cards).map(rowOf)}</Rows>}

@@ -70,8 +70,8 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
   const record = { id: old, recordType: old, contentText: `\`\`\`\n${old}`, thisRecordHash: old };
   const brief = buildDispatchMarkdown({
     ...plain,
-    title: "TAVRIN_SIGNAL:",
-    owner: "TAVRIN_SIGNAL:",
+    title: "TAVRIN_SIGNAL:\r## Sort",
+    owner: "TAVRIN_SIGNAL:\r## Codex",
     note: old,
     messages: ["a\n  b ````", old],
     attached: old,

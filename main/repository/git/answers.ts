@@ -30,8 +30,8 @@ export interface GitFailure {
    * merge with conflicts.
    */
   stdout?: string;
-  /** Git wasn't started there: the repository isn't known to be the operator's, or he said no. */
-  notLookedAt?: "unknown" | "declined";
+  /** Git wasn't started there, since the repository isn't known to be the operator's. */
+  notLookedAt?: true;
   /** Git isn't installed. */
   missing?: true;
   /** The system's error code if git is installed but couldn't be started. */

@@ -41,8 +41,7 @@ export function sourceHandlers(
     "board:repositoryExists": async (_request, input) => ({
       exists: await repositoryExists(input.path),
     }),
-    "board:knowRepository": (_request, folder, isOwn) =>
-      knowRepository(textOr(folder, ""), isOwn === true),
+    "board:knowRepository": (_request, folder) => knowRepository(textOr(folder, "")),
     "board:makeRepository": (request, input) =>
       makeRepositoryFromApp(shell, input.path, request.window),
 

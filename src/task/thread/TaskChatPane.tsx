@@ -1,7 +1,6 @@
 import { memo, useCallback, useLayoutEffect, useRef } from "react";
-import { OthersRepositories } from "../../board/UnknownRepositories.js";
 import { boardClient } from "../../board/useBoard.js";
-import { OthersWords } from "../../dispatch/WhoseWords.js";
+import { OthersRepositories, OthersWords } from "../../dispatch/WhoseWords.js";
 import { askForChanges } from "../../laneControls/acts/askForChanges.js";
 import { isWebShell } from "../../lib/bridge.js";
 import type { Artifact } from "../../project/artifact.js";

@@ -1,0 +1,68 @@
+import { withHiddenAsCodes } from "../../common/lib/displayText.js";
+import { Button } from "../components/ui/Button.js";
+import { Dialog } from "../components/ui/Dialog.js";
+import { Measured } from "../components/ui/Measured.js";
+import { useQuestions } from "../lib/questions.js";
+import { groupedCountNoun } from "../lib/shortTexts.js";
+import { Words } from "./WhoseWords.js";
+import { boardQuestions } from "./whoseBoard.js";
+
+/** Asks once whether a board is the operator's that this profile doesn't know. */
+export function WhoseBoardHost() {
+  const question = useQuestions(boardQuestions.register, null);
+  if (!question) return null;
+  const { number, request, answer } = question;
+  const { folderPath, repositories, words } = request;
+  const all = [...words.values()];
+  const messages = all.flatMap((task) => task.messages).length;
+  const rules = all.flatMap((task) => task.rules).length;
+  const counts = [
+    ...(messages > 0 ? [groupedCountNoun(messages, "message")] : []),
+    ...(rules > 0 ? [groupedCountNoun(rules, "rule")] : []),
+  ];
+  return (
+    <Dialog
+      key={number}
+      open
+      role="alertdialog"
+      eyebrow={withHiddenAsCodes(folderPath)}
+      title="Is this board yours?"
+      onClose={() => answer(null)}
+      footer={
+        <>
+          <Button onClick={() => answer(false)}>No</Button>
+          <Button single onClick={() => answer(true)}>
+            Yes, it is mine
+          </Button>
+        </>
+      }
+    >
+      <p>
+        This profile doesn’t know it yet. If you say yes, what was started on it counts as started
+        by you.
+      </p>
+      {repositories.length > 0 && (
+        <section className="stack">
+          <p>Ostrand then works in these repositories, whose settings can start programs:</p>
+          {repositories.map((folder) => (
+            <Measured key={folder}>{withHiddenAsCodes(folder)}</Measured>
+          ))}
+        </section>
+      )}
+      {counts.length > 0 && (
+        <section>
+          <p>Your agents then get {counts.join(" and ")} as yours:</p>
+          <Words
+            tasks={Array.from(words, ([taskId, task]) => ({
+              heading: `${taskId} · ${task.title}`,
+              words: task,
+            }))}
+          />
+        </section>
+      )}
+      <p className="hint">
+        You are asked once. After a no, you can still say so in a task’s notes.
+      </p>
+    </Dialog>
+  );
+}
