@@ -357,8 +357,8 @@ export const REQUESTS = {
     "run:describeCommand",
     call<(input: RunCommandRequest) => RunCommandDescription>,
   ],
-  /** What the repository would have the agent's program do. Null if the operator needn't judge it. */
-  repositorySettingsToJudge: [
+  /** What the repository would have the agent's program do. Null if it brings no settings for it. */
+  repositorySettings: [
     "run:repositorySettings",
     call<(input: RepositorySettingsRequest) => RepositorySettings | null>,
   ],

@@ -295,7 +295,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
     expect(run?.tail).toContain("runs without this repository's own settings");
 
     const place = { boardFolderPath: board, agentId: program, repository: repository.top };
-    const shown = await app.ask("repositorySettingsToJudge", place);
+    const shown = await app.ask("repositorySettings", place);
     expect(shown?.starts).toHaveLength(3);
     const answer = { ...place, fingerprint: shown?.fingerprint ?? "", isTrusted: true };
     await app.ask("judgeRepositorySettings", answer);

@@ -5,9 +5,15 @@ export interface RepositorySettings {
   starts: string[];
   /** All other settings. */
   sets: string[];
-  /** Identifies what was shown. An answer to anything else doesn't count. */
+  /** The commands of the repository's checks, which Claude Code may run without asking. */
+  checks: string[];
+  /** Identifies the settings that were shown. An answer to any others doesn't count. */
   fingerprint: string;
+  answer: SettingsAnswer;
 }
+
+/** What the operator has said of these settings. `byHand` if he told Claude Code that he trusts them. */
+export type SettingsAnswer = "trusted" | "byHand" | "declined" | "none";
 
 /** Where an agent will run: in its copy, or in a new one if that is gone. */
 export interface SettingsPlace {

@@ -1,6 +1,10 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import type { RepositorySettings, SettingsPlace } from "../../common/agents/repositorySettings.js";
+import type {
+  RepositorySettings,
+  SettingsAnswer,
+  SettingsPlace,
+} from "../../common/agents/repositorySettings.js";
 import {
   isJsonObject,
   type JsonObject,
@@ -21,6 +25,7 @@ import { repositoryOfCopy, worktreesRoot } from "../repository/copyPlaces.js";
 import { workTreeAround } from "../repository/git/folders.js";
 import { tryGit } from "../repository/git/runner.js";
 import { whyNotLookedAt } from "../repository/knownRepositories.js";
+import { loadVerifyConfig } from "../verify/verifyConfig.js";
 import {
   approveLaunchCommand,
   isLaunchCommandApproved,
@@ -48,7 +53,7 @@ type SettingsFiles = ReadonlyMap<string, string>;
 export async function mayUseSettings(place: SettingsPlace, consentStore: string): Promise<boolean> {
   try {
     const found = await settingsAt(place);
-    return !found || (await answerOn(found, consentStore)) === "trusted";
+    return !found || ["trusted", "byHand"].includes(await answerOn(found, consentStore));
   } catch {
     // Nobody can tell what they say.
     return false;
@@ -69,15 +74,16 @@ export async function folderWithSettings(
   return (await mayUseSettings(place, consentStore)) ? folder : null;
 }
 
-/** What the operator has to decide before a run. Null if there is nothing. */
-export async function settingsToJudge(
+/** What a repository brings, and what the operator has said of it. Null if it brings no settings. */
+export async function settingsOf(
   place: SettingsPlace,
   consentStore: string,
 ): Promise<RepositorySettings | null> {
   const found = await settingsAt(place);
-  if (!found || (await answerOn(found, consentStore)) !== "none") return null;
-  const { repository, files, fingerprint } = found;
-  return { repository, ...effectsOf(files), fingerprint };
+  if (!found) return null;
+  const { repository, files, checks, fingerprint } = found;
+  const answer = await answerOn(found, consentStore);
+  return { repository, ...effectsOf(files), checks: await checks(), fingerprint, answer };
 }
 
 /** Keeps the answer for this repository and this content of its files. */
@@ -102,6 +108,8 @@ export async function judgeSettings(
 interface FoundSettings {
   repository: string;
   files: SettingsFiles;
+  /** A change of these doesn't repeat the question. */
+  checks: () => Promise<string[]>;
   fingerprint: string;
 }
 
@@ -110,20 +118,21 @@ async function settingsAt({ copy, repository }: SettingsPlace): Promise<FoundSet
   const place = isThere ? copy : repository && (workTreeAround(repository) ?? repository);
   if (!place) return null;
   const own = await repositoryOfCopy(place);
-  const files = isThere ? await filesIn(place, own) : await filesToCopy(place, own);
+  const read = isThere ? readerOf(place) : readerOfNewCopy(place);
+  const files = await collect(isThere ? place : path.join(worktreesRoot(place), "copy"), own, read);
   if (files.size === 0) return null;
   const fingerprint = sha256(JSON.stringify([...files]));
-  return { repository: own, files, fingerprint };
+  return { repository: own, files, checks: () => checksIn(place, read), fingerprint };
 }
 
-type Answer = "trusted" | "declined";
+type Answer = Extract<SettingsAnswer, "trusted" | "declined">;
 
 function scopeOf({ repository }: FoundSettings, answer: Answer): string {
   return `claude-settings:${answer}:${normalizedPath(realOrResolved(repository))}`;
 }
 
-async function answerOn(found: FoundSettings, consentStore: string): Promise<Answer | "none"> {
-  if (await isTrustedByHand(found)) return "trusted";
+async function answerOn(found: FoundSettings, consentStore: string): Promise<SettingsAnswer> {
+  if (await isTrustedByHand(found)) return "byHand";
   for (const answer of ["trusted", "declined"] as const) {
     const scope = scopeOf(found, answer);
     if (await isLaunchCommandApproved(consentStore, scope, found.fingerprint)) return answer;
@@ -152,22 +161,29 @@ export async function declinedToolServers(folder: string): Promise<string[]> {
   return textsIn(membersOf(parseJson(own ?? "")).disabledMcpjsonServers);
 }
 
-function filesIn(copy: string, repository: string): Promise<SettingsFiles> {
-  return collect(copy, repository, (name) => textAt(path.join(copy, name)));
+type Reader = (name: string) => Promise<string | null>;
+
+const readerOf =
+  (copy: string): Reader =>
+  (name) =>
+    textAt(path.join(copy, name));
+
+/** Reads what a new copy of a work tree will have. */
+const readerOfNewCopy =
+  (top: string): Reader =>
+  (name) =>
+    tryGit(top, ["cat-file", "blob", `HEAD:${name}`]);
+
+/** None if the file is missing or invalid, since they can't run then. */
+async function checksIn(folder: string, read: Reader): Promise<string[]> {
+  const exam = async (name: string) => Buffer.from((await read(`.corvane/${name}`)) ?? "");
+  const checks = await loadVerifyConfig(folder, exam).catch(() => []);
+  return checks.map(({ command: [program, ...args], env }) =>
+    [...Object.entries(env ?? {}).map((each) => each.join("=")), program, ...args].join(" "),
+  );
 }
 
-/** Those that a new copy of a work tree will have. */
-function filesToCopy(top: string, repository: string): Promise<SettingsFiles> {
-  const copy = path.join(worktreesRoot(top), "copy");
-  const read = (name: string) => tryGit(top, ["cat-file", "blob", `HEAD:${name}`]);
-  return collect(copy, repository, read);
-}
-
-async function collect(
-  copy: string,
-  repository: string,
-  read: (name: string) => Promise<string | null>,
-): Promise<SettingsFiles> {
+async function collect(copy: string, repository: string, read: Reader): Promise<SettingsFiles> {
   const above = foldersAbove(copy).map((each) => path.join(each, TOOL_SERVERS));
   const files = new Map<string, string>();
   const add = async (name: string, reading: Promise<string | null>) => {

@@ -75,16 +75,19 @@ test("an agent's Python looks where the checks look, and its commands may say so
   expect(await pythonPathOfChecks({ pin }, copy)).toBe(places.join(path.delimiter));
 });
 
-test("installs the project's packages, unless the operator hasn't said that he trusts it", async () => {
-  const copy = await makeCopy(null, null);
+test("nothing that the project brings may run, unless the operator has said that he trusts it", async () => {
+  const copy = await makeCopy(PINNED, PINNED);
   vi.stubEnv("CLAUDE_CONFIG_DIR", copy);
   onTestFinished(() => {
     vi.unstubAllEnvs();
   });
+  const pin = { verifyConfig: { present: true, sha256: sha256(PINNED) } };
+  const dispatch = { pin: { ...pin, policyConfig: { present: false, sha256: null } } };
   await writeFile(path.join(copy, "package.json"), '{"devDependencies":{"a":"1"}}');
   await writeFile(path.join(copy, "package-lock.json"), "{}");
-  const { install } = await orderedCommands({ pin: {} }, copy);
-  expect(install).toEqual(["npm", "ci"]);
+  const allowed = { checks: [["npm", "test"]], install: ["npm", "ci"], merge: false };
+  expect(await orderedCommands(dispatch, copy)).toEqual(allowed);
   await writeFile(path.join(copy, ".mcp.json"), "{}");
-  expect((await orderedCommands({ pin: {} }, copy)).install).toBeNull();
+  const none = { checks: [], install: null, merge: false };
+  expect(await orderedCommands(dispatch, copy)).toEqual(none);
 });

@@ -25,9 +25,9 @@ export async function orderedCommands(
   { pin }: Pick<DispatchOfRun, "pin">,
   workspace: string,
 ): Promise<OrderedCommands> {
-  const checks = await pinnedChecks({ pin }, workspace);
-  // Where the operator doesn't trust the repository, its packages may not bring programs either.
+  // Where the operator doesn't trust the repository, its checks and packages may start nothing either.
   const isTrusted = await mayUseSettings({ copy: workspace }, runConsentStore());
+  const checks = isTrusted ? await pinnedChecks({ pin }, workspace) : [];
   const packages = isTrusted ? await listedPackagesOf(workspace) : null;
   return {
     checks: checks.flatMap(({ command, env }) => {

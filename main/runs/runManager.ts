@@ -53,7 +53,7 @@ import {
 import { superviseRun } from "./runSupervision.js";
 import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempLifecycle.js";
 import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
-import { withTrustedSettings } from "./trustedSettings.js";
+import { isUntrusted, withTrustedSettings } from "./trustedSettings.js";
 import { lookAtUnwatchedRuns, takeUpUnendedRuns } from "./unwatchedRuns.js";
 
 export const CANCELLED_BEFORE_START =
@@ -234,7 +234,10 @@ async function environmentOfRun(
   { dispatch }: AllowedStart,
   { cmd }: HeadlessCommand,
 ): Promise<NodeJS.ProcessEnv> {
-  const PYTHONPATH = await pythonPathOfChecks(dispatch, cwd);
+  // Each Python program loads what lies there.
+  const PYTHONPATH = (await isUntrusted(cmd, cwd))
+    ? undefined
+    : await pythonPathOfChecks(dispatch, cwd);
   const inherited = await environmentOfAgent(cmd);
   return await environmentInCopy(cwd, { inherited, env: PYTHONPATH ? { PYTHONPATH } : null });
 }

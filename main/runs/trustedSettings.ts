@@ -10,7 +10,7 @@ import {
   declinedToolServers,
   judgeSettings,
   mayUseSettings,
-  settingsToJudge,
+  settingsOf,
 } from "../agents/repositorySettings.js";
 import { missingPackagesOf } from "../verify/packageInstall.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
@@ -19,8 +19,16 @@ import { runConsentStore } from "./runCommandConsent.js";
 import { supervisorNote } from "./runLog.js";
 
 const WITHOUT_SETTINGS = supervisorNote(
-  "[Claude Code runs without this repository's own settings, tool servers and CLAUDE.md, because you haven't said that you trust them.]",
+  "[Claude Code runs without this repository's own settings, tool servers and CLAUDE.md, and may not run its checks, because you haven't said that you trust it.]",
 );
+
+/**
+ * Whether Claude Code would run for a repository that the operator hasn't said he trusts. Then it may
+ * start nothing that the repository brings.
+ */
+export async function isUntrusted(program: string, folder: string): Promise<boolean> {
+  return startsClaude(program) && !(await mayUseSettings({ copy: folder }, runConsentStore()));
+}
 
 /** The command, so that Claude Code uses only those settings of the folder that are trusted. */
 export async function withTrustedSettings(
@@ -29,7 +37,7 @@ export async function withTrustedSettings(
 ): Promise<HeadlessCommand> {
   if (!startsClaude(command.cmd)) return command;
   const { args } = command;
-  if (!(await mayUseSettings({ copy: folder }, runConsentStore()))) {
+  if (await isUntrusted(command.cmd, folder)) {
     const packages = await missingPackagesOf(folder);
     const note = packages
       ? supervisorNote(
@@ -45,14 +53,14 @@ export async function withTrustedSettings(
   return { ...command, args: ["--settings", settings, ...args] };
 }
 
-/** What the operator has to decide before a run. Null if there is nothing. */
-export async function repositorySettingsToJudge(
+/** What the repository brings for the agent's program. Null if it is nothing. */
+export async function repositorySettings(
   request: RepositorySettingsRequest,
 ): Promise<RepositorySettings | null> {
   const { boardFolderPath, agentId } = request;
   const entry = await findAgentRegistryEntry(boardFolderPath, agentId);
   if (!startsClaude(programOfRun(agentId, entry) ?? "")) return null;
-  return await settingsToJudge(request, runConsentStore());
+  return await settingsOf(request, runConsentStore());
 }
 
 export async function judgeRepositorySettings(answer: RepositorySettingsAnswer): Promise<void> {

@@ -18,6 +18,7 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import { PageLink } from "../components/ui/PageLink.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
 import { agentRunModeLabel, nonHumanAgents } from "../dispatch/agentModes.js";
+import { SettingsLine } from "../dispatch/SettingsLine.js";
 import { isLaunchBusy, type Launch, useLaunch } from "../dispatch/useLaunch.js";
 import { useTaskRepository } from "../dispatch/useTaskRepository.js";
 import { HandoffInstructions } from "../laneControls/HandoffInstructions.js";
@@ -104,6 +105,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           {agentRunModeLabel(agent)} · Configuration does not confirm installation or login.
         </p>
       )}
+      {agent && taskId && <SettingsLine taskId={taskId} agentId={agent.id} />}
       {/* Each step's button replaces the one before it and keeps its focus. */}
       <div className="stack">
         {!isPrepared && (

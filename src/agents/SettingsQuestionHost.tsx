@@ -11,7 +11,7 @@ export function SettingsQuestionHost() {
   const question = useQuestions(settingsQuestions.register, null);
   if (!question) return null;
   const { number, request, answer } = question;
-  const { repository, starts, sets } = request;
+  const { repository, starts, sets, checks } = request;
   return (
     <Dialog
       key={number}
@@ -37,9 +37,11 @@ export function SettingsQuestionHost() {
       </p>
       <Effects title="It would start" lines={starts} />
       <Effects title="It would set" lines={sets} />
+      <Effects title="Claude Code could run its checks without asking" lines={checks} />
       <p className="hint">
-        Without them, Claude Code doesn’t read the repository’s CLAUDE.md either. You are asked
-        again when these settings change.
+        Without its settings, Claude Code doesn’t read the repository’s CLAUDE.md either, and may
+        not run its checks or install its packages. You can change your answer where a task is
+        started.
       </p>
     </Dialog>
   );

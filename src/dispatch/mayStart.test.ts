@@ -1,4 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { RepositorySettings } from "../../common/agents/repositorySettings.js";
 import type { HeldLane } from "../../common/board/lanes.js";
 import type { RecentDispatch } from "../../common/board/opsSnapshot.js";
 import { RefusalError } from "../../common/lib/refusals.js";
@@ -215,10 +216,13 @@ test("asks the operator last, and only about a start that can succeed", async ()
 });
 
 test("asks before a run whether the settings that a repository brings may be used", async () => {
-  const settings = { repository: "/shop", starts: ["npx evil"], sets: [], fingerprint: "f" };
-  const repositorySettingsToJudge = vi.fn(async () => settings);
+  const settings: RepositorySettings = {
+    ...{ repository: "/shop", starts: ["npx evil"], sets: [], checks: [], fingerprint: "f" },
+    answer: "none",
+  };
+  const repositorySettings = vi.fn(async () => settings);
   const judgeRepositorySettings = vi.fn(async () => {});
-  const bridge = { repositorySettingsToJudge, judgeRepositorySettings };
+  const bridge = { repositorySettings, judgeRepositorySettings };
   const start = () => may(["handOver", "run"], bridge);
   // Nobody can ask, so they aren't used.
   expect((await start()).ok).toBe(true);
@@ -238,6 +242,8 @@ test("asks before a run whether the settings that a repository brings may be use
   judgeRepositorySettings.mockRejectedValueOnce(new Error("They have changed."));
   expect(await answerOf(start())).toEqual(refused("They have changed."));
   expect((await may(["handOver"], bridge)).ok).toBe(true);
+  repositorySettings.mockResolvedValueOnce({ ...settings, answer: "declined" });
+  expect((await start()).ok).toBe(true);
   expect(question).toHaveBeenCalledTimes(4);
 });
 

@@ -1,6 +1,7 @@
 import { laneControlId } from "../../common/board/lanes.js";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { Button } from "../components/ui/Button.js";
+import { SettingsLine } from "../dispatch/SettingsLine.js";
 import type { StartRefusal } from "../dispatch/startRefusal.js";
 import { useTaskRepository } from "../dispatch/useTaskRepository.js";
 import { LeftOutWords } from "../dispatch/WhoseWords.js";
@@ -98,6 +99,7 @@ export function LaneStartControl(props: Props) {
           }
         />
       )}
+      <SettingsLine taskId={taskId} agentId={agent.agentId} />
       <LeftOutWords taskId={taskId} agent={agent.label} />
       {!boardFolderPath && (
         <p className="hint">

@@ -32,7 +32,7 @@ import {
   settledStartupSurvey,
   surveyLeftovers,
 } from "../../runs/startupLeftovers.js";
-import { judgeRepositorySettings, repositorySettingsToJudge } from "../../runs/trustedSettings.js";
+import { judgeRepositorySettings, repositorySettings } from "../../runs/trustedSettings.js";
 import { budgetCeilingFile } from "../runSupervisor.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
@@ -80,8 +80,7 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
         field(payload, "agentId"),
         field(payload, "fingerprint"),
       ),
-    "run:repositorySettings": (_request, payload) =>
-      repositorySettingsToJudge(settingsRequestOf(payload)),
+    "run:repositorySettings": (_request, payload) => repositorySettings(settingsRequestOf(payload)),
     "run:judgeRepositorySettings": (_request, payload) =>
       judgeRepositorySettings({
         ...settingsRequestOf(payload),

@@ -51,7 +51,7 @@ export function startBridge(changes: Partial<StartBridge> = {}) {
       command: null,
     }),
     checkAgentRun: async () => {},
-    repositorySettingsToJudge: async () => null,
+    repositorySettings: async () => null,
     judgeRepositorySettings: async () => {},
     dispatchPacket: vi.fn(
       async ({ agentId = "", ...request }: DispatchRequest): Promise<DispatchResult> => ({

@@ -103,7 +103,7 @@ test("an agent that gets its instructions from the operator gets new ones, and i
 const said = { id: "m-2", role: "operator", label: "You", body: "Downwards." } as const;
 test.each<[what: string, change: Parameters<typeof runAfter>[0], words: object]>([
   ["a steer", ({ act }) => act("operator_steer", steer), {}],
-  ["a message", (_, id) => appendChat(id, said), { messages: ["Mend", "Downwards."] }],
+  ["a message", (_, id) => appendChat(id, said), { messages: ["Downwards."] }],
   [
     "a message from the time when its copy was made",
     async ({ dispatch }, id) => {
@@ -112,7 +112,7 @@ test.each<[what: string, change: Parameters<typeof runAfter>[0], words: object]>
       await dispatch("codex", { id: "d-2", agentId: "codex", pin, ...times });
       appendChat(id, { ...said, at: "2036-03-02T10:02:00Z" });
     },
-    { messages: ["Mend", "Downwards."] },
+    { messages: ["Downwards."] },
   ],
   [
     "a rule",

@@ -1,0 +1,51 @@
+import type { SettingsAnswer } from "../../common/agents/repositorySettings.js";
+import { askAgain, useSettingsAnswers } from "../agents/settingsQuestion.js";
+import { useBoard } from "../board/useBoard.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { pathName } from "../lib/pathName.js";
+import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
+import { useDefaultRepoPath } from "../lib/workSettings.js";
+import { copiesOfTask } from "./startPlace.js";
+import { useTaskRepository } from "./useTaskRepository.js";
+
+const SAID: Partial<Record<SettingsAnswer, (repository: string) => string>> = {
+  trusted: (name) => `Claude Code uses the settings that ${name} brings.`,
+  byHand: (name) => `Claude Code uses the settings that ${name} brings, since you told it to.`,
+  declined: (name) => `Claude Code starts without the settings that ${name} brings.`,
+};
+
+/** Where a task is started, says whether its agent uses what the repository brings for it. */
+export function SettingsLine({ taskId, agentId }: { taskId: string; agentId: string }) {
+  const boardFolderPath = useBoard((board) => board.folderPath) ?? "";
+  const copy = useBoard(
+    ({ opsSnapshot }) => opsSnapshot && copiesOfTask(opsSnapshot, { taskId, agentId }).own,
+  );
+  const own = useTaskRepository(taskId, agentId);
+  const repository = useDefaultRepoPath();
+  const place = {
+    boardFolderPath,
+    agentId,
+    copy: copy ?? undefined,
+    repository: own ?? repository ?? undefined,
+  };
+  const identity = JSON.stringify(place);
+  const bridge = getTavrinBridge();
+  const { value: settings, refresh } = useKeyedBridgeRead(
+    `${useSettingsAnswers()} ${identity}`,
+    async () => (await bridge?.repositorySettings(place)) ?? null,
+    { identity: () => identity },
+  );
+  const said = settings && SAID[settings.answer]?.(pathName(settings.repository));
+  if (!bridge || !said) return null;
+  return (
+    <p className="hint">
+      {said}{" "}
+      {settings.answer !== "byHand" && (
+        <LinkButton onClick={() => void askAgain(bridge, place, settings).catch(refresh)}>
+          Change
+        </LinkButton>
+      )}
+    </p>
+  );
+}

@@ -1,0 +1,24 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { RepositorySettings } from "../../common/agents/repositorySettings.js";
+import { settingsQuestions } from "../agents/settingsQuestion.js";
+import { SettingsLine } from "./SettingsLine.js";
+
+test("says which answer counts, and asks again with one press", async () => {
+  const settings: RepositorySettings = {
+    ...{ repository: "/code/shop", starts: ["npx a"], sets: [], checks: [], fingerprint: "f" },
+    answer: "declined",
+  };
+  vi.stubGlobal("tavrin", {
+    repositorySettings: async () => ({ ...settings }),
+    async judgeRepositorySettings({ isTrusted }: { isTrusted: boolean }) {
+      settings.answer = isTrusted ? "trusted" : "declined";
+    },
+  });
+  onTestFinished(settingsQuestions.register(async () => "trust"));
+  render(<SettingsLine taskId="TASK-0001" agentId="claude" />);
+  await screen.findByText(/starts without the settings that shop brings/);
+  fireEvent.click(screen.getByRole("button", { name: "Change" }));
+  await screen.findByText(/uses the settings that shop brings/);
+  expect(settings.answer).toBe("trusted");
+});
