@@ -9,6 +9,8 @@ export interface DispatchPin {
   sandboxBranch: string;
   /** Null when git couldn't name the commit. */
   sandboxHeadCommit: string | null;
+  /** The operator's branch when the copy was made. Absent in older pins. */
+  madeOn?: string;
   verifyConfig: ExamConfigHash;
   policyConfig: ExamConfigHash;
   pinnedAt: string;
@@ -17,6 +19,8 @@ export interface DispatchPin {
   checkout?: CheckoutSettings;
   /** The branch that the agent was told to merge, for its conflicts with it or for its checks. */
   merges?: string;
+  /** Git's arguments with which it was told to reconnect its branch with the operator's. */
+  reconnects?: string[];
 }
 
 /** The settings that determined how the commit's files were written when the copy was made. */

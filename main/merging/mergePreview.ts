@@ -157,6 +157,9 @@ async function tryMerge(
   return required(trial);
 }
 
+/** Goes on after a conflict, without an editor. Git's arguments. */
+export const REBASE_ON = "-c core.editor=true rebase --continue";
+
 export interface MergeConflict {
   /** The operator's branch, or his commit when none is checked out. */
   into: string;

@@ -139,9 +139,10 @@ const COMMANDS: Record<
 };
 
 /** Allows Claude Code the commands that its brief orders, and no others. */
-export function claudeCommandRules({ checks, install, merge }: OrderedCommands): string[] {
+export function claudeCommandRules(orders: OrderedCommands): string[] {
+  const { checks, install, merge, reconnect = [] } = orders;
   const git = ["git add:*", "git commit:*", ...(merge ? ["git merge:*"] : [])];
-  const ordered = [...checks, ...(install ? [install] : [])];
+  const ordered = [...reconnect, ...checks, ...(install ? [install] : [])];
   return [...git, ...ordered.flatMap(writtenForms)].map((command) => `Bash(${command})`);
 }
 

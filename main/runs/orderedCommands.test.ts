@@ -45,6 +45,10 @@ test.each([
   expect(await orderedCommands({ pin }, copy)).toEqual({ checks, install: null, merge: false });
   const conflict = { pin: { ...pin, merges: "main" } };
   expect(await orderedCommands(conflict, copy)).toEqual({ checks, install: null, merge: true });
+  const apart = { pin: { ...pin, reconnects: ["rebase --onto main a1b2"] } };
+  expect(await orderedCommands(apart, copy)).toMatchObject({
+    reconnect: [["git", "rebase", "--onto", "main", "a1b2"]],
+  });
   const unpinned = { pin: { verifyConfig: none, policyConfig: none } };
   expect(await orderedCommands(unpinned, copy)).toEqual({
     checks: [],

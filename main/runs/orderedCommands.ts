@@ -1,4 +1,5 @@
 import path from "node:path";
+import { textsIn } from "../../common/lib/json.js";
 import { mayUseSettings } from "../agents/repositorySettings.js";
 import { pinnedExam } from "../board/acceptance/pinnedDispatch.js";
 import type { DispatchOfRun } from "../board/dispatch/runDispatchMatch.js";
@@ -19,6 +20,8 @@ export interface OrderedCommands {
   install: readonly string[] | null;
   /** The agent must merge the operator's branch. */
   merge: boolean;
+  /** Give its branch a commit in common with the operator's again. */
+  reconnect?: readonly (readonly string[])[];
 }
 
 export async function orderedCommands(
@@ -37,6 +40,9 @@ export async function orderedCommands(
     }),
     install: packages?.command.split(" ") ?? null,
     merge: typeof pin.merges === "string",
+    ...(pin.reconnects !== undefined && {
+      reconnect: textsIn(pin.reconnects).map((command) => ["git", ...command.split(" ")]),
+    }),
   };
 }
 

@@ -134,6 +134,20 @@ test.each<[does: string, standing: string, act: (work: Work) => unknown]>([
   expect(await standingOf(work)).toBe(standing);
 });
 
+test("work that is accepted while the operator tries it out waits for the branch where it began", async () => {
+  const work = await returnedWork();
+  const { shop, accept, request } = work;
+  shop.git("checkout", "--quiet", "-b", "trial");
+  mergeByHand(work);
+  await verifyReturnedPacket(request);
+  await accept("It works.");
+  expect(await standingOf(work)).toBe("open");
+  shop.git("checkout", "--quiet", "main");
+  expect(await standingOf(work)).toBe("open");
+  mergeByHand(work);
+  expect(await standingOf(work)).toBe("merged");
+});
+
 test("what was found merged stays so, and git isn't asked again", async () => {
   const work = await returnedWork();
   const { copy, shop, accept, request } = work;

@@ -164,7 +164,7 @@ function lookAtLane(
 ): Pick<Told, "found" | "isLooking"> {
   const { task, noteId } = lane;
   if (isWaiting(task, now)) return { found: {} };
-  const basis = [now.onto, now.work?.commit, now.tip?.commit].join();
+  const basis = [now.onto, now.isCheckedOut, now.work?.commit, now.tip?.commit].join();
   const known = looks.get(noteId);
   const look: Look =
     known?.basis === basis

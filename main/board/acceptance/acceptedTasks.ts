@@ -2,7 +2,7 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
 import { normalizeStateForRead } from "../../../common/board/packet/states.js";
-import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
+import { type JsonObject, membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import { isPassingVerify, workspaceKey } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
@@ -49,8 +49,8 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
   /** The copy of each lane, and what each copy held when it was last checked. */
   const copies = new Map<string, string>();
   const checked = new Map<string, SeenWork>();
-  /** The commit at which each copy began. */
-  const starts = new Map<string, string>();
+  /** How each copy began. */
+  const starts = new Map<string, JsonObject>();
   const authorsOf = authorsOfReturns();
   records.forEach((record, index) => {
     const { taskId } = record;
@@ -63,11 +63,9 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
       const [only = "", another] = byChecks ? [] : awaited;
       const copy = another === undefined ? copies.get(laneControlId(taskId, only)) : undefined;
       const seen = copy ? seenWith(record, checked.get(copy)) : seenWork(record);
-      const isStart = seen !== undefined && starts.get(copy ?? "") === seen.commit;
       const taking: TakenWork = {
         ...{ taskId, chainPosition: index + 1, agent, byChecks, awaited, copy },
-        ...seen,
-        ...(isStart && { bringsNothing: true }),
+        ...(seen && ofLane(seen, starts.get(copy ?? ""))),
         ...((byChecks || record.workspaceHead === undefined) && { isEarlier: true }),
       };
       outdated.delete(taskId);
@@ -127,8 +125,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
         if (copy) {
           const key = workspaceKey(copy);
           copies.set(laneControlId(taskId, agent), key);
-          const start = textOrAbsent(membersOf(record.pin).sandboxHeadCommit);
-          if (start && !starts.has(key)) starts.set(key, start);
+          if (!starts.has(key)) starts.set(key, membersOf(record.pin));
         }
         sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
         // What another agent gets to do changes nothing about the accepted work.
@@ -190,6 +187,15 @@ function seenWork(record: BoardEventRecord): SeenWork | undefined {
 function seenWith(accept: BoardEventRecord, checked: SeenWork | undefined): SeenWork | undefined {
   const seen = seenWork(accept);
   return seen && checked?.commit !== seen.commit ? seen : { ...checked, ...seen };
+}
+
+/** What the lane has done, as far as its first dispatch tells how its copy began. */
+function ofLane(seen: SeenWork, { sandboxHeadCommit, madeOn }: JsonObject = {}): SeenWork {
+  if (seen.commit === sandboxHeadCommit) return { ...seen, bringsNothing: true };
+  const into = textOrAbsent(madeOn);
+  // The operator had the work on a branch for trials, where nothing was left to merge.
+  const isTrial = seen.bringsNothing && into !== undefined && into !== seen.into;
+  return isTrial ? { ...seen, into, onto: undefined, bringsNothing: undefined } : seen;
 }
 
 /** As after a merge in the window, nothing that its agent says later ends the accept. */

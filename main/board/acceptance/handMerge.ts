@@ -10,8 +10,9 @@ import { commitBeforeMove } from "../../merging/movedBranch.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
 import { requireBoardPath } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import { orNull } from "../../repository/git/answers.js";
+import { orNull, required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
+import { headCommit } from "../../repository/git/headCommit.js";
 import { mergeBase } from "../../repository/git/mergeBase.js";
 import type { FoundCommit, MergedCommits } from "../../repository/git/mergedCommits.js";
 import { readWorktrees } from "../../repository/git/worktrees.js";
@@ -72,8 +73,11 @@ export async function lookForWork(lane: AcceptedLane, now: BranchesNow): Promise
   // An earlier version also accepted reports that nobody committed.
   if (!work || (task.bringsNothing && task.isEarlier)) return { hasNothingLeft: true };
   if (task.bringsNothing) {
-    const isLeft = (await pathPresent(copy)) && (await holdsMore(copy, { ...work, origin }));
-    return isLeft ? { missing: "uncommitted" } : { isMerged: true };
+    // Work that was never committed can't be in any branch.
+    const left = (await pathPresent(copy))
+      ? await readContentBeyond({ folder: copy, commit: work.commit, origin })
+      : [];
+    return left.length > 0 ? { missing: "uncommitted" } : { isMerged: true };
   }
   if (work.commit === tip?.commit) return {};
   const isBehind = tip === null || shared === tip.commit;
@@ -89,7 +93,7 @@ async function leftOf({ copy }: AcceptedLane, { work, tip }: BranchesNow) {
 async function ifMerged(
   lane: AcceptedLane,
   { commit, isMerged, origin }: FoundCommit & Pick<CopyAtCommit, "origin">,
-  { into, isCheckedOut }: BranchesNow,
+  { into, onto, isCheckedOut }: BranchesNow,
 ): Promise<Found | null> {
   const { repository, copy } = lane;
   if (!isMerged) {
@@ -98,13 +102,16 @@ async function ifMerged(
       : { folder: repository, isOperators: true as const };
     // A squash can be told only from what he has checked out.
     if (!isCheckedOut || !(await isNothingToMerge({ ...place, commit, origin }))) return null;
+    if (required(await headCommit(repository)) !== onto) throw new Error("The branch has changed.");
   }
-  const branch = orNull(await currentBranch(repository)) ?? "HEAD";
-  if (into !== null && into !== branch) return { isMerged: true };
-  // He only looks at the work, or an agent has moved his branch there.
+  const branch = into ?? orNull(await currentBranch(repository)) ?? "HEAD";
+  // He only looks at the work.
   if (branch === "HEAD" || isLaneBranch(branch)) return null;
-  if ((await commitBeforeMove(repository, branch, commit)) !== null) return null;
-  if (await stands(lane)) await noteFoundMerge(lane.noteId);
+  if (isCheckedOut) {
+    // An agent has moved his branch there.
+    if ((await commitBeforeMove(repository, branch, commit)) !== null) return null;
+    if (await stands(lane)) await noteFoundMerge(lane.noteId);
+  }
   return { isMerged: true };
 }
 
@@ -136,14 +143,6 @@ function isChecked({ task, verify }: AcceptedLane, tip: FoundCommit): boolean {
   // Checks of a commit that isn't on the lane's branch don't tell whether that has changed.
   if (task.commit !== undefined) return false;
   return verify?.isOffBranch === true || (verify?.workspaceHead ?? tip.commit) === tip.commit;
-}
-
-/** Work that was never committed can't be in any branch. */
-async function holdsMore(
-  folder: string,
-  { commit, origin }: Pick<CopyAtCommit, "commit" | "origin">,
-): Promise<boolean> {
-  return (await readContentBeyond({ folder, commit, origin })).length > 0;
 }
 
 /** Nothing is lost, because the operator's branch has all that the lane's would lose. */

@@ -19,10 +19,12 @@ import {
 import type { DispatchPin } from "../../copies/dispatchPin.js";
 import { emptySubmodules } from "../../copies/emptySubmodules.js";
 import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
-import { conflictOfCopy, type MergeConflict } from "../../merging/mergePreview.js";
+import { conflictOfCopy, type MergeConflict, REBASE_ON } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { eventPathOf } from "../../record/headRecords.js";
+import { orNull } from "../../repository/git/answers.js";
+import { currentBranch } from "../../repository/git/currentBranch.js";
 import { knowRepository } from "../../repository/knownRepositories.js";
 import {
   type CheckInputsAhead,
@@ -109,7 +111,9 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     for (const folder of [repo, workspace]) await knowRepository(folder);
     // Other boards choose another name from now on.
     if (created) await noteBoardOfCopy(workspace, canonicalLockPath(boardFolderPath));
-    const found = await captureConfigPin(workspace, branch, { ahead: checkInputs, madeFrom });
+    const exam = await captureConfigPin(workspace, branch, { ahead: checkInputs, madeFrom });
+    const madeOn = created ? orNull(await currentBranch(repo)) : null;
+    const found = madeOn === null || madeOn === "HEAD" ? exam : { ...exam, madeOn };
     const { sandboxHeadCommit: commit } = found;
     const [conflict, laterChecks] =
       created || commit === null
@@ -184,7 +188,12 @@ export async function bindAgentCopy(
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
   const merges = (conflict ?? laterChecks)?.into;
-  const pin = { ...exam, ...laterChecks?.exam, ...(merges !== undefined && { merges }) };
+  const apart = conflict?.replacedStart;
+  const pin = {
+    ...{ ...exam, ...laterChecks?.exam },
+    ...(merges !== undefined && !apart && { merges }),
+    ...(apart && { reconnects: [...apart.commands, REBASE_ON] }),
+  };
   const submodules = emptySubmodules.length > 0 ? fetchSubmodules(workspace) : null;
   const told = packages && !packages.canAgentInstall ? packages.told : null;
   const { warning } = withLandedWarning(

@@ -7,7 +7,7 @@ import type { WendrelBundle } from "../../../common/board/evidenceLinks.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import { singleLine } from "../../../common/lib/signalText.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import type { MergeConflict } from "../../merging/mergePreview.js";
+import { type MergeConflict, REBASE_ON } from "../../merging/mergePreview.js";
 import type { LaterChecks } from "../../verify/laterChecks.js";
 import { RETURN_TEMPLATE } from "../returns/signalRecord.js";
 
@@ -316,7 +316,11 @@ function workspaceLines(input: BriefInput): string[] {
 function conflictLine({ into, files, replacedStart }: MergeConflict): string {
   if (replacedStart) {
     const commands = replacedStart.commands.map((command) => `\`git ${command}\``);
-    return `\`${into}\` and this branch have no commit in common since the first one was replaced, so your work can't be merged as it is. Run ${commands.join(", then ")}, and settle any conflicts so that what both sides meant holds.`;
+    const afterConflicts =
+      replacedStart.by === "operator"
+        ? ` If it stops at conflicts, settle them so that what both sides meant holds, add the files, and go on with \`git ${REBASE_ON}\`.`
+        : "";
+    return `\`${into}\` and this branch have no commit in common since the first one was replaced, so your work can't be merged as it is. Run ${commands.join(", then ")}.${afterConflicts}`;
   }
   return `\`${into}\` and this branch changed the same lines of ${quoted(namesInWords(files))}, so your work can't be merged as it is. Merge \`${into}\` into this branch with ${mergeOf(into)}, settle the conflicts so that what both sides meant holds, and commit the merge.`;
 }
