@@ -25,8 +25,8 @@ const merge = ({ request, shop }: Work) =>
   promoteLaneBranch({ ...request, agentId: "claude", repoPath: shop.top });
 const onOwnBranch = async () => {
   const work = await makeReturnedWork();
-  work.copy.git("branch", "--quiet", "-M", `feature/${TASK}`);
-  work.copy.git("branch", BRANCH, "main");
+  work.copy.git("checkout", "--quiet", "-b", `feature/${TASK}`);
+  work.copy.git("branch", "--force", BRANCH, "main");
   return work;
 };
 
