@@ -61,6 +61,9 @@ interface RunProcess {
 /** How much of a run's output its record keeps. */
 export const RUN_TAIL_MAX_CHARS = 1600;
 
+/** How much of the agent's own words its record keeps. */
+export const RUN_WORDS_MAX_CHARS = 8000;
+
 /** A longer log lacks its middle. */
 export const RUN_LOG_MAX_BYTES = 1_000_000_000;
 
@@ -118,6 +121,11 @@ export interface RunRecord {
   returnProblem?: string | undefined;
   /** The end of the output, cut at any character. Show it through `cleanRunTail`. */
   tail: string;
+  /**
+   * The end of what the agent itself said, without its commands and what they printed. Set when its
+   * output has ended.
+   */
+  words?: string;
   /** Why a queued run is waiting. */
   waitMessage: string | null;
   /** Why a run never had a process, or which signal ended it. */

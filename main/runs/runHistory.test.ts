@@ -35,6 +35,7 @@ function finishedRun(runId: string, changes: Partial<RunRecord> = {}): RunRecord
     endedAt: "2026-12-21T10:05:00.000Z",
     returnLane: "log-fallback",
     tail: "done",
+    words: "I did it.",
     waitMessage: "Preparing agent process",
     failureReason: null,
     tempDir: "/tmp/x",
@@ -52,6 +53,7 @@ test("a stored run never claims to have a process", async () => {
   const [run] = await readRunHistory(board);
   expect(run).toMatchObject({
     taskId: "TASK-7-B",
+    words: "I did it.",
     historical: true,
     pid: null,
     waitMessage: null,
@@ -120,7 +122,7 @@ test("forged, foreign and damaged files are skipped, and the rest is listed", as
   write("bad-task", { taskId: "TASK-1; rm" });
   write("bad-time", { endedAt: "soon" });
   write("new-version", {}, 2);
-  write("too-long", { tail: "x".repeat(40_000) });
+  write("too-long", { tail: "x".repeat(100_000) });
   writeFileSync(historyFile("torn"), '{"version":1,"run":{');
   expect(await listed()).toEqual(["run-1"]);
 });

@@ -4,6 +4,7 @@ import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../commo
 import {
   isLiveStatus,
   RUN_STATUSES,
+  RUN_WORDS_MAX_CHARS,
   type RunEventPayload,
   type RunRecord,
 } from "../../common/runs/runs.js";
@@ -29,7 +30,7 @@ const FILE_ENDING = ".run.json";
 /** How many runs are kept and read. */
 const RUN_HISTORY_RETENTION = 200;
 const RECORDS_SHOWN = 50;
-const FILE_BYTES_MAX = 40_000;
+const FILE_BYTES_MAX = 100_000;
 const TAIL_CHARS_MAX = 4000;
 const REASON_CHARS_MAX = 2000;
 
@@ -200,7 +201,7 @@ export function parseStoredRun(run: JsonObject): RunEventPayload | undefined {
   if (status === "exited" && exitCode !== 0) return undefined;
   if (status === "unknown-after-quit" && exitCode !== null) return undefined;
   if (typeof boardFolderPath !== "string") return undefined;
-  const { dispatchId, workspace, childBytes, returnLane, failureReason } = run;
+  const { dispatchId, workspace, childBytes, returnLane, failureReason, words } = run;
   return {
     runId,
     taskId,
@@ -221,6 +222,7 @@ export function parseStoredRun(run: JsonObject): RunEventPayload | undefined {
     endedAt,
     returnLane: returnLane === "agent-direct" || returnLane === "log-fallback" ? returnLane : null,
     tail: tail.slice(-TAIL_CHARS_MAX),
+    ...(typeof words === "string" && { words: words.slice(-RUN_WORDS_MAX_CHARS) }),
     waitMessage: null,
     failureReason:
       typeof failureReason === "string" && failureReason.trim()

@@ -258,7 +258,7 @@ test("an agent that reports usage past the brake is warned and goes on; the next
   nothingHeld(board);
 });
 
-test("a warning in the middle of a printed return doesn't damage it", async () => {
+test("a warning in the middle of a printed return doesn't damage it, and isn't among the agent's words", async () => {
   const { agent, dispatch } = await makeRunBoard();
   const begin = "printf '```text\\nTAVRIN_SIGNAL:\\ntask=TASK-0007\\nsta'; sleep 0.2";
   await agent(
@@ -267,6 +267,7 @@ test("a warning in the middle of a printed return doesn't damage it", async () =
   );
   expect(await ended(await startRun(await dispatch("kimi")))).toMatchObject({
     returnLane: "log-fallback",
+    words: "```text\nTAVRIN_SIGNAL:\ntask=TASK-0007\nstate=RETURNED\nverdict=Done\n```\n",
   });
 });
 

@@ -1,6 +1,6 @@
 import type { Readable } from "node:stream";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { RUN_TAIL_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
+import { RUN_TAIL_MAX_CHARS, RUN_WORDS_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
 import { takeIntoPacks } from "../repository/git/packs.js";
@@ -148,18 +148,28 @@ function takeOutput(
     printed.push(words);
     emitRun(record);
   };
+  // All programs tell there what they do, and here what they have to say.
+  let words = "";
   const listen = (stream: Readable, reader: OutputReader) => {
     const printed = new PrintedReturn(readReturn);
-    const onPiece = (piece: string) => take(reader.push(piece), printed);
+    const onPrinted = (piece: Printed) => {
+      if (stream === child.stdout) words = (words + piece.words).slice(-RUN_WORDS_MAX_CHARS);
+      take(piece, printed);
+    };
+    const onPiece = (piece: string) => onPrinted(reader.push(piece));
     stream.setEncoding("utf8").on("data", onPiece);
     return () => {
       stream.off("data", onPiece).resume();
-      take(reader.end(), printed);
+      onPrinted(reader.end());
       return printed.end();
     };
   };
   const endings = [listen(child.stdout, output), listen(child.stderr, plainOutput)];
-  return () => endings.map((end) => end()).find((returned) => returned !== undefined);
+  return () => {
+    const returns = endings.map((end) => end());
+    record.words = words;
+    return returns.find((returned) => returned !== undefined);
+  };
 }
 
 function addToTail(record: RunRecord, text: string): void {

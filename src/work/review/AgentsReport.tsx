@@ -14,7 +14,7 @@ import { laneVerifyRecord } from "../../lanes/verifyState.js";
 import { timeAgo } from "../../lib/times.js";
 import { useNow } from "../../lib/useNow.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
-import { usePrintedWords } from "./printedWords.js";
+import { useSaidWords } from "./saidWords.js";
 import { useReturnReport } from "./useReturnReport.js";
 
 interface Question {
@@ -24,8 +24,8 @@ interface Question {
 }
 
 /**
- * The newest return of a lane, and the report file that it names or, without one, what its run
- * printed.
+ * The newest return of a lane, and the report file that it names or, without one, what its agent
+ * said in its run.
  */
 export function useAgentsReport({ lane, packet, project }: Question) {
   const { ops, taskId, agentId } = lane;
@@ -37,15 +37,15 @@ export function useAgentsReport({ lane, packet, project }: Question) {
     reportPath: returned?.signal.report ?? null,
     sourceRoot: copy || (project?.source?.target ?? null),
   });
-  const printed = usePrintedWords(lane);
-  return { returned, file, printed: file.body?.trim() ? "" : printed };
+  const said = useSaidWords(lane);
+  return { returned, file, said: file.body?.trim() ? "" : said };
 }
 
 interface Props extends ReturnType<typeof useAgentsReport> {
   ops: ReturnedLane["ops"];
 }
 
-export function AgentsReport({ returned, file, printed, ops }: Props) {
+export function AgentsReport({ returned, file, said, ops }: Props) {
   const now = useNow();
   const quote = signalReportQuote(returned?.signal ?? null);
   return (
@@ -58,7 +58,7 @@ export function AgentsReport({ returned, file, printed, ops }: Props) {
           <Chip tone="claim">agent’s own words · unverified</Chip>
           <AgentsWords text={quote.quote} />
           {file.body?.trim() && <ReportText text={file.body.trim()} />}
-          {printed && <PrintedText text={printed} />}
+          {said && <SaidText text={said} />}
           <p className="hint">
             {[
               quote.agent && nameOnBoard(quote.agent, ops?.agents),
@@ -119,12 +119,12 @@ function ReportText({ text }: { text: string }) {
 }
 
 /** An agent's last words say most. */
-function PrintedText({ text }: { text: string }) {
+function SaidText({ text }: { text: string }) {
   const shown = linesOf(text);
   if (shown.length <= SHOWN_WORDS) {
     return (
       <>
-        <p className="hint">Its run printed:</p>
+        <p className="hint">It also said:</p>
         <LongText text={shown} />
       </>
     );
@@ -132,9 +132,9 @@ function PrintedText({ text }: { text: string }) {
   const end = shown.slice(-SHOWN_WORDS);
   return (
     <>
-      <p className="hint">Its run ended with:</p>
+      <p className="hint">Last, it said:</p>
       <LongText text={`…\n${end.slice(end.indexOf("\n") + 1)}`} />
-      <Disclosure summary="All that its run printed">
+      <Disclosure summary="All that it said">
         <LongText text={shown} />
       </Disclosure>
     </>

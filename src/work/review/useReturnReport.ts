@@ -7,8 +7,6 @@ interface ReturnReport {
   status: "read" | "unreadable" | "none";
   /** The text for comparing the return with recorded decisions. */
   body: string | null;
-  /** Only the beginning of the file was read. */
-  isCut: boolean;
 }
 
 interface Question {
@@ -39,6 +37,6 @@ export function useReturnReport({ lane, reportPath, sourceRoot }: Question): Ret
       ...(sourceRoot && { missionSourceRoot: sourceRoot }),
     });
   });
-  if (value?.ok) return { status: "read", body: value.body, isCut: value.truncated };
-  return { status: value || error !== null ? "unreadable" : "none", body: null, isCut: false };
+  if (value?.ok) return { status: "read", body: value.body };
+  return { status: value || error !== null ? "unreadable" : "none", body: null };
 }

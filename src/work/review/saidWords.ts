@@ -1,0 +1,38 @@
+import { safeAgentSlug } from "../../../common/board/lanes.js";
+import { SIGNAL_MARKER } from "../../../common/board/packet/signalBlock.js";
+import { followsDispatch, isLiveStatus } from "../../../common/runs/runs.js";
+import { dispatchBefore, latestLaneReturn } from "../../lanes/laneRecords.js";
+import type { ReturnedLane } from "../../lanes/useLaneDiff.js";
+import { sanitizeLog } from "../../lib/redaction.js";
+import { useRuns } from "../../runs/useRuns.js";
+
+/**
+ * What the agent behind a lane's newest return said in that run. If it wrote no report, its findings
+ * are there. Empty if that isn't known.
+ */
+export function useSaidWords(lane: ReturnedLane): string {
+  const { ops, taskId, agentId } = lane;
+  const returned = ops && agentId ? latestLaneReturn(ops, taskId, agentId) : undefined;
+  const dispatch = ops && returned && dispatchBefore(ops, returned);
+  const run = useRuns(({ boardRuns }) =>
+    boardRuns.find(
+      (each) =>
+        each.taskId === taskId &&
+        safeAgentSlug(each.agent) === safeAgentSlug(agentId ?? "") &&
+        !isLiveStatus(each.status) &&
+        dispatch &&
+        followsDispatch(each, dispatch),
+    ),
+  );
+  return wordsBesideReturn(sanitizeLog(run?.words ?? ""));
+}
+
+const RETURN = new RegExp(
+  `^(?:#+ ${SIGNAL_MARKER}\\s+)?[ \\t]*(\`{3,})\\w*\\s+${SIGNAL_MARKER}:[^]*?(?:\\1|$(?![^]))`,
+  "gm",
+);
+
+/** The review quotes the return already. */
+export function wordsBesideReturn(words: string): string {
+  return words.replace(RETURN, "").trim();
+}
