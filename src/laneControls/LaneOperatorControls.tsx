@@ -296,7 +296,7 @@ function Lanes({ views, isSeveral, isReview, ...props }: LanesProps) {
 
 function Verbs({ ops, boardFolderPath, target, hold, isCurrent }: TaskProps & LaneView) {
   return (
-    <div className="line">
+    <div className="line verbs">
       <LaneHoldControl {...{ boardFolderPath, target, ops }} holdView={hold} />
       {isCurrent && <LaneCommandControl {...{ boardFolderPath, target, ops }} />}
     </div>

@@ -170,6 +170,20 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "merge",
   ],
   [
+    "work that was accepted although its checks had failed",
+    told(
+      "accepted",
+      { acts: ["merge"] },
+      {
+        verify: { kind: "failed", summary: "", failCount: 1, checkCount: 2 },
+        acceptedWithOverride: true,
+      },
+    ),
+    "Accepted with an override — its checks had not passed.",
+    "Land it: merge it into your branch",
+    "merge",
+  ],
+  [
     "accepted work with newer commits than its checks saw",
     told("accepted", { acts: ["checks", "merge"] }, { verify: { kind: "stale" } }),
     "You accepted this — but its agent has worked on it since the checks ran.",

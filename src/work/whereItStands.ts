@@ -120,7 +120,9 @@ const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
       : facts.standing.acts[0] === "requestChanges"
         ? ACCEPTED_UNCOMMITTED
         : withMerge(
-            facts.verify?.kind === "failed" ? ACCEPTED_AND_FAILED : acceptedGuidance(facts),
+            facts.verify?.kind === "failed" && !facts.acceptedWithOverride
+              ? ACCEPTED_AND_FAILED
+              : acceptedGuidance(facts),
             facts,
           ),
   merged: (facts) => (facts.isOnlyMerged ? ONLY_MERGED : withLanding(facts)),
