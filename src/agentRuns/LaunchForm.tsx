@@ -21,6 +21,7 @@ import { agentRunModeLabel, nonHumanAgents } from "../dispatch/agentModes.js";
 import { SettingsLine } from "../dispatch/SettingsLine.js";
 import { isLaunchBusy, type Launch, useLaunch } from "../dispatch/useLaunch.js";
 import { useTaskRepository } from "../dispatch/useTaskRepository.js";
+import { CopyLink } from "../laneControls/GitCommands.js";
 import { HandoffInstructions } from "../laneControls/HandoffInstructions.js";
 import { StartRefusalNote } from "../laneControls/StartRefusalNote.js";
 import { getTavrinBridge } from "../lib/bridge.js";
@@ -152,7 +153,8 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           />
         ) : (
           <p role="status" className={launch.note?.failed ? "alarm" : undefined}>
-            {launch.note?.text}
+            {launch.note?.text}{" "}
+            {launch.note?.command && <CopyLink text={launch.note.command}>copy command</CopyLink>}
           </p>
         )}
       </div>

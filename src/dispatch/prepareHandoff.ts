@@ -9,7 +9,7 @@ export async function prepareHandoff(
   permit: StartPermit<"handOver">,
   { id: taskId, filePath, fileHash }: PacketRecord,
   dispatch = dispatchPacket,
-): Promise<Handoff & Pick<DispatchResult, "warning">> {
+): Promise<Handoff & Pick<DispatchResult, "warning" | "remedy">> {
   const result = await dispatch(permit, {
     taskId,
     filePath,
@@ -22,5 +22,10 @@ export async function prepareHandoff(
       "Dispatch did not confirm both an exact handoff and an isolated workspace. The agent was not started.",
     );
   }
-  return { ...handoff, ...(result.warning !== undefined && { warning: result.warning }) };
+  const { warning, remedy } = result;
+  return {
+    ...handoff,
+    ...(warning !== undefined && { warning }),
+    ...(remedy !== undefined && { remedy }),
+  };
 }

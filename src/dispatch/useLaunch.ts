@@ -22,6 +22,8 @@ export const isLaunchBusy = ({ kind }: LaunchPhase) =>
 interface LaunchNote {
   text: string;
   failed?: boolean;
+  /** A command that the text tells the operator to run. */
+  command?: string | undefined;
   /** What the operator can do about a failure. */
   refusal?: StartRefusal | undefined;
 }
@@ -95,10 +97,10 @@ export function useLaunch({ bridge, board, onRefresh }: LaunchContext): Launch {
         });
         return;
       }
-      const handoff = outcome.answer;
+      const { remedy: command, ...handoff } = outcome.answer;
       setPhase({ kind: "prepared", handoff });
       const text = "Handoff prepared in an isolated workspace. The agent has not run yet.";
-      tell(taskId, { text: outcome.warning ? `${text} ${outcome.warning}` : text });
+      tell(taskId, { text: outcome.warning ? `${text} ${outcome.warning}` : text, command });
       onRefresh();
     },
     async run(agent) {
