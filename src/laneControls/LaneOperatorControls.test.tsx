@@ -391,6 +391,30 @@ test("an answered agent can run again where the return of its last run is still 
   await button("Run again");
 });
 
+test("after an accept nothing asks for a review any more, also while another agent is running", async () => {
+  const work = await returnedTask(["true"]);
+  await work.dispatch({ agent: "Codex", agentId: "codex" });
+  const startedAt = new Date().toISOString();
+  const other = runRecord("r-2", { taskId: TASK, agent: "codex", status: "running", startedAt });
+  render(<Panel work={work} layout="review" reviewedAgent="claude" runs={[other]} />);
+  const [check] = await screen.findAllByRole("button", { name: "Run checks" });
+
+  const { boardFolderPath, filePath: packetPath } = work.request;
+  const agent = { agentId: "claude", label: "Claude" };
+  const handoff = { taskId: TASK, packetPath, handoffPath: "/h.md", mode: "execute" };
+  const run = { handoff: { ...handoff, workspace: "/copy" }, canRun: true, repo: null };
+  const outcome = { kind: "returned", headline: "Review it on this card." } as const;
+  const place = { boardFolderPath, taskId: TASK, lane: laneControlId(TASK, agent.agentId) };
+  laneAct("start", place).set({ agent, kind: "run-ended", run, runId: "r-1", outcome });
+  await screen.findByText("Review it on this card.");
+
+  if (check) fireEvent.click(check);
+  await waitFor(async () => expect((await button("Accept")).className).toContain("primary"));
+  await press("Accept");
+  await screen.findByText(/^Accepted\./);
+  await waitFor(() => expect(screen.queryByText("Review it on this card.")).toBeNull());
+});
+
 test("nothing runs on the old instructions while the new ones are written", async () => {
   const work = await returnedTask();
   let write = () => {};

@@ -54,8 +54,10 @@ export function startsOf(
         (isUnderWay(phase) || (!start.resume && phase.kind !== "sent")),
     );
   const known = new Set(offered.map(laneIdOf));
-  // Its question says more than that its run has ended.
-  for (const { laneId, asksOperator } of standing.lanes) if (asksOperator) known.add(laneId);
+  // Its question, or the operator's accept, says more than that its run has ended.
+  for (const { laneId, asksOperator, stage } of standing.lanes) {
+    if (asksOperator || isAcceptedStage(stage)) known.add(laneId);
+  }
   const begun = acts.flatMap((act) =>
     act.name === "start" && !known.has(act.place.lane) ? { agent: act.phase.agent } : [],
   );

@@ -152,11 +152,7 @@ async function gradeCommit(
       (names) =>
         `the checks wrote ${names}, which a merge leaves out — add it to .gitignore, don't commit it`,
     ],
-    [
-      left.rewritten,
-      (names) =>
-        `the checks changed ${names}, which a merge brings as committed — restore it in the copy, don't commit it`,
-    ],
+    [left.rewritten, (names) => `the checks changed ${names}, which a merge brings as committed`],
     [
       scripts.map((name) => `“${name}”`),
       (names) => `this task changes ${names} in package.json, and with that what the checks test`,

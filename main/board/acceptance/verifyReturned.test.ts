@@ -193,7 +193,7 @@ test("committed work is accepted and merged whatever its checks write, also in a
     expect(policy).toMatchObject({ policyPresent: true, allowed: true });
     expect(checkInputs.caveats).toEqual([
       "the checks wrote dist/, which a merge leaves out — add it to .gitignore, don't commit it",
-      "the checks changed README.md, which a merge brings as committed — restore it in the copy, don't commit it",
+      "the checks changed README.md, which a merge brings as committed",
     ]);
     const { uncommitted, files } = await diffReturnedCopy(request);
     expect({ uncommitted, files }).toEqual({
