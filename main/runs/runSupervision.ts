@@ -153,7 +153,7 @@ function takeOutput(
   const listen = (stream: Readable, reader: OutputReader) => {
     const printed = new PrintedReturn(readReturn);
     const onPrinted = (piece: Printed) => {
-      if (stream === child.stdout) words = (words + piece.words).slice(-RUN_WORDS_MAX_CHARS);
+      if (stream === child.stdout) words = endOf(words, piece.words, RUN_WORDS_MAX_CHARS);
       take(piece, printed);
     };
     const onPiece = (piece: string) => onPrinted(reader.push(piece));
@@ -173,7 +173,12 @@ function takeOutput(
 }
 
 function addToTail(record: RunRecord, text: string): void {
-  record.tail = (record.tail + text.slice(-RUN_TAIL_MAX_CHARS)).slice(-RUN_TAIL_MAX_CHARS);
+  record.tail = endOf(record.tail, text, RUN_TAIL_MAX_CHARS);
+}
+
+/** The end of a text that grows. */
+function endOf(text: string, more: string, length: number): string {
+  return (text + more.slice(-length)).slice(-length);
 }
 
 async function finishRun(

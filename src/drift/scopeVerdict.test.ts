@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { observed, testPacket } from "../board/testing/packets.js";
 import { filePathKey } from "./changedFiles.js";
-import { parseScopeVerdict, scopeVerdictOfSignal } from "./scopeVerdict.js";
+import { isAboutFormerChanges, parseScopeVerdict, scopeVerdictOfSignal } from "./scopeVerdict.js";
 
 it("names files outside of the scope, and files missing from the report", () => {
   const note =
@@ -18,6 +18,18 @@ it("names files outside of the scope, and files missing from the report", () => 
     evidence:
       "Observed by git when the agent returned: a.ts, b\\x07.ts and 1 more (a renamed file is named by its old and its new path). The task’s scope rules them out. 2 of the task’s scope rules couldn’t be checked, so other files may break them too. The agent's report didn't mention c.ts.",
   });
+});
+
+it.each<[note: string, changed: string[], isFormer: boolean]>([
+  ["observed 3 changed file(s) — packet declares no scope", ["a.ts"], true],
+  ["observed clean — 3 changed file(s)", ["a.ts"], true],
+  ["observed clean — 3 changed file(s)", ["a.ts", "dist/b.js"], false],
+  ["out-of-scope — 1 observed file(s) outside the declared allow set: dist/a.js", ["a.ts"], false],
+  ["VIOLATION — 1 observed file(s) hit forbidden rules: dist/a.js", ["a.ts"], false],
+])("%s, and the work changes %s", (note, changed, isFormer) => {
+  const verdict = parseScopeVerdict(`${note}; UNREPORTED by the agent: dist/a.js, dist/b.js`);
+  const files = changed.map((path) => ({ path, status: "M" }));
+  expect(verdict && isAboutFormerChanges(verdict, { files })).toBe(isFormer);
 });
 
 it("takes nothing that the agent wrote for an observation", () => {

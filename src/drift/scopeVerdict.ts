@@ -3,6 +3,7 @@
  * from a note that the console put on the record with the return. The file names in it were chosen
  * by the agent.
  */
+import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import type { SignalRecord } from "../board/packetRecord.js";
 import { escapedName, unescapedName } from "../lib/fileNames.js";
 
@@ -73,6 +74,19 @@ export function parseScopeVerdict(text: string | undefined): ScopeVerdict | null
     uncheckedRules: note.uncheckedRules,
     raw,
   };
+}
+
+/**
+ * Whether the verdict only misses files in the agent's report that its work doesn't change any more.
+ * Its own build may have written them before it returned, and since the checks ran they are theirs.
+ */
+export function isAboutFormerChanges(
+  { files, unreported, moreUnreported }: ScopeVerdict,
+  work: Pick<LaneDiff, "files">,
+): boolean {
+  if (files.length > 0 || unreported.length === 0 || moreUnreported > 0) return false;
+  const changed = new Set(work.files.flatMap(({ path, from = path }) => [path, from]));
+  return !unreported.some((name) => changed.has(name));
 }
 
 const UNCHECKED_RULES_RE =

@@ -15,6 +15,7 @@ import { useFileConflicts } from "../../drift/fileConflictsContext.js";
 import { ReviewDecisions } from "../../drift/ReviewDecisions.js";
 import { refereeLabelTexts, runChecksBelow } from "../../drift/reviewTexts.js";
 import {
+  isAboutFormerChanges,
   type ScopeVerdict,
   scopeObservationKinds,
   scopeVerdictOfSignal,
@@ -103,7 +104,9 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
         ) : (
           <p>The record can’t be relied on now, so it isn’t known which copy this run used.</p>
         )}
-        {scope && <ScopeFinding scope={scope} />}
+        {scope && !(diff.value && isAboutFormerChanges(scope, diff.value)) && (
+          <ScopeFinding scope={scope} />
+        )}
       </Block>
       {sameFiles.length > 0 && (
         <Block
