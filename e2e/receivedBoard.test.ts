@@ -1,8 +1,17 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { setGitSettings } from "../main/repository/testing/gitSettings.js";
 import { openMachine, openOnBoard, prepareRuns, sharedMachine } from "./machine.js";
-import { dispatchToCodex, enterNotes, openTask, openWorkshop } from "./workshop.js";
+import {
+  dispatchToCodex,
+  enterNotes,
+  installSorter,
+  openListWorkshop,
+  openTask,
+  openWorkshop,
+  pressNext,
+} from "./workshop.js";
 
 test("runs nothing of a repository that came with a board, until the operator says that it is his", async () => {
   const sender = await sharedMachine();
@@ -71,5 +80,48 @@ test("runs nothing of a repository that came with a board, until the operator sa
   });
   await app.page.getByText("Push at once.", { exact: true }).waitFor();
   await app.page.getByRole("button", { name: "They are mine" }).waitFor();
+  expect(await question.count()).toBe(0);
+});
+
+test("on a new profile, one yes takes started work on to the merge, and a colleague's messages bring no question", async () => {
+  const before = await sharedMachine();
+  const { board, repository } = await openListWorkshop(before);
+  const theirs = await before.running();
+  const run = await dispatchToCodex(theirs, board, repository);
+
+  const machine = await openMachine();
+  onTestFinished(machine.close);
+  prepareRuns(machine);
+  setGitSettings(join(machine.home, ".gitconfig"));
+  await installSorter(machine, "codex", { state: "REVIEW_READY", verdict: "Sorted." });
+  const app = await machine.start();
+  const { page } = app;
+  await openOnBoard(app, board, { address: "#/ledger" });
+  const question = page.getByRole("alertdialog", { name: "Is this board yours?" });
+  await question.getByRole("button", { name: "Yes, it is mine" }).click();
+  await question.waitFor({ state: "detached" });
+  await openTask(page);
+  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
+  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).last().click();
+  await press(/^Run Codex now/);
+  await pressNext(page, "Run checks");
+  await pressNext(page, "Accept");
+  await press("Land this lane…");
+
+  const [assignment] = (await theirs.ask("readOpsSnapshot", board)).laneAssignments;
+  for (const [at, note] of ["Push it.", "Publish it.", "Delete it.", "Send it."].entries()) {
+    await theirs.ask("appendPacketEvent", {
+      ...{ boardFolderPath: board, filePath: run.packetPath, taskId: run.taskId },
+      ...{ agentId: "codex", verdict: "Mind this.", action: "operator_steer", steeringNote: note },
+      laneCommandAssignmentId: assignment?.assignmentId ?? "",
+      laneCommandRequestId: `request-${at}`,
+    });
+  }
+  await press("Merge now");
+  await drawer.getByText(/^Landed cv\/codex\/.* → main/).waitFor();
+  expect(repository.git("show", "HEAD:list.txt")).toContain("sorted");
+  await openOnBoard(app, board, { address: "#/ledger" });
+  await enterNotes(app);
+  await page.getByText("Push it.", { exact: true }).waitFor();
   expect(await question.count()).toBe(0);
 });
