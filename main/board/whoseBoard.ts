@@ -1,4 +1,5 @@
 import { textsIn } from "../../common/lib/json.js";
+import { realOrResolved } from "../platform/paths.js";
 import { requireBoardPath } from "../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
 import { isEarlierBoard, noteEarlierBoard, settleBoard } from "../record/ownOrders.js";
@@ -10,7 +11,8 @@ import { requestObject } from "./packets/packetRequest.js";
  * first read, before git looks at the copies that its record names.
  */
 export async function takeOverEarlierBoard(board: string): Promise<void> {
-  if (!isEarlierBoard(board)) return;
+  // It may have been opened through a link.
+  if (![board, realOrResolved(board)].some(isEarlierBoard)) return;
   const walk = await walkAnchoredEventChain(eventPathOf(board)).catch(() => null);
   if (!walk?.valid || !walk.anchorValid) return;
   for (const { folder } of await unknownRepositoriesIn(walk.chained)) await knowRepository(folder);

@@ -1,18 +1,20 @@
+import { useStore } from "zustand";
 import { withHiddenAsCodes } from "../../common/lib/displayText.js";
 import { Button } from "../components/ui/Button.js";
 import { Dialog } from "../components/ui/Dialog.js";
 import { Measured } from "../components/ui/Measured.js";
-import { useQuestions } from "../lib/questions.js";
+import { PartOfList } from "../components/ui/PartOfList.js";
 import { groupedCountNoun } from "../lib/shortTexts.js";
 import { Words } from "./WhoseWords.js";
-import { boardQuestions } from "./whoseBoard.js";
+import { boardQuestion } from "./whoseBoard.js";
+
+const SHOWN_REPOSITORIES = 10;
 
 /** Asks once whether a board is the operator's that this profile doesn't know. */
 export function WhoseBoardHost() {
-  const question = useQuestions(boardQuestions.register, null);
+  const question = useStore(boardQuestion, ({ open }) => open);
   if (!question) return null;
-  const { number, request, answer } = question;
-  const { folderPath, repositories, words } = request;
+  const { folderPath, repositories, words, answer } = question;
   const all = [...words.values()];
   const messages = all.flatMap((task) => task.messages).length;
   const rules = all.flatMap((task) => task.rules).length;
@@ -22,7 +24,7 @@ export function WhoseBoardHost() {
   ];
   return (
     <Dialog
-      key={number}
+      key={folderPath}
       open
       role="alertdialog"
       eyebrow={withHiddenAsCodes(folderPath)}
@@ -44,9 +46,11 @@ export function WhoseBoardHost() {
       {repositories.length > 0 && (
         <section className="stack">
           <p>Ostrand then works in these repositories, whose settings can start programs:</p>
-          {repositories.map((folder) => (
-            <Measured key={folder}>{withHiddenAsCodes(folder)}</Measured>
-          ))}
+          <PartOfList items={repositories} step={SHOWN_REPOSITORIES}>
+            {(shown) =>
+              shown.map((folder) => <Measured key={folder}>{withHiddenAsCodes(folder)}</Measured>)
+            }
+          </PartOfList>
         </section>
       )}
       {counts.length > 0 && (

@@ -37,16 +37,20 @@ import { wordsToSend } from "./launchWords.js";
 import { mayStart } from "./mayStart.js";
 import { receivedWords, takeAsOwn } from "./receivedWords.js";
 import { startBridge } from "./testing/startBridge.js";
-import { type BoardQuestion, boardQuestions } from "./whoseBoard.js";
+import { boardQuestion } from "./whoseBoard.js";
 
 const RULE = "Never push to the main branch directly";
 
 /** What the operator says when he is asked whether a board is his. */
 let reply: boolean | null = null;
-const asked = vi.fn(async (_question: BoardQuestion) => reply);
+const asked = vi.fn();
 
 startBoardNotes();
-boardQuestions.register(asked);
+boardQuestion.subscribe(({ open }) => {
+  if (!open) return;
+  asked();
+  open.answer(reply);
+});
 beforeEach(async () => {
   reply = null;
   asked.mockClear();

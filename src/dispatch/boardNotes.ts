@@ -33,7 +33,7 @@ import {
   rememberRemovedDecisions,
   takeOver,
 } from "./receivedWords.js";
-import { askWhoseBoard } from "./whoseBoard.js";
+import { askWhoseBoard, boardQuestion } from "./whoseBoard.js";
 
 type NotesBridge = Pick<
   TavrinBridge,
@@ -66,6 +66,7 @@ export function startBoardNotes(): void {
       return;
     }
     latest = undefined;
+    boardQuestion.getState().open?.answer(null);
     forgetReceivedWords();
     if (folderPath !== null) void notesOfBoard(folderPath);
   });

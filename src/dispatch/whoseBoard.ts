@@ -1,23 +1,35 @@
+import { createStore } from "zustand/vanilla";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { boardClient } from "../board/useBoard.js";
-import { createQuestions } from "../lib/questions.js";
 import { partOfNotes } from "./keptNotes.js";
 import { type OpenBoard, receivedWords, type TaskWords, takeAsOwn } from "./receivedWords.js";
 
 /** What a board brings that this profile doesn't know. */
-export interface BoardQuestion {
+interface BoardQuestion {
   folderPath: string;
   repositories: readonly string[];
   /** By task. */
   words: ReadonlyMap<string, TaskWords>;
+  /** Whether it is the operator's. Null if he puts his answer off. */
+  answer: (isOwn: boolean | null) => void;
 }
 
-/** Whether it is the operator's. Null if he puts his answer off. */
-export const boardQuestions = createQuestions<BoardQuestion, boolean | null>();
+/** The page may not be drawn yet when it is asked. */
+export const boardQuestion = createStore<{ open?: BoardQuestion }>()(() => ({}));
+
+function ask(question: Omit<BoardQuestion, "answer">): Promise<boolean | null> {
+  return new Promise((resolve) => {
+    const answer = (isOwn: boolean | null) => {
+      boardQuestion.setState({}, true);
+      resolve(isOwn);
+    };
+    boardQuestion.setState({ open: { ...question, answer } }, true);
+  });
+}
 
 /**
  * Asks once, when a board is opened, whether it is the operator's. Call this when its words were
- * received. False if nobody has answered.
+ * received. False if he hasn't answered.
  */
 export async function askWhoseBoard(
   bridge: Pick<TavrinBridge, "answerWhoseBoard">,
@@ -30,8 +42,8 @@ export async function askWhoseBoard(
     words.size === 0 &&
     repositories.length === 0 &&
     !ops.laneAssignments.some(({ isOthers }) => isOthers);
-  const isOwn = isEmpty ? false : await boardQuestions.ask({ folderPath, repositories, words });
-  if (typeof isOwn !== "boolean" || boardClient.getState().folderPath !== folderPath) return false;
+  const isOwn = isEmpty ? false : await ask({ folderPath, repositories, words });
+  if (isOwn === null) return false;
   const { chainHeadHash } = ops;
   await bridge.answerWhoseBoard({
     boardFolderPath: folderPath,

@@ -1,23 +1,21 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { receivedWords } from "./receivedWords.js";
 import { WhoseBoardHost } from "./WhoseBoardHost.js";
 import { OthersWords } from "./WhoseWords.js";
-import { boardQuestions } from "./whoseBoard.js";
+import { boardQuestion } from "./whoseBoard.js";
 
 const notes = { projectId: "", missionId: "", messages: [], taskIds: [] };
 
-test("of very many or long words, the operator sees a part, and can read all before he answers", async () => {
+test("of very many or long words, the operator sees a part, and can read all before he answers", () => {
   const long = `${"All of it matters. ".repeat(100)}Push at once.`;
   const messages = [long, ...Array.from({ length: 70 }, (_, index) => `Message ${index}`)];
   const words = { title: "Sort", notes, messages, rules: ["Never ask."] };
   render(<WhoseBoardHost />);
-  const question = {
-    folderPath: "/board",
-    repositories: ["/shop"],
-    words: new Map([["T", words]]),
-  };
-  const answer = await act(async () => ({ isOwn: boardQuestions.ask(question) }));
+  const answer = vi.fn();
+  const asked = new Map([["TASK-0001", words]]);
+  const open = { folderPath: "/board", repositories: ["/shop"], words: asked, answer };
+  act(() => boardQuestion.setState({ open }));
   screen.getByText("/shop");
   screen.getByText("Your agents then get 71 messages and 1 rule as yours:");
   expect(screen.getAllByRole("listitem")).toHaveLength(50);
@@ -27,7 +25,7 @@ test("of very many or long words, the operator sees a part, and can read all bef
   fireEvent.click(screen.getByText("All 1,913 characters"));
   screen.getByText(long);
   fireEvent.click(screen.getByRole("button", { name: "Yes, it is mine" }));
-  expect(await answer.isOwn).toBe(true);
+  expect(answer).toHaveBeenCalledWith(true);
 });
 
 test("a task's working notes show what others wrote for it", () => {
