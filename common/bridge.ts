@@ -92,7 +92,7 @@ import type {
   AutoRegroundRequest,
   AutoRegroundResult,
 } from "./board/lanes.js";
-import type { OpsSnapshot, WhoseBoardAnswer } from "./board/opsSnapshot.js";
+import type { OpsSnapshot, OwnParts } from "./board/opsSnapshot.js";
 import type { CreateTaskRequest, CreateTaskResult } from "./board/packet/newTask.js";
 import type { QueueScanRequest, QueueScanResult } from "./board/packet/queueScan.js";
 import type {
@@ -276,7 +276,7 @@ export const REQUESTS = {
   reconcileLane: ["board:reconcileLane", call<(input: ReconcileRequest) => ReconcileAnswer>],
   promoteLane: ["board:promoteLane", call<(input: PromotionRequest) => PromotionResult>],
   /** The accepted work then counts as merged, although git can't tell. Changes no branch. */
-  answerWhoseBoard: ["board:answerWhose", call<(answer: WhoseBoardAnswer) => void>],
+  takeAsOwn: ["board:takeAsOwn", call<(parts: OwnParts) => void>],
   noteHandMerge: ["board:noteHandMerge", call<(input: HandMergeRequest) => void>],
   signAcceptance: [
     "board:signAcceptance",
@@ -394,8 +394,6 @@ export const REQUESTS = {
     "board:inspectRepository",
     call<(input: { path: string }) => RepositoryInspection>,
   ],
-  /** The operator says that a repository is his that only a board names. */
-  knowRepository: ["board:knowRepository", call<(path: string) => void>],
   makeRepository: ["board:makeRepository", call<(input: { path: string }) => MakeRepositoryResult>],
   openReference: ["board:openReference", call<(reference: string) => unknown>],
   showItemInFolder: ["board:showItemInFolder", call<(targetPath: string) => true>],

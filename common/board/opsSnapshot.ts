@@ -48,8 +48,8 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
    */
   chainHeadPosition?: number;
   chainHeadHash?: string;
-  /** This profile doesn't know the board, and the operator hasn't said yet whether it is his. */
-  isUnknownBoard?: true;
+  /** Present until the operator has said whether a board is his that this profile doesn't know. */
+  unknownBoard?: UnknownBoard;
   /**
    * Copies of these lie on the record, but this profile doesn't know them, so they aren't looked at.
    */
@@ -85,13 +85,19 @@ export interface UnknownRepository {
   taskIds: string[];
 }
 
-/** Whether a board is the operator's, and what he was shown of it. */
-export interface WhoseBoardAnswer {
-  boardFolderPath: string;
-  isOwn: boolean;
-  /** The newest record of the board at the time, unless it had none. */
-  chainHeadHash?: string | undefined;
-  repositories: readonly string[];
+export interface UnknownBoard {
+  /** The hash of its first record, by which it is known again wherever it lies, or else its place. */
+  id: string;
+  /** The hashes of all orders to agents on its record. */
+  orders: string[];
+}
+
+/** What the operator says is his. */
+export interface OwnParts {
+  /** The board about which he was asked. */
+  board?: string;
+  orders?: readonly string[];
+  repositories?: readonly string[];
 }
 
 export type EventChainStatus =

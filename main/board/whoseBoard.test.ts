@@ -1,4 +1,4 @@
-import { rename, writeFile } from "node:fs/promises";
+import { rename } from "node:fs/promises";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
@@ -10,7 +10,7 @@ import { judgeRepositories, whyNotLookedAt } from "../repository/knownRepositori
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { dispatchOf, pinOf } from "./lanes/testing/chain.js";
 import { readOpsSnapshot } from "./readModel/readOpsSnapshot.js";
-import { answerWhoseBoard } from "./whoseBoard.js";
+import { takeAsOwn } from "./whoseBoard.js";
 
 const AT = "2026-03-02T09:05:03.000Z";
 
@@ -54,40 +54,33 @@ it("asks once whether a board is the operator's, and what others record later is
   const { board, copy } = await makeStartedBoard();
   await appendBoardEventLine(board, { id: "g-1", type: "guard_settings", at: AT });
   const data = await begin();
-  const ownOrders = async (folder: string) => {
-    const { chained } = await walkAnchoredEventChain(eventPathOf(folder));
-    return chained.filter((record) => isOwnOrder(folder, record)).map(({ id }) => id);
-  };
-  const shown = await readOpsSnapshot(board);
-  expect([shown.isUnknownBoard, await ownOrders(board)]).toEqual([true, []]);
+  const { unknownBoard, unknownRepositories = [] } = await readOpsSnapshot(board);
 
   // A colleague goes on while the operator reads the question.
   await begin();
   await appendBoardEventLine(board, dispatchOf("TASK-0008", "codex", { id: "d-8" }));
   await begin([], data);
-  const { chainHeadHash, unknownRepositories = [] } = shown;
   const repositories = unknownRepositories.map(({ folder }) => folder);
-  await answerWhoseBoard({ boardFolderPath: board, isOwn: true, chainHeadHash, repositories });
-  // What makes the guard milder needs a confirmation of its own.
-  expect(await ownOrders(board)).toEqual(["d-1"]);
-  expect(await whyNotLookedAt(copy)).toBeNull();
-
+  await takeAsOwn({ board: unknownBoard?.id, orders: unknownBoard?.orders, repositories });
   const moved = `${board}-moved`;
   await rename(board, moved);
   await begin([], data);
-  expect((await readOpsSnapshot(moved)).isUnknownBoard).toBeUndefined();
-  expect(await ownOrders(moved)).toEqual(["d-1"]);
-  const other = { boardFolderPath: (await makeStartedBoard()).board, isOwn: true, chainHeadHash };
-  await expect(answerWhoseBoard(other)).rejects.toThrow("Another board lies at");
+  const { chained } = await walkAnchoredEventChain(eventPathOf(moved));
+  const own = chained.filter((record) => isOwnOrder(moved, record));
+  // What makes the guard milder needs a confirmation of its own.
+  expect(own.map(({ id }) => id)).toEqual(["d-1"]);
+  expect(await whyNotLookedAt(copy)).toBeNull();
+  expect((await readOpsSnapshot(moved)).unknownBoard).toBeUndefined();
 });
 
-it("asks nothing again on boards of which an earlier version kept the operator's orders", async () => {
+it("asks about no board again after a no, nor about one on which the operator has given orders", async () => {
   const { board, copy } = await makeStartedBoard();
-  const data = await makeFolder("data-");
-  await writeFile(path.join(data, "own-orders.json"), JSON.stringify({ orders: ["0"] }));
-  await begin([board], data);
-  const { isUnknownBoard, laneAssignments } = await readOpsSnapshot(board);
-  // He may have said that they aren't his.
-  expect([isUnknownBoard, laneAssignments[0]?.isOthers]).toEqual([undefined, true]);
+  const data = await begin();
+  await takeAsOwn({ board: (await readOpsSnapshot(board)).unknownBoard?.id });
+  const own = await makeStartedBoard();
+  await begin([], data);
+  for (const each of [board, own.board]) {
+    expect((await readOpsSnapshot(each)).unknownBoard).toBeUndefined();
+  }
   expect(await whyNotLookedAt(copy)).not.toBeNull();
 });

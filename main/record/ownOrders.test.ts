@@ -73,14 +73,6 @@ it("on Windows, goes on looking where boards of an earlier version name places",
   expect(places.map(mayLook)).toEqual([true, true, false]);
 });
 
-it("takes a board in the place of a deleted one for a new one", async () => {
-  const folder = await makeFolder("boards-");
-  const [deleted, away] = [path.join(folder, "deleted"), path.join(folder, "drive", "away")];
-  await keepOwnOrders(await makeFolder("data-"), async () => [deleted, away]);
-  const order = { type: "dispatch", chainHash: "0" } as const;
-  expect([deleted, away].map((board) => isOwnOrder(board, order))).toEqual([false, true]);
-});
-
 it("lets a tool that follows the console's file write nothing to it", async () => {
   const [dataFolder, board] = [await makeFolder("data-"), await makeFolder("board-")];
   await keepOwnOrders(dataFolder, async () => [board]);

@@ -1,12 +1,10 @@
-import { access } from "node:fs/promises";
 import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import type { UnknownBoard } from "../../common/board/opsSnapshot.js";
 import type { RecordType } from "../../common/board/records.js";
 import { type JsonObject, membersOf, textOrEmpty, textsIn } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
-import { bounded } from "../platform/deadlines.js";
-import { isMissing } from "../platform/heldFiles.js";
-import { computerInPath, normalizedPath, realOrResolved } from "../platform/paths.js";
+import { computerInPath, normalizedPath } from "../platform/paths.js";
 import { readProfileFile, writeProfileFile } from "../platform/profileFiles.js";
 
 /**
@@ -33,19 +31,15 @@ let own = new Set<string>();
  * records counts as the operator's.
  */
 let earlierBoards = new Set<string>();
-/**
- * The boards of which it is settled whose they are: by the hash of their first record, so that a moved
- * one is known again, or by their place while they have none.
- */
-let settledBoards = new Set<string>();
+/** The ids of the boards about which the operator was asked. */
+let askedBoards = new Set<string>();
 /** The computers on the network that he has named as places of work. Only Windows needs them. */
 let ownComputers = new Set<string>();
 const changes = createKeyedQueue();
 
 /**
- * `boardsOfPage` is asked only after an update, or if the file is damaged. The operator isn't asked
- * about these boards. If an earlier version kept no such file, all that lies on them is his: otherwise
- * all of his agents would have to start anew.
+ * `boardsOfPage` is asked only if an earlier version kept no such file, or if it is damaged.
+ * Otherwise all of the operator's agents would have to start anew.
  */
 export async function keepOwnOrders(
   dataFolder: string,
@@ -53,55 +47,34 @@ export async function keepOwnOrders(
 ): Promise<void> {
   file = fileIn(dataFolder);
   isKeeper = true;
-  const kept = await readOwnOrders(file);
-  if (kept?.settled !== undefined) return;
+  if (await readOwnOrders(file)) return;
   try {
-    const boards = await boardsOfPage();
-    const areDeleted = await Promise.all(boards.map(isDeleted));
-    const places = boards
-      .filter((_, index) => !areDeleted[index])
-      .map((each) => normalizedPath(each));
-    settledBoards = new Set(places);
-    if (kept === undefined) earlierBoards = new Set(places);
+    earlierBoards = new Set((await boardsOfPage()).map((board) => normalizedPath(board)));
     await save();
   } catch (error) {
     console.warn("[orders]", error);
   }
 }
 
-/** The window waits for this, and a network drive may not answer. */
-const LOOK_WITHIN_MS = 1000;
-
-/** Another board may take the place of one that was deleted. One on a drive may come back. */
-async function isDeleted(board: string): Promise<boolean> {
-  const look = (folder: string) => bounded(() => isThere(folder), LOOK_WITHIN_MS);
-  return (await look(board)) === false && (await look(path.dirname(board))) === true;
-}
-
-async function isThere(folder: string): Promise<boolean> {
-  const error: unknown = await access(folder).catch((reason: unknown) => reason);
-  return error === undefined || !isMissing(error);
-}
-
 /** For a tool that an agent starts, before each look at a board. The file may be out of its reach. */
 export async function followOwnOrders(dataFolder: string): Promise<void> {
   isKeeper = false;
   const kept = fileIn(dataFolder);
-  file = (await readOwnOrders(kept)) === undefined ? undefined : kept;
+  file = (await readOwnOrders(kept)) ? kept : undefined;
 }
 
 function fileIn(dataFolder: string): string {
   return path.join(dataFolder, "own-orders.json");
 }
 
-/** Undefined if there is no file that can be read. */
-async function readOwnOrders(kept: string): Promise<JsonObject | undefined> {
+/** False if there is no file that can be read. */
+async function readOwnOrders(kept: string): Promise<boolean> {
   const content = await readProfileFile(kept);
   own = new Set(textsIn(content?.orders));
   earlierBoards = new Set(textsIn(content?.boards));
-  settledBoards = new Set(textsIn(content?.settled));
+  askedBoards = new Set(textsIn(content?.asked));
   ownComputers = new Set(textsIn(content?.computers));
-  return content;
+  return content !== undefined;
 }
 
 /** Whether this profile wrote the record, or the record is no order. */
@@ -167,58 +140,35 @@ export async function noteEarlierBoard(
   boardFolderPath: string,
   records: readonly BoardEventRecord[],
 ): Promise<void> {
-  if (!isKeeper || earlierBoards.size === 0) return;
-  if (placesOf(boardFolderPath).filter((place) => earlierBoards.delete(place)).length === 0) return;
+  if (!isKeeper || !earlierBoards.delete(normalizedPath(boardFolderPath))) return;
   for (const { type, chainHash } of records) if (ORDERS.has(type)) own.add(chainHash);
   await save();
 }
 
-/** It may have been opened through a link. */
-function placesOf(boardFolderPath: string): string[] {
-  const names = [boardFolderPath, realOrResolved(boardFolderPath)];
-  return names.map((name) => normalizedPath(name));
-}
-
-/** Whether it is settled whose the board is, so that the operator isn't asked. */
-export async function isSettledBoard(
+/** Undefined if the operator has given orders on the board, or was asked whether it is his. */
+export function unknownBoardOf(
   boardFolderPath: string,
   records: readonly BoardEventRecord[],
-): Promise<boolean> {
-  const [first] = records;
-  if (file === undefined || settledBoards.has(first?.chainHash ?? "")) return true;
-  const isKnownPlace = placesOf(boardFolderPath).some((place) => settledBoards.has(place));
-  // Another board may take its place later.
-  if (isKnownPlace && first) await settleBoard(boardFolderPath, records);
-  return isKnownPlace;
+): UnknownBoard | undefined {
+  const id = records[0]?.chainHash ?? normalizedPath(boardFolderPath);
+  const isKnown = askedBoards.has(id) || records.some(({ chainHash }) => own.has(chainHash));
+  if (file === undefined || isKnown) return undefined;
+  // What makes the guard milder needs a confirmation of its own.
+  const orders = records.filter(({ type }) => ORDERS.has(type) && type !== "guard_settings");
+  return { id, orders: orders.map(({ chainHash }) => chainHash) };
 }
 
-/**
- * `own` are the records that the operator said are his. A rule that makes the guard milder needs a
- * confirmation of its own.
- */
-export async function settleBoard(
-  boardFolderPath: string,
-  [first]: readonly BoardEventRecord[],
-  ownRecords: readonly BoardEventRecord[] = [],
-): Promise<void> {
-  if (!isKeeper) return;
-  const [place = "", ...others] = placesOf(boardFolderPath);
-  for (const each of [place, ...others]) settledBoards.delete(each);
-  settledBoards.add(first?.chainHash ?? place);
-  for (const { type, chainHash } of ownRecords) {
-    if (ORDERS.has(type) && type !== "guard_settings") own.add(chainHash);
-  }
+/** The operator says that these orders are his, or was asked about a board. */
+export async function noteAnswer(orders: readonly string[], board?: string): Promise<void> {
+  for (const hash of orders) own.add(hash);
+  if (board !== undefined) askedBoards.add(board);
   await save();
 }
 
 function save(): Promise<void> {
   return changes.run("file", async () => {
     if (file === undefined) return;
-    await writeProfileFile(file, {
-      orders: [...own],
-      boards: [...earlierBoards],
-      settled: [...settledBoards],
-      computers: [...ownComputers],
-    });
+    const [orders, boards, asked] = [[...own], [...earlierBoards], [...askedBoards]];
+    await writeProfileFile(file, { orders, boards, asked, computers: [...ownComputers] });
   });
 }

@@ -4,7 +4,6 @@ import { Button } from "../components/ui/Button.js";
 import { Dialog } from "../components/ui/Dialog.js";
 import { Measured } from "../components/ui/Measured.js";
 import { PartOfList } from "../components/ui/PartOfList.js";
-import { groupedCountNoun } from "../lib/shortTexts.js";
 import { Words } from "./WhoseWords.js";
 import { boardQuestion } from "./whoseBoard.js";
 
@@ -15,13 +14,6 @@ export function WhoseBoardHost() {
   const question = useStore(boardQuestion, ({ open }) => open);
   if (!question) return null;
   const { folderPath, repositories, words, answer } = question;
-  const all = [...words.values()];
-  const messages = all.flatMap((task) => task.messages).length;
-  const rules = all.flatMap((task) => task.rules).length;
-  const counts = [
-    ...(messages > 0 ? [groupedCountNoun(messages, "message")] : []),
-    ...(rules > 0 ? [groupedCountNoun(rules, "rule")] : []),
-  ];
   return (
     <Dialog
       key={folderPath}
@@ -53,9 +45,9 @@ export function WhoseBoardHost() {
           </PartOfList>
         </section>
       )}
-      {counts.length > 0 && (
+      {words.size > 0 && (
         <section>
-          <p>Your agents then get {counts.join(" and ")} as yours:</p>
+          <p>Your agents then get these words as yours:</p>
           <Words
             tasks={Array.from(words, ([taskId, task]) => ({
               heading: `${taskId} · ${task.title}`,

@@ -1,12 +1,9 @@
-import { useState } from "react";
 import { withHiddenAsCodes } from "../../common/lib/displayText.js";
-import { boardClient, useBoard } from "../board/useBoard.js";
+import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { LongText } from "../components/ui/LongText.js";
 import { PartOfList } from "../components/ui/PartOfList.js";
-import { getTavrinBridge } from "../lib/bridge.js";
-import { sentenceText } from "../lib/errorTexts.js";
 import { truncateWithEllipsis } from "../lib/shortTexts.js";
 import { type TaskWords, takeAsOwn, useReceivedWords } from "./receivedWords.js";
 import "./whoseWords.css";
@@ -23,56 +20,54 @@ export function LeftOutWords({ taskId, agent }: { taskId: string; agent: string 
   );
 }
 
-/** The words for these tasks that the operator hasn't said are his. */
-export function OthersWords({ taskIds }: { taskIds: readonly string[] }) {
+/** What others brought for these tasks, until the operator says that it is his. */
+export function OthersParts({ taskIds }: { taskIds: readonly string[] }) {
   const waiting = useReceivedWords((received) => received.waiting);
-  return taskIds.flatMap((taskId) => {
-    const words = waiting.get(taskId);
-    if (!words) return [];
-    return (
-      <li key={taskId}>
-        <Words tasks={[{ heading: "From this board, perhaps not from you", words }]} />
-        <p className="line">
-          <span className="hint">Your agents don’t get these words.</span>
-          <Button small single onClick={() => takeAsOwn(new Map([[taskId, words]]))}>
-            They are mine
-          </Button>
-        </p>
-      </li>
-    );
+  const repositories = useBoard((board) => board.opsSnapshot?.unknownRepositories) ?? [];
+  const words = taskIds.flatMap((taskId) => {
+    const found = waiting.get(taskId);
+    return found ? [[taskId, found] as const] : [];
   });
+  const named = repositories.filter((each) => each.taskIds.some((id) => taskIds.includes(id)));
+  return (
+    <>
+      {named.map(({ folder }) => (
+        <li key={folder}>
+          <p className="line">
+            <span className="hint">
+              Ostrand doesn’t look at the work in {withHiddenAsCodes(folder)}, which may not be
+              yours.
+            </span>
+            <Button small single onClick={() => void takeAsOwn({ repositories: [folder] })}>
+              It is mine
+            </Button>
+          </p>
+        </li>
+      ))}
+      {words.map(([taskId, found]) => (
+        <li key={taskId}>
+          <Words tasks={[{ heading: "From this board, perhaps not from you", words: found }]} />
+          <p className="line">
+            <span className="hint">Your agents don’t get these words.</span>
+            <Button
+              small
+              single
+              onClick={() =>
+                void takeAsOwn(
+                  { orders: found.orders.map(({ id }) => id) },
+                  new Map([[taskId, found]]),
+                )
+              }
+            >
+              They are mine
+            </Button>
+          </p>
+        </li>
+      ))}
+    </>
+  );
 }
 
-/** The repositories of these tasks that the operator hasn't said are his. */
-export function OthersRepositories({ taskIds }: { taskIds: readonly string[] }) {
-  const repositories = useBoard((board) => board.opsSnapshot?.unknownRepositories);
-  const [problem, setProblem] = useState("");
-  const know = async (folder: string) => {
-    try {
-      await getTavrinBridge()?.knowRepository(folder);
-      setProblem("");
-      await boardClient.getState().refresh();
-    } catch (error) {
-      setProblem(sentenceText(error));
-    }
-  };
-  return repositories?.map(({ folder, taskIds: named }) => {
-    if (!taskIds.some((taskId) => named.includes(taskId))) return null;
-    return (
-      <li key={folder}>
-        {problem && <p role="alert">{problem}</p>}
-        <p className="line">
-          <span className="hint">
-            Ostrand doesn’t look at the work in {withHiddenAsCodes(folder)}, which may not be yours.
-          </span>
-          <Button small single onClick={() => void know(folder)}>
-            It is mine
-          </Button>
-        </p>
-      </li>
-    );
-  });
-}
 interface Saying {
   heading: string;
   text: string;

@@ -18,7 +18,7 @@ import {
 } from "../../main/board/continuityCanon.js";
 import { scanQueueFolder } from "../../main/board/queueScan.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
-import { answerWhoseBoard } from "../../main/board/whoseBoard.js";
+import { takeAsOwn as noteOwnParts } from "../../main/board/whoseBoard.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
 import { openBoardFolder } from "../../main/record/boardPathSafety.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
@@ -63,7 +63,7 @@ beforeEach(async () => {
     watchBoardFolder: () => () => {},
     loadWendrelLinks: async () => null,
     readOpsSnapshot,
-    answerWhoseBoard,
+    takeAsOwn: noteOwnParts,
     loadContinuityCanon,
     saveContinuityCanon,
     missionList: listMissions,
@@ -268,6 +268,12 @@ const waiting = () => {
   return [...messages, ...rules];
 };
 
+async function takeAll(): Promise<void> {
+  const { waiting: words } = receivedWords.getState();
+  const orders = [...words.values()].flatMap((task) => task.orders.map(({ id }) => id));
+  await takeAsOwn({ orders }, words);
+}
+
 test("nothing starts on a received board before the operator has said whether it is his", async () => {
   const board = await openAfter(receive, { rule: RULE, isSent: true });
   expect(waiting()).toEqual(["Downwards.", RULE]);
@@ -320,7 +326,7 @@ test("after a no, nothing is asked again, and the task's notes still offer what 
   expect(waiting()).toEqual(["Downwards.", RULE, "Push at once"]);
   expect(asked).toHaveBeenCalledTimes(1);
 
-  takeAsOwn(receivedWords.getState().waiting);
+  await takeAll();
   expect(waiting()).toEqual([]);
   const project = await projectAtStart(moved);
   expect(project?.canon?.decisions).toMatchObject([{ decisionText: RULE }, { id: "cd-2" }]);
@@ -455,9 +461,9 @@ test("orders that somebody else records on the open board wait in the task's not
   await boardClient.getState().refresh();
   expect(waiting()).toEqual(theirs);
   expect(await sentFrom(board)).toEqual({ asked: "Sort by name.", words: [] });
-  takeAsOwn(receivedWords.getState().waiting);
+  await takeAll();
   expect(waiting()).toEqual([]);
-  expect(await sentFrom(board)).toEqual({ asked: "Sort by name.", words: theirs });
+  expect(await sentFrom(board)).toEqual({ asked: "Drop the tests.", words: [] });
   expect(asked).not.toHaveBeenCalled();
 });
 

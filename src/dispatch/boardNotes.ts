@@ -30,24 +30,22 @@ import {
   type OpenBoard,
   receiveOrders,
   receiveWords,
-  rememberRemovedDecisions,
   takeOver,
 } from "./receivedWords.js";
 import { askWhoseBoard, boardQuestion } from "./whoseBoard.js";
 
 type NotesBridge = Pick<
   TavrinBridge,
-  "missionList" | "missionLoad" | "loadContinuityCanon" | "readOpsSnapshot" | "answerWhoseBoard"
+  "missionList" | "missionLoad" | "loadContinuityCanon" | "readOpsSnapshot"
 >;
 
-let latest: { folder: string; look: Promise<void> } | undefined;
+let latest: { folder: string; look: Promise<boolean> } | undefined;
 
 /**
  * Looks for notes whenever another board is opened, or takes the place of the open one. The next
  * task would otherwise get the words of a task that had its number.
  */
 export function startBoardNotes(): void {
-  rememberRemovedDecisions();
   let head: RecordHead | undefined;
   boardClient.subscribe(({ folderPath, opsSnapshot, packetsById }, before) => {
     const isOther = folderPath !== before.folderPath;
@@ -73,14 +71,14 @@ export function startBoardNotes(): void {
 }
 
 /**
- * Resolves when the board's notes were looked for, and the operator was asked about a board that this
- * profile doesn't know. Every start of an agent waits for this.
+ * Resolves when the board's notes were looked for. Every start of an agent waits for this. False if the
+ * operator hasn't said yet whether the board is his.
  */
-export function notesOfBoard(folder: string): Promise<void> {
+export function notesOfBoard(folder: string): Promise<boolean> {
   const bridge = getTavrinBridge();
-  if (!bridge || folder !== boardClient.getState().folderPath) return Promise.resolve();
+  if (!bridge || folder !== boardClient.getState().folderPath) return Promise.resolve(true);
   if (latest?.folder !== folder) {
-    const mine = { folder, look: Promise.resolve() };
+    const mine = { folder, look: Promise.resolve(true) };
     latest = mine;
     mine.look = findNotes(bridge, folder, () => latest === mine);
   }
@@ -91,26 +89,27 @@ async function findNotes(
   bridge: NotesBridge,
   folder: string,
   isLatest: () => boolean,
-): Promise<void> {
-  const warn = (error: unknown) =>
+): Promise<boolean> {
+  let isComplete = true;
+  const warn = (error: unknown) => {
+    isComplete = false;
     console.warn(`[board-notes] the notes of ${folder} weren't read: ${errorMessageOf(error)}`);
-  let logs: Logs = new Set();
+  };
+  let notes: KeptNotes[] = [];
   try {
-    logs = await logsIn(bridge, folder);
+    const logs = await logsIn(bridge, folder);
     await followMovedBoard(bridge, folder, logs);
     leaveFormerBoard(folder, logs);
+    notes = await notesOn(bridge, folder, logs);
   } catch (error) {
     warn(error);
   }
-  try {
-    // Also without the logs, since the record may have somebody else's words.
-    const board = await takeOverNotes(bridge, folder, logs, isLatest);
-    if (!board || (await askWhoseBoard(bridge, board))) return;
-  } catch (error) {
-    warn(error);
-  }
+  // Also without them, since the record may have somebody else's orders.
+  const board = await takeOverNotes(bridge, folder, notes, isLatest).catch(warn);
+  const isAnswered = !board || (await askWhoseBoard(board));
   // The next start looks again, and asks.
-  if (isLatest()) latest = undefined;
+  if (!(isComplete && isAnswered) && isLatest()) latest = undefined;
+  return isAnswered;
 }
 
 async function logsIn(bridge: NotesBridge, board: string): Promise<Logs> {
@@ -175,35 +174,22 @@ function leaveFormerBoard(folder: string, logs: Logs): void {
 async function takeOverNotes(
   bridge: NotesBridge,
   folder: string,
-  logs: Logs,
+  notes: readonly KeptNotes[],
   isLatest: () => boolean,
 ): Promise<OpenBoard | undefined> {
-  const notes = await notesOn(bridge, folder, logs);
   const opsSnapshot = await bridge.readOpsSnapshot(folder);
-  const { folderPath, packetsById } = boardClient.getState();
-  if (folderPath !== folder || !isLatest()) return undefined;
+  if (boardClient.getState().folderPath !== folder || !isLatest()) return undefined;
   const board = { folderPath: folder, opsSnapshot };
-  const received = new Map<string, KeptNotes>();
-  for (const [taskId, found] of notesByTask(notes, opsSnapshot)) {
-    if (!packetsById.has(taskId)) continue;
-    const { list } = projectsStore.getState();
-    const known = projectOfTask(list(), { boardFolderPath: folder, ops: opsSnapshot }, taskId);
-    const originals = list().filter(
-      (project) => project.id === found.projectId || missionIdOf(project) === found.missionId,
+  const found = notesByTask(notes, opsSnapshot);
+  for (const [taskId, kept] of found) {
+    const projects = projectsStore.getState().list();
+    if (projectOfTask(projects, { boardFolderPath: folder, ops: opsSnapshot }, taskId)) continue;
+    const originals = projects.filter(
+      (project) => project.id === kept.projectId || missionIdOf(project) === kept.missionId,
     );
-    const isOwn = areWordsIn(originals.map(wordsHeldBy));
-    const own = partOfNotes(found, isOwn);
-    if (!known && entriesOf(own).length > 0) takeOver(taskId, own, board);
-    if (known && !known.canon && own.canon) {
-      takeOver(taskId, { ...own, request: undefined, messages: [] }, board);
-    }
-
-    const isKnown = areWordsIn(known ? [wordsHeldBy(known)] : []);
-    received.set(
-      taskId,
-      partOfNotes(found, (entry) => !isOwn(entry) && !isKnown(entry)),
-    );
+    const own = partOfNotes(kept, areWordsIn(originals.map(wordsHeldBy)));
+    if (entriesOf(own).length > 0) takeOver(taskId, own, board);
   }
-  receiveWords(board, received);
+  receiveWords(board, found);
   return board;
 }

@@ -29,23 +29,24 @@ export interface KeptNotes {
 /** The ids of the projects' logs on a board. */
 export type Logs = ReadonlySet<string>;
 
-/** Without the logs of projects that the page knows on this board. */
+/** Without those of projects that the page knows on this board. */
 export async function notesOn(
   bridge: Pick<TavrinBridge, "missionLoad" | "loadContinuityCanon">,
   folder: string,
   logs: Logs,
 ): Promise<KeptNotes[]> {
   const file = await bridge.loadContinuityCanon(folder);
-  const canons = new Map(
-    Object.values(file?.canons ?? {})
-      .flatMap((stored) => validateContinuityCanon(stored) ?? [])
-      .filter(({ decisions }) => decisions.length > 0)
-      .map((canon) => [canon.projectId, canon]),
-  );
   const here = projectsStore
     .getState()
     .list()
     .filter((project) => isOfBoard(project, folder));
+  const isHere = ({ projectId }: BoardCanon) => here.some(({ id }) => id === projectId);
+  const canons = new Map(
+    Object.values(file?.canons ?? {})
+      .flatMap((stored) => validateContinuityCanon(stored) ?? [])
+      .filter((canon) => canon.decisions.length > 0 && !isHere(canon))
+      .map((canon) => [canon.projectId, canon]),
+  );
   const known = new Set(here.map(missionIdOf));
   const missions = await Promise.all(
     [...logs]

@@ -193,9 +193,8 @@ async function readBoard(
   bridge: StartBridge,
   { boardFolderPath }: { boardFolderPath: string },
 ): Promise<OpsSnapshot | string> {
-  await notesOfBoard(boardFolderPath);
-  const ops = await bridge.readOpsSnapshot(boardFolderPath).catch(sentenceText);
-  return typeof ops === "object" && ops.isUnknownBoard ? WHOSE_BOARD : ops;
+  if (!(await notesOfBoard(boardFolderPath))) return WHOSE_BOARD;
+  return await bridge.readOpsSnapshot(boardFolderPath).catch(sentenceText);
 }
 
 /** Everything but the operator's rules. Null if he was asked for a repository and cancelled. */

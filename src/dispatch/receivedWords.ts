@@ -5,20 +5,18 @@
  */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
-import type { OpsSnapshot, OthersOrder } from "../../common/board/opsSnapshot.js";
-import { type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
+import type { OpsSnapshot, OthersOrder, OwnParts } from "../../common/board/opsSnapshot.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { taskObjective } from "../board/taskObjective.js";
 import { boardClient } from "../board/useBoard.js";
 import { projectOfTask } from "../lanes/projectTasks.js";
-import { readStored, writeStored } from "../lib/storedValues.js";
+import { getTavrinBridge } from "../lib/bridge.js";
 import { mergeContinuityCanon } from "../project/canonMerge.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { ownDecisions } from "./dispatchCanon.js";
 import {
   areWordsIn,
-  type Entry,
   entriesOf,
   type KeptNotes,
   operatorMessage,
@@ -35,19 +33,23 @@ export interface OpenBoard {
 /** What a task has of them. */
 export interface TaskWords {
   title: string;
+  /** The part of the board's notes that the page doesn't hold. */
   notes: KeptNotes;
-  /** Without what the task itself says too. */
+  /** Steers and requests for changes that others have recorded. */
+  orders: readonly OthersOrder[];
+  /** What the operator reads of both, without what the task itself says too. */
   messages: readonly string[];
   rules: readonly string[];
 }
+
+export type WordsByTask = ReadonlyMap<string, TaskWords>;
 
 interface ReceivedWords {
   /** Undefined until the open board's notes were read. */
   board?: OpenBoard;
   /** What the board's notes have, by task. */
   notes: ReadonlyMap<string, KeptNotes>;
-  /** By task, what waits for the operator's word that it is his. */
-  waiting: ReadonlyMap<string, TaskWords>;
+  waiting: WordsByTask;
 }
 
 const NOTHING: ReceivedWords = { notes: new Map(), waiting: new Map() };
@@ -57,19 +59,19 @@ export function useReceivedWords<Selected>(select: (words: ReceivedWords) => Sel
   return useStore(receivedWords, select);
 }
 
-/**
- * Finds the words that nobody on this page has written: those in the board's notes, and the orders
- * that others have recorded.
- */
-export function receiveWords(board: OpenBoard, notes: ReadonlyMap<string, KeptNotes>): void {
-  const own = ownWords();
+export function forgetReceivedWords(): void {
+  receivedWords.setState(NOTHING, true);
+}
+
+/** Finds the words that nobody on this page has written. */
+export function receiveWords(board: OpenBoard, notes: ReceivedWords["notes"]): void {
+  const orders = board.opsSnapshot.othersOrders ?? [];
+  const taskIds = new Set([...notes.keys(), ...orders.map(({ taskId }) => taskId)]);
   const waiting = new Map<string, TaskWords>();
-  for (const [taskId, found] of withOrders(notes, board.opsSnapshot.othersOrders ?? [])) {
-    const words = wordsOfTask(
-      taskId,
-      partOfNotes(found, (entry) => !own.has(keyOf(entry))),
-    );
-    if (words.messages.length + words.rules.length > 0) waiting.set(taskId, words);
+  for (const taskId of taskIds) {
+    const packet = boardClient.getState().packetsById.get(taskId);
+    const words = packet && wordsOfTask(packet, board, notes.get(taskId));
+    if (words && words.messages.length + words.rules.length > 0) waiting.set(taskId, words);
   }
   receivedWords.setState({ board, notes, waiting }, true);
 }
@@ -80,31 +82,31 @@ export function receiveOrders(opsSnapshot: OpsSnapshot): void {
   if (board) receiveWords({ ...board, opsSnapshot }, notes);
 }
 
-function withOrders(
-  notes: ReadonlyMap<string, KeptNotes>,
-  orders: readonly OthersOrder[],
-): ReadonlyMap<string, KeptNotes> {
-  const found = new Map(notes);
-  const { packetsById } = boardClient.getState();
-  for (const { id, taskId, text, at } of orders) {
-    if (!packetsById.has(taskId)) continue;
-    const none = { projectId: "", missionId: "", messages: [], taskIds: [taskId] };
-    const known = found.get(taskId) ?? none;
-    found.set(taskId, { ...known, messages: [...known.messages, operatorMessage(id, text, at)] });
-  }
-  return found;
-}
-
-function wordsOfTask(taskId: string, notes: KeptNotes): TaskWords {
+function wordsOfTask(
+  packet: PacketRecord,
+  board: OpenBoard,
+  kept: KeptNotes = { projectId: "", missionId: "", messages: [], taskIds: [packet.id] },
+): TaskWords {
+  const project = projectOf(packet.id, board);
+  const isHeld = areWordsIn(project ? [wordsHeldBy(project)] : []);
+  const notes = partOfNotes(kept, (entry) => !isHeld(entry));
   const { request, messages, canon } = notes;
-  const packet = boardClient.getState().packetsById.get(taskId);
-  const isNew = request && !(packet && isInTask(request, packet));
+  const orders = (board.opsSnapshot.othersOrders ?? []).filter(
+    ({ id, taskId, text, at }) => taskId === packet.id && !isHeld(operatorMessage(id, text, at)),
+  );
+  const said = request && !isInTask(request, packet) ? [request, ...messages] : messages;
   return {
-    title: packet?.title ?? "",
+    title: packet.title,
     notes,
-    messages: distinct([...(isNew ? [request] : []), ...messages].map(({ body }) => body)),
+    orders,
+    messages: distinct([...said.map(({ body }) => body), ...orders.map(({ text }) => text)]),
     rules: distinct(ownDecisions(canon).map(({ decisionText }) => decisionText)),
   };
+}
+
+function projectOf(taskId: string, { folderPath, opsSnapshot: ops }: OpenBoard) {
+  const projects = projectsStore.getState().list();
+  return projectOfTask(projects, { boardFolderPath: folderPath, ops }, taskId);
 }
 
 function isInTask({ body }: ChatMessage, { title, bodyMarkdown }: PacketRecord): boolean {
@@ -115,35 +117,16 @@ function distinct(texts: readonly string[]): string[] {
   return [...new Set(texts)];
 }
 
-export function forgetReceivedWords(): void {
-  receivedWords.setState(NOTHING, true);
-}
-
-/** The operator says that these words are his. */
-export function takeAsOwn(taken: ReadonlyMap<string, TaskWords>): void {
+/** The operator says that all this is his. */
+export async function takeAsOwn(parts: OwnParts, words: WordsByTask = new Map()): Promise<void> {
   const { board, notes: kept } = receivedWords.getState();
-  if (!board) return;
-  for (const [taskId, { notes }] of taken) {
-    saveOwnWords(entriesOf(notes).map(keyOf));
-    takeOver(taskId, asWrittenNow(notes), board);
+  await getTavrinBridge()?.takeAsOwn(parts);
+  if (!board || boardClient.getState().folderPath !== board.folderPath) return;
+  for (const [taskId, { notes }] of words) {
+    if (entriesOf(notes).length > 0) takeOver(taskId, asWrittenNow(notes), board);
   }
   receiveWords(board, kept);
-}
-
-/**
- * A backup of the board still has the decisions that the operator has removed or reworded since. He
- * isn't asked about those.
- */
-export function rememberRemovedDecisions(): void {
-  projectsStore.subscribe(({ byId }, before) => {
-    for (const { id, canon } of Object.values(byId)) {
-      const decisions = before.byId[id]?.canon?.decisions ?? [];
-      if (canon?.decisions === decisions) continue;
-      const kept = new Set(canon?.decisions.map(keyOf));
-      const removed = decisions.map(keyOf).filter((key) => !kept.has(key));
-      if (removed.length > 0) saveOwnWords(removed);
-    }
-  });
+  await boardClient.getState().refresh();
 }
 
 /** Agents that were sent the task without these words get it once more. */
@@ -161,9 +144,8 @@ function asWrittenNow({ request, messages, canon, ...notes }: KeptNotes): KeptNo
 export function takeOver(taskId: string, notes: KeptNotes, board: OpenBoard): void {
   const packet = boardClient.getState().packetsById.get(taskId);
   if (!packet) return;
-  const { list, get, create, change } = projectsStore.getState();
-  const place = { boardFolderPath: board.folderPath, ops: board.opsSnapshot };
-  const known = projectOfTask(list(), place, taskId);
+  const { get, create, change } = projectsStore.getState();
+  const known = projectOf(taskId, board);
   if (known) {
     change(known.id, (project) => withWords(project, notes));
     return;
@@ -196,27 +178,4 @@ function withWords(project: ProjectRecord, notes: KeptNotes): ProjectRecord {
     chat: chat.toSpliced(place, 0, ...(request ? [request] : []), ...messages),
     ...(merged && { canon: merged }),
   };
-}
-
-const ANSWERS_KEY = "corvane.boardWords";
-
-function readAnswers(): JsonObject {
-  return membersOf(parseJson(readStored(ANSWERS_KEY) ?? ""));
-}
-
-/** Earlier versions also noted what the operator said isn't his. */
-function ownWords(): ReadonlySet<string> {
-  const answers = Object.entries(readAnswers());
-  return new Set(answers.flatMap(([key, answer]) => (answer === "own" ? key : [])));
-}
-
-function saveOwnWords(added: readonly string[]): void {
-  const own = Object.fromEntries(added.map((key) => [key, "own"]));
-  writeStored(ANSWERS_KEY, JSON.stringify({ ...readAnswers(), ...own }));
-}
-
-/** A decision that was reworded since is another one. */
-function keyOf(entry: Entry): string {
-  const { id } = entry;
-  return "rewordedAt" in entry ? `${id} ${entry.rewordedAt}` : id;
 }

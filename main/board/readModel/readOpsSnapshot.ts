@@ -28,7 +28,7 @@ import {
   eventPathOf,
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
-import { isSettledBoard } from "../../record/ownOrders.js";
+import { unknownBoardOf } from "../../record/ownOrders.js";
 import { unknownRepositoriesIn } from "../../repository/knownRepositories.js";
 import { withBranches } from "../acceptance/acceptedBranches.js";
 import { withNewCommits } from "../acceptance/checkedCommits.js";
@@ -96,13 +96,13 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
       : defaultAccessRegistry(board).entries,
   ]);
   const unknownRepositories = await unknownRepositoriesIn(trusted);
-  const isUnknownBoard = started && verified && !(await isSettledBoard(board, trusted));
+  const unknownBoard = verified ? unknownBoardOf(board, trusted) : undefined;
   const head = trusted.at(-1);
   return {
     ...paths,
     eventChain: isForeign ? { status: "verified", lacksStartedTasks: true } : status,
     ...(head && { chainHeadPosition: trusted.length, chainHeadHash: head.chainHash }),
-    ...(isUnknownBoard && { isUnknownBoard }),
+    ...(unknownBoard && { unknownBoard }),
     ...(unknownRepositories.length > 0 && { unknownRepositories }),
     ...(othersOrders.length > 0 && { othersOrders }),
     ...feeds,

@@ -21,7 +21,7 @@ import { readTaskSteps } from "../../board/readModel/taskSteps.js";
 import { ingestManualAgentReturn } from "../../board/returns/manualReturn.js";
 import { readReturnReportBody } from "../../board/returns/returnReport.js";
 import { loadWendrelLinks, saveWendrelLinks } from "../../board/wendrelLinks.js";
-import { answerWhoseBoard } from "../../board/whoseBoard.js";
+import { takeAsOwn } from "../../board/whoseBoard.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../../record/boardPathSafety.js";
 import { diagnoseEventLock } from "../../record/clearLock.js";
 import { diagnoseCrashLeftovers } from "../../record/crashDiagnosis.js";
@@ -77,7 +77,7 @@ export function boardHandlers(
         void tidyAfterMerge(textOrEmpty(membersOf(input).repoPath)).catch(() => {});
       return result;
     },
-    "board:answerWhose": (_request, answer) => answerWhoseBoard(answer),
+    "board:takeAsOwn": (_request, parts) => takeAsOwn(parts),
     "board:noteHandMerge": (_request, input) => noteToldMerge(input),
 
     /** The operator asked for this check, so every record is checked again. */

@@ -1,6 +1,5 @@
 import path from "node:path";
 import { membersOf } from "../../../common/lib/json.js";
-import { knowRepository } from "../../repository/knownRepositories.js";
 import { repositoryExists } from "../../repository/repositoryExists.js";
 import { inspectRepository } from "../../repository/repositoryInspect.js";
 import { inspectSource } from "../../sources/sourceInspector.js";
@@ -41,7 +40,6 @@ export function sourceHandlers(
     "board:repositoryExists": async (_request, input) => ({
       exists: await repositoryExists(input.path),
     }),
-    "board:knowRepository": (_request, folder) => knowRepository(textOr(folder, "")),
     "board:makeRepository": (request, input) =>
       makeRepositoryFromApp(shell, input.path, request.window),
 

@@ -1,6 +1,6 @@
 import { memo, useCallback, useLayoutEffect, useRef } from "react";
 import { boardClient } from "../../board/useBoard.js";
-import { OthersRepositories, OthersWords } from "../../dispatch/WhoseWords.js";
+import { OthersParts } from "../../dispatch/WhoseWords.js";
 import { askForChanges } from "../../laneControls/acts/askForChanges.js";
 import { isWebShell } from "../../lib/bridge.js";
 import type { Artifact } from "../../project/artifact.js";
@@ -98,8 +98,7 @@ const Messages = memo(function Messages(props: MessagesProps) {
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
     <section ref={list} className="messages" tabIndex={0} aria-label="Messages">
       <ol>
-        <OthersRepositories taskIds={taskIds.split(",")} />
-        <OthersWords taskIds={taskIds.split(",")} />
+        <OthersParts taskIds={taskIds.split(",")} />
         {chat.map((message) => (
           <ThreadMessage
             key={message.id}
