@@ -1,9 +1,10 @@
 import { renameSync } from "node:fs";
 import { appendFile, cp } from "node:fs/promises";
 import path from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
+import * as history from "../../merging/laneHistory.js";
 import * as processes from "../../platform/processes.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
@@ -164,6 +165,15 @@ test("what was found merged stays so, and git isn't asked again", async () => {
   asked.mockClear();
   expect(await standingOf(work)).toBe("merged");
   expect(asked).not.toHaveBeenCalled();
+});
+
+test("accepted work waits for its merge where git fails to compare it", async () => {
+  const work = await acceptedWork();
+  const asked = vi.spyOn(history, "isNothingToMerge").mockRejectedValue(new Error("no"));
+  onTestFinished(() => asked.mockRestore());
+  work.shop.commit({ "next.txt": "next\n" });
+  expect(await standingOf(work)).toBe("open");
+  expect(asked).toHaveBeenCalled();
 });
 
 test("newer work than was accepted needs a verdict, unless the operator merges it by hand", async () => {

@@ -111,14 +111,11 @@ interface Told {
 
 /** All lanes have one repository and one branch of the operator's. */
 async function lookAtBranch(lanes: readonly AcceptedLane[], isFirst: boolean): Promise<Told[]> {
-  const [
-    {
-      repository,
-      task: { into },
-    } = { repository: "", task: {} },
-  ] = lanes;
+  const [first] = lanes;
+  if (!first) return [];
+  const { repository } = first;
   const revisions = lanes.flatMap((lane) => [lane.task.commit ?? [], refOf(lane) ?? []].flat());
-  const answer = await mergedCommits(repository, into, revisions);
+  const answer = await mergedCommits(repository, first.task.into, revisions);
   if (!answer.ok) {
     // On another computer or profile, nothing but the board may be left of finished tasks. Where git
     // only fails, the work goes on waiting for its merge.
@@ -142,8 +139,8 @@ function refOf({ branch, isOthers }: AcceptedLane): string | null {
 }
 
 interface Look {
-  /** What the answer depends on. */
-  basis: string;
+  /** What the answer depends on. Null if git has failed. */
+  basis: string | null;
   /** What git told last. Null before its first answer. */
   found: Found | null;
   isLooking: boolean;
@@ -166,15 +163,18 @@ function lookAtLane(
   if (isWaiting(task, now)) return { found: {} };
   const basis = [now.onto, now.isCheckedOut, now.work?.commit, now.tip?.commit].join();
   const known = looks.get(noteId);
-  const look: Look =
-    known?.basis === basis
-      ? known
-      : // What was accepted since the start wasn't merged long ago.
-        { basis, found: known?.found ?? (isFirst ? null : firstGuess(task, now)), isLooking: true };
-  if (look !== known) {
-    looks.set(noteId, look);
-    void lookAgain(lane, now, look);
+  if (known?.basis === basis) {
+    return { found: known.found ?? notKnown(task, now), isLooking: known.isLooking };
   }
+  const look: Look = {
+    basis,
+    // What was accepted since the start wasn't merged long ago.
+    found: known?.found ?? (isFirst ? null : firstGuess(task, now)),
+    // Where git has failed, nobody waits for its next answer.
+    isLooking: known?.basis !== null,
+  };
+  looks.set(noteId, look);
+  void lookAgain(lane, now, look);
   return { found: look.found ?? notKnown(task, now), isLooking: look.isLooking };
 }
 
@@ -187,7 +187,7 @@ async function lookAgain(lane: AcceptedLane, now: BranchesNow, look: Look): Prom
   } catch {
     look.found ??= firstGuess(lane.task, now);
     // The next read of the board asks again.
-    look.basis = "";
+    look.basis = null;
   }
   look.isLooking = false;
 }
