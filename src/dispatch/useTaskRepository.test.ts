@@ -35,15 +35,20 @@ test("names the repository of the agent's copy, or for another agent the project
   vi.unstubAllGlobals();
 });
 
-test("a task with an attached text is still about the repository of its agents", () => {
+test("a task is about its source or, where only a text is attached, the repository of its agents", () => {
   saveDefaultRepoPath("/shop");
   const asked = { ask: "Sort", workflow: "build", taskId: "TASK-2" } as const;
   const sourceOf = (source: ProjectSource) =>
     renderHook(() => useProjectSource({ ...newProjectRecord(asked, "1"), source })).result.current;
-  const page = { kind: "url", target: "https://shop.example" } as const;
   expect(sourceOf({ kind: "docs", target: "Pasted context", context: "TypeError" })).toEqual({
     kind: "repo",
     target: "/shop",
   });
-  expect(sourceOf(page)).toEqual(page);
+  const places: readonly ProjectSource[] = [
+    { kind: "url", target: "https://shop.example" },
+    { kind: "docs", target: "https://shop.example/handbook", context: "TypeError" },
+    // Nothing is there, and the page says so.
+    { kind: "folder", target: "~/reports" },
+  ];
+  expect(places.map(sourceOf)).toEqual(places);
 });

@@ -63,14 +63,20 @@ const MAYBE_FOLDERS: ReadonlySet<SourceKind> = new Set<SourceKind>([
  * Whether the operator attached only texts. The target is then their label, and no place: nothing can
  * be opened there, and no program can be started.
  */
-export function isOnlyText({ kind, target }: ProjectSource): boolean {
-  return MAYBE_FOLDERS.has(kind) && !isAbsoluteLocalPath(target);
+export function isOnlyText({ kind, target, context }: ProjectSource): boolean {
+  const isPlace = isAbsoluteLocalPath(target) || /^https?:/i.test(target);
+  return context !== undefined && MAYBE_FOLDERS.has(kind) && !isPlace;
 }
 
-/** The folder where the agents work if there is no repository. */
+/**
+ * The folder where the agents work if there is no repository. For some sources, the target is a web
+ * address or a label, where no program can be started.
+ */
 export function workFolderFor({ source }: Pick<Project, "source">): string | undefined {
-  if (!source?.target || isOnlyText(source)) return undefined;
-  return source.kind === "repo" || MAYBE_FOLDERS.has(source.kind) ? source.target : undefined;
+  if (!source?.target) return undefined;
+  if (source.kind === "repo") return source.target;
+  const isFolder = MAYBE_FOLDERS.has(source.kind) && isAbsoluteLocalPath(source.target);
+  return isFolder ? source.target : undefined;
 }
 
 export function isAbsoluteLocalPath(path: string): boolean {
