@@ -136,7 +136,7 @@ export function LaneAcceptControl(props: Props) {
           question="Why is this acceptable without verified checks?"
           form={laneDrafts.acceptOverride}
           place={place}
-          proposal={props.reason && `${props.reason} `}
+          proposal={props.reason}
           maxLength={OVERRIDE_REASON_MAX}
           submit="Accept with recorded override"
           disabled={!canAccept}

@@ -70,7 +70,7 @@ export function LaneRequestChangesControl(props: Props) {
           question="What must change before this work is acceptable?"
           form={laneDrafts.changes}
           place={place}
-          proposal={props.proposal && `${props.proposal} `}
+          proposal={props.proposal}
           maxLength={OPERATOR_TEXT_MAX}
           submit="Request changes"
           disabled={disabled || !request}

@@ -21,8 +21,8 @@ test("what was proposed for one return is gone at the next, and what the operato
   const text = () => screen.getByLabelText<HTMLTextAreaElement>("Why?").value;
   const type = (value: string) =>
     fireEvent.change(screen.getByLabelText("Why?"), { target: { value } });
-  const { rerender, unmount } = render(form("Commit it. "));
-  rerender(form("The tests failed. "));
+  const { rerender, unmount } = render(form("Commit it."));
+  rerender(form("The tests failed."));
   expect(text()).toBe("The tests failed. ");
 
   type("The tests failed. Also rename it.");
@@ -32,7 +32,7 @@ test("what was proposed for one return is gone at the next, and what the operato
   render(form());
   expect(text()).toBe("Also rename it.");
   cleanup();
-  render(form("Commit it. "));
+  render(form("Commit it."));
   expect(text()).toBe("Commit it. Also rename it.");
   type("");
   expect(text()).toBe("");

@@ -32,7 +32,9 @@ interface Props {
 type Send = (reason: string) => Promise<boolean>;
 
 /** Asks for the reason for an action on returned work, without opening a dialog. */
-export function ReasonForm({ proposal = "", ...props }: Props) {
+export function ReasonForm(props: Props) {
+  // The operator can go on after it.
+  const proposal = props.proposal ? `${props.proposal} ` : "";
   const written = draftPlace(props.place);
   const [draft, setDraft] = useDraft(props.form, written);
   const [isTyping, setIsTyping] = useState(false);

@@ -47,7 +47,7 @@ test("merges refused work if a reason is given, and shows what was recorded", as
   press("Land this lane…");
   press("Merge now");
   await screen.findByText("promotion requires verified work: no checks ran.");
-  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Read it.");
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Read it. ");
   fireEvent.change(screen.getByRole("textbox"), { target: { value: " Tried by hand. " } });
   press("Merge with recorded override");
   await screen.findByText(

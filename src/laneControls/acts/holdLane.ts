@@ -31,7 +31,6 @@ export const holdModes = {
     placeholder: "Why must this lane stop before another operator act?",
     submit: "Record HOLD",
     isRecorded: (answer: PacketEventResult) => answer.laneControlRecorded === "hold",
-    shownAs: "held",
   },
   release: {
     trigger: "RELEASE",
@@ -42,7 +41,6 @@ export const holdModes = {
     placeholder: "Why may this lane resume now?",
     submit: "Record RELEASE",
     isRecorded: (answer: PacketEventResult) => answer.laneControlRecorded === "release",
-    shownAs: "unheld",
   },
   repair: {
     trigger: "REPAIR LANE CONTROL",
@@ -55,7 +53,6 @@ export const holdModes = {
     placeholder: "Why is this schema repair authorized, and what incident was adjudicated?",
     submit: "Record fail-closed REPAIR",
     isRecorded: (answer: PacketEventResult) => answer.laneControlRepairRecorded === true,
-    shownAs: "held",
   },
 } as const;
 
