@@ -22,7 +22,7 @@ export function withOpenedReturns(snapshot: OpsSnapshot): OpsSnapshot {
 }
 
 /** The board shows it the next time that it is read. */
-export function noteOpenedReturns(hashes: readonly string[]): void {
-  const all = new Set([...openedReturns(), ...hashes]);
+export function keepOpenedReturn(hash: string): void {
+  const all = new Set([...openedReturns(), hash]);
   writeStored(STORAGE_KEY, JSON.stringify([...all].slice(-MOST_RETURNS)));
 }

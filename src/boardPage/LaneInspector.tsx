@@ -1,3 +1,4 @@
+import { nextLane } from "../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { useOpenTask } from "../board/useOpenTask.js";
 import { Banner } from "../components/ui/Banner.js";
@@ -11,7 +12,7 @@ import { resumableRuns } from "../laneControls/acts/resumeRun.js";
 import { LaneOperatorControls } from "../laneControls/LaneOperatorControls.js";
 import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
-import { noteTaskOpened } from "../lanes/lateReturns.js";
+import { noteOpenedReturn } from "../lanes/lateReturns.js";
 import type { LedgerRow, WhoseMove } from "../lanes/ledger/ledgerRow.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
@@ -42,7 +43,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
       modal={false}
       closeOnPressOutside
       onClose={() => {
-        noteTaskOpened(standing);
+        noteOpenedReturn(nextLane(standing));
         onClose();
       }}
       className="lane-inspector"

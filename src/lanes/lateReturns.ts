@@ -1,13 +1,10 @@
-import type { TaskStanding } from "../../common/board/standing.js";
-import { noteOpenedReturns } from "../board/openedReturns.js";
+import type { LaneStanding } from "../../common/board/standing.js";
+import { keepOpenedReturn } from "../board/openedReturns.js";
 import { boardClient } from "../board/useBoard.js";
 
-/** The operator has opened the task, so what came in late on it no longer waits for him. */
-export function noteTaskOpened({ lanes }: TaskStanding): void {
-  const unopened = lanes.flatMap(({ lateReturn }) =>
-    lateReturn && !lateReturn.isOpened ? lateReturn.hash : [],
-  );
-  if (unopened.length === 0) return;
-  noteOpenedReturns(unopened);
+/** The operator has had this lane on screen. If its return came in late, it no longer waits for him. */
+export function noteOpenedReturn(lane: LaneStanding | undefined): void {
+  if (!lane?.lateReturn || lane.lateReturn.isOpened) return;
+  keepOpenedReturn(lane.lateReturn.hash);
   void boardClient.getState().refresh();
 }

@@ -67,8 +67,13 @@ async function openPage(states: readonly string[], focusTaskId?: string): Promis
 }
 
 /** Its packet tells of the return before the record does. */
-async function returnWork(work: ActBoard, agent: string, verdict = "Sorted."): Promise<void> {
-  const said = { taskId: TASK, agent, dispatchId: `d-${agent}`, verdict };
+async function returnWork(
+  work: ActBoard,
+  agent: string,
+  verdict = "Sorted.",
+  dispatchId = `d-${agent}`,
+): Promise<void> {
+  const said = { taskId: TASK, agent, dispatchId, verdict };
   const text = (await work.packet()).replace(/^State: .*/m, "State: REVIEW_READY");
   const block = signalBlock({ ...said, state: "REVIEW_READY" });
   await writeFile(work.filePath, `${text}\n${block}\n`);
@@ -256,7 +261,8 @@ test("stays with the return that is being judged when another agent returns too"
   screen.getByText("“Sorted upwards.”");
 });
 
-test("asks for a look at what another agent returns after an accept, and then keeps it in the drawer", async () => {
+/** The operator has accepted the work of Claude Code, and Codex is still at the same task. */
+async function acceptOneOfTwo(): Promise<ActBoard> {
   const work = await makeActBoard("IN_PROGRESS");
   await work.dispatch("claude", { id: "d-claude" });
   await work.dispatch("codex", { id: "d-codex", pin: pinOf("/work/codex-copy") });
@@ -264,6 +270,11 @@ test("asks for a look at what another agent returns after an accept, and then ke
   await readOpsSnapshot(work.boardFolderPath);
   await work.act("accept", { agentId: "claude", state: "AUDITED", overrideReason: "Tried." });
   board = work.boardFolderPath;
+  return work;
+}
+
+test("asks for a look at what another agent returns after an accept, and then keeps it in the drawer", async () => {
+  const work = await acceptOneOfTwo();
   await openPage([]);
   within(group("Accepted · override")).getByText("Mend");
 
@@ -273,12 +284,42 @@ test("asks for a look at what another agent returns after an accept, and then ke
   await waitFor(() => within(group("Accepted · override")).getByText("Mend"));
   const drawer = within(screen.getByTestId("task-drawer"));
   drawer.getByText("“Sorted downwards.”");
+
+  // He sends it back, and waits for the next round.
+  const more = { agentId: "codex", state: "IN_PROGRESS", changeRequestReason: "By size." } as const;
+  await work.act("request_changes", more);
+  await work.dispatch("codex", { id: "d-more", pin: pinOf("/work/codex-copy") });
+  await act(() => boardClient.getState().refresh());
+  const run = runRecord("r-1", { taskId: TASK, agent: "codex", dispatchId: "d-more" });
+  act(() => runStore.setState({ observed: true, boardRuns: [{ ...run, status: "running" }] }));
+  await returnWork(work, "codex", "Sorted by size.", "d-more");
+  act(() => runStore.setState({ boardRuns: [{ ...run, status: "exited" }] }));
+  await act(() => boardClient.getState().refresh());
+  await screen.findByRole("button", { name: "Accept" });
+  drawer.getByText("“Sorted by size.”");
+  await waitFor(() => within(group("Accepted · override")).getByText("Mend"));
   press("Close story");
   fireEvent.click(screen.getByRole("button", { name: /^Mend/ }));
   await screen.findByText("Returned later");
   screen.getByText(/^branch cv\/codex/);
   press("Review it");
   await screen.findByRole("button", { name: "Accept" });
+});
+
+test("stays with accepted work when another agent returns, which waits until it is looked at", async () => {
+  const work = await acceptOneOfTwo();
+  await openPage([], TASK);
+  await screen.findByText("“Sorted upwards.”");
+  await returnWork(work, "codex", "Sorted downwards.");
+  await act(() => boardClient.getState().refresh());
+  await screen.findByText("Returned later");
+  screen.getByText("“Sorted upwards.”");
+  screen.getByText(/^Accepted with an override — /);
+  await act(() => boardClient.getState().refresh());
+  within(group("Needs you")).getByText("Mend");
+  press("Review it");
+  await waitFor(() => within(group("Accepted · override")).getByText("Mend"));
+  screen.getByRole("button", { name: "Accept" });
 });
 
 test("leads to the agent that was sent back, not to another one that couldn't finish", async () => {

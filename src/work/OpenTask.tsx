@@ -32,8 +32,9 @@ import { LostReturns } from "../laneControls/LostReturns.js";
 import { nextStepIn } from "../laneControls/nextStepPlace.js";
 import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
-import { noteTaskOpened } from "../lanes/lateReturns.js";
+import { noteOpenedReturn } from "../lanes/lateReturns.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
+import { overrideAcceptedTaskIds } from "../lanes/ledger/overrides.js";
 import { leavesOnlyReport, leavesReport } from "../lanes/leftReport.js";
 import { leavesWork } from "../lanes/returnStep.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
@@ -71,8 +72,8 @@ interface Props {
   onOpenTask: (taskId: string) => void;
 }
 
-/** The return that is on screen, by its task and agent. */
-interface ReadReturn {
+/** The work with which the operator is busy, by its task and agent. */
+interface ReadWork {
   taskId: string;
   agentId: string;
 }
@@ -94,7 +95,6 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const actions = useRef<HTMLDivElement>(null);
 
   const steps = useTaskSteps(boardFolderPath, taskId);
-  useEffect(() => noteTaskOpened(standing), [standing]);
 
   const isParked = isParkedState(state);
   const accepted = lanes.find((lane) => isAcceptedStage(lane.stage));
@@ -105,12 +105,14 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       !isAcceptedStage(lane.stage) &&
       lane.stage !== "notChosen",
   );
-  const [chosen, setChosen] = useState<ReadReturn>();
-  const [read, setRead] = useState<ReadReturn>();
-  const returnOf = (known: ReadReturn | undefined, among = returns) =>
+  const [chosen, setChosen] = useState<ReadWork>();
+  const [read, setRead] = useState<ReadWork>();
+  const returnOf = (known: ReadWork | undefined, among = returns) =>
     among.find(({ agent }) => known?.taskId === taskId && agent === known.agentId);
   const next = nextLane(standing);
-  const sentBack = next && isToRunAfterRequest(next) ? next : undefined;
+  // An agent's question, or what the operator has just asked for.
+  const first = next && (next.asksOperator || isToRunAfterRequest(next)) ? next : undefined;
+  const isReadingAccepted = read?.taskId === taskId && read.agentId === accepted?.agent;
   const onScreen =
     returnOf(chosen) ??
     // What another agent returns mustn't take the place of what he reads, until he is done with it.
@@ -118,17 +120,20 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       read,
       returns.filter((each) => each.stage === "returned" || each.asksOperator || each.lateReturn),
     ) ??
-    returns.find((lane) => lane === next) ??
-    (accepted || sentBack ? undefined : returns[0]);
-  const shown = onScreen ?? sentBack ?? (next === accepted ? accepted : undefined);
-  const readAgent = onScreen?.agent;
+    (isReadingAccepted ? undefined : returns.find((lane) => lane === next)) ??
+    (accepted || first ? undefined : returns[0]);
+  const isAboutAccepted = next === accepted || returns.some((lane) => lane === next);
+  const shown = onScreen ?? first ?? (isAboutAccepted ? accepted : undefined);
+  const agentId = onScreen?.agent ?? accepted?.agent ?? null;
+  // Work that he has sent back stays his while its agent goes on with it.
+  const readAgent = shown?.agent ?? (read?.taskId === taskId ? read.agentId : agentId);
   useEffect(() => {
-    setRead(readAgent === undefined ? undefined : { taskId, agentId: readAgent });
+    setRead(readAgent === null ? undefined : { taskId, agentId: readAgent });
   }, [taskId, readAgent]);
+  useEffect(() => noteOpenedReturn(onScreen), [onScreen]);
   // Without a lane, only the packet tells of the return.
   const isOnlyInPacket = stage === "returned" || (state === "BLOCKED" && returned !== null);
   const isReviewed = onScreen !== undefined || (lanes.length === 0 && isOnlyInPacket);
-  const agentId = onScreen?.agent ?? accepted?.agent ?? null;
   const isAccepted = !onScreen && (accepted !== undefined || isAcceptedStage(stage));
   const isVerdictFirst = (isReviewed && stage !== "ended") || isAccepted;
   const hasCopy = agentId !== null && trustedDispatchPin(ops, taskId, agentId).ok;
@@ -253,7 +258,10 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
 function rowOfLane(row: LedgerRow, lane: LaneStanding, ops: OpsSnapshot | null): LedgerRow {
   const { stage, acts, agent } = lane;
   const standing = { ...row.standing, stage, acts, lanes: [lane] };
-  return { ...row, standing, ownerName: nameOnBoard(agent, ops?.agents) };
+  // Another agent's late return changes the task's State, and not how this work was accepted.
+  const acceptedWithOverride =
+    isAcceptedStage(stage) && overrideAcceptedTaskIds(ops).has(row.taskId);
+  return { ...row, standing, acceptedWithOverride, ownerName: nameOnBoard(agent, ops?.agents) };
 }
 
 /** The agents with which the task can be started. One is enough for a parked task. */
