@@ -1,3 +1,4 @@
+import { nextLane } from "../../../common/board/nextActs.js";
 import {
   isAcceptedStage,
   isSetAside,
@@ -100,7 +101,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         packetPath={packetPath || null}
         taskId={taskId}
         workspacePath={workspacePath}
-        isNext={next === "checks" && own === standing.lanes[0]}
+        isNext={next === "checks" && own === nextLane(standing)}
         disabled={isLaunching}
         onVerified={onRefresh}
       />

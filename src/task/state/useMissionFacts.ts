@@ -50,11 +50,11 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
     project,
     lanes,
     taken: isTaken ? { taskId, standing, withOverride: overridden.has(taskId) } : null,
-    // What came back after a merge can be answered, but nothing waits for that.
     alsoToRun: lanesWithNext(standing, "run", "runAgain", "handOver")
       .filter((other) => other !== lane)
       .map(({ agent }) => agentDisplayName(agent)),
     nextAgent: lane?.agent,
+    // What came back after a merge can be answered, but nothing waits for that.
     nextAct: standing.stage === "merged" && nextAct === "requestChanges" ? undefined : nextAct,
     setAside: isSetAside && packet ? { taskId, packetPath: packet.filePath, ...standing } : null,
     isAsked: standing.lanes.some(({ asksOperator }) => asksOperator),
