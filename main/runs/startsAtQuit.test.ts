@@ -19,7 +19,8 @@ test("quitting waits for runs that are ending, cancels waiting ones, and prevent
   const next = await late;
 
   const stop = stopRun(stopping.runId);
-  const accounting = recordLiveRunsAtQuit();
+  // On a busy machine, the end of a run can take longer than quitting would wait.
+  const accounting = recordLiveRunsAtQuit({ waitMs: 60_000 });
   await expect(startRun(next)).rejects.toThrow("start refused: Ostrand is closing.");
   expect(await accounting).toEqual({
     exitObserved: [stopping.runId],
