@@ -309,6 +309,22 @@ test("nothing starts on a received board before the operator has said whether it
   expect(waiting().slice(0, 2)).toEqual(["Downwards.", "By size."]);
 });
 
+test("a yes that can't be noted is asked for again at the next start", async () => {
+  const bridge = getTavrinBridge() ?? {};
+  const refuse = async () => Promise.reject(new Error("The disk is full."));
+  reply = true;
+  const board = await openAfter(
+    async (opened) => {
+      Object.assign(bridge, { takeAsOwn: refuse });
+      return await receive(opened);
+    },
+    { rule: RULE, isSent: true },
+  );
+  Object.assign(bridge, { takeAsOwn: noteOwnParts });
+  const own = await projectAtStart(board);
+  expect(own?.canon?.decisions).toMatchObject([{ decisionText: RULE }]);
+});
+
 test("after a no, nothing is asked again, and the task's notes still offer what waits there", async () => {
   reply = false;
   const board = await openAfter(receive, { rule: RULE, isSent: true });

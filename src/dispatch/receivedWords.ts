@@ -11,6 +11,8 @@ import { taskObjective } from "../board/taskObjective.js";
 import { boardClient } from "../board/useBoard.js";
 import { projectOfTask } from "../lanes/projectTasks.js";
 import { getTavrinBridge } from "../lib/bridge.js";
+import { notify } from "../lib/notify.js";
+import { sendAct } from "../lib/sendAct.js";
 import { mergeContinuityCanon } from "../project/canonMerge.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
@@ -117,16 +119,21 @@ function distinct(texts: readonly string[]): string[] {
   return [...new Set(texts)];
 }
 
-/** The operator says that all this is his. */
-export async function takeAsOwn(parts: OwnParts, words: WordsByTask = new Map()): Promise<void> {
+/** The operator says that all this is his. False if that couldn't be noted, and he was told why. */
+export async function takeAsOwn(parts: OwnParts, words: WordsByTask = new Map()): Promise<boolean> {
   const { board, notes: kept } = receivedWords.getState();
-  await getTavrinBridge()?.takeAsOwn(parts);
-  if (!board || boardClient.getState().folderPath !== board.folderPath) return;
+  const outcome = await sendAct(async () => await getTavrinBridge()?.takeAsOwn(parts));
+  if (outcome.kind !== "done") {
+    notify.error(outcome.message);
+    return false;
+  }
+  if (!board || boardClient.getState().folderPath !== board.folderPath) return true;
   for (const [taskId, { notes }] of words) {
     if (entriesOf(notes).length > 0) takeOver(taskId, asWrittenNow(notes), board);
   }
   receiveWords(board, kept);
   await boardClient.getState().refresh();
+  return true;
 }
 
 /** Agents that were sent the task without these words get it once more. */

@@ -15,7 +15,7 @@ export const boardQuestion = createStore<{ open?: BoardQuestion }>()(() => ({}))
 
 /**
  * Asks once, when a board is opened, whether it is the operator's. Call this when its words were
- * received. False if he hasn't answered.
+ * received. False if no answer was noted.
  */
 export async function askWhoseBoard({ folderPath, opsSnapshot }: OpenBoard): Promise<boolean> {
   const { unknownBoard, unknownRepositories = [] } = opsSnapshot;
@@ -29,6 +29,5 @@ export async function askWhoseBoard({ folderPath, opsSnapshot }: OpenBoard): Pro
   boardQuestion.setState({}, true);
   if (isOwn === null) return false;
   const board = unknownBoard.id;
-  await (isOwn ? takeAsOwn({ board, orders, repositories }, words) : takeAsOwn({ board }));
-  return true;
+  return await (isOwn ? takeAsOwn({ board, orders, repositories }, words) : takeAsOwn({ board }));
 }
