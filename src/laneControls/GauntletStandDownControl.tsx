@@ -30,7 +30,7 @@ export function GauntletStandDownControl({ offer, ...rest }: Props) {
         packetPath={packetPath}
         onRecorded={() => {
           // A refusal to accept the work was about the step before.
-          dropFinishedActs(boardFolderPath, taskId, (name) => name === "accept");
+          dropFinishedActs(boardFolderPath, taskId, ({ name }) => name === "accept");
           onStoodDown("");
         }}
       >

@@ -74,10 +74,14 @@ export function LaneOperatorControls(props: Props) {
   const board = props.boardFolderPath ?? "";
   const taskId = normalizeTaskId(props.taskId);
   useActsWhileOpen(board, taskId);
-  const dropStart = () => dropFinishedActs(board, taskId, (name) => name === "start");
+  const dropStart = () => dropFinishedActs(board, taskId, ({ name }) => name === "start");
   const isReturned = standing.stage === "returned";
-  // A new return has come in, so the results on screen are about the previous one.
-  useEffectOnTurn(isReturned, () => dropFinishedActs(board, taskId));
+  // A new return has come in, so the results on screen are about the previous one. Those of accepted
+  // work stay: another agent has returned.
+  const accepted = standing.lanes.find(({ stage }) => isAcceptedStage(stage));
+  useEffectOnTurn(isReturned, () =>
+    dropFinishedActs(board, taskId, ({ place }) => place.lane !== accepted?.laneId),
+  );
   // The run on screen is over: its return was judged, or the task can be started again.
   useEffectOnTurn(!isReturned, dropStart);
   // An agent that couldn't go on has returned, so that it was started before.
@@ -91,7 +95,7 @@ export function LaneOperatorControls(props: Props) {
   useEffectOnTurn(startAgents.length > 0, dropStart);
   // Removes refusals that were caused by the hold.
   useEffectOnTurn(!ops?.heldLanes.some((lane) => lane.taskId === taskId), () =>
-    dropFinishedActs(board, taskId, (name) => name === "start" || name === "accept"),
+    dropFinishedActs(board, taskId, ({ name }) => name === "start" || name === "accept"),
   );
 
   if (!ops) {

@@ -310,9 +310,13 @@ test("stays with accepted work when another agent returns, which waits until it 
   const work = await acceptOneOfTwo();
   await openPage([], TASK);
   await screen.findByText("“Sorted upwards.”");
+  const place = { boardFolderPath: board, taskId: TASK, lane: laneControlId(TASK, "claude") };
+  const receipt = { kind: "accepted", withOverride: true, verifyKind: "no_exam" } as const;
+  act(() => laneAct("accept", place).set(receipt));
   await returnWork(work, "codex", "Sorted downwards.");
   await act(() => boardClient.getState().refresh());
   await screen.findByText("Returned later");
+  screen.getByText(/^Accepted with a recorded override — /);
   screen.getByText("“Sorted upwards.”");
   screen.getByText(/^Accepted with an override — /);
   await act(() => boardClient.getState().refresh());

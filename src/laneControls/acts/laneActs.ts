@@ -165,9 +165,9 @@ const IS_UNDER_WAY: Readonly<Record<PhaseKind, boolean>> = {
 export function dropFinishedActs(
   boardFolderPath: string,
   taskId: string,
-  isMeant: (name: LaneActName) => boolean = () => true,
+  isMeant: (act: BegunAct) => boolean = () => true,
 ): void {
-  drop(boardFolderPath, taskId, ({ name, phase }) => isMeant(name) && phase.kind !== "draft");
+  drop(boardFolderPath, taskId, (act) => isMeant(act) && act.phase.kind !== "draft");
 }
 
 const REFUSALS: ReadonlySet<PhaseKind> = new Set<PhaseKind>(["refused", "error", "failed"]);
