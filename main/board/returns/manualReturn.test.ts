@@ -98,10 +98,14 @@ at=${signal.at}
     expect(await stateNow()).toBe("RETURNED_UNREVIEWED");
   });
 
-  it("takes no markup for a verdict", async () => {
+  it("takes no markup for a verdict, unless there is nothing else", async () => {
     const drawing = "<svg viewBox='0 0 9 9'><text>Buy</text></svg>";
     expect((await paste({ body: `I drew it.\n${drawing}` })).signal.verdict).toBe("I drew it.");
-    expect((await paste({ body: drawing })).signal.verdict).toBeUndefined();
+    expect((await paste({ body: drawing })).signal.verdict).toBe(drawing);
+    const withoutFirstLine = "task=TASK-0007\nverdict=I drew it.";
+    expect((await paste({ body: withoutFirstLine })).signal.verdict).toBe(
+      "task=TASK-0007 verdict=I drew it.",
+    );
   });
 
   it("moves the task even when it is withheld", async () => {

@@ -253,10 +253,13 @@ function returnFromBlock(
 /** In UTF-16 code units. */
 const VERDICT_FROM_BODY = 240;
 
-/** The beginning of the text, for a return without a verdict. Code and data are left out. */
-function verdictFromBody(body: string): string | undefined {
+/**
+ * The beginning of the text, for a return without a verdict. Code and data are left out, unless there
+ * is nothing else.
+ */
+function verdictFromBody(body: string): string {
   const words = passagesIn(body).map((passage) => passage.words);
-  return singleLine(words.join(" ")).slice(0, VERDICT_FROM_BODY) || undefined;
+  return (singleLine(words.join(" ")) || singleLine(body)).slice(0, VERDICT_FROM_BODY);
 }
 
 function returnFromRequest(
