@@ -224,7 +224,7 @@ function waitingStatus({ project, endedRuns }: MissionFacts): MissionStatus {
     headline: "Crew is working - waiting on returns",
     explanation:
       `Ostrand opened ${opened} of ${selected} lanes. ${waiting} ${notSentText(crew)}`.trim(),
-    next: "Click Check returns. If nothing changes, use the Crew status buttons to reopen the handoff or paste a return from the agent window.",
+    next: "Click Check for returns. If nothing changes, use the Crew status buttons to reopen the handoff or paste a return from the agent window.",
     tone: "hud",
   };
 }
@@ -273,7 +273,7 @@ function someReturned({ crew, selected, returned }: CrewSummary): MissionStatus 
     headline: `${returned} of ${selected} agents returned`,
     explanation: sentences.filter(Boolean).join(" "),
     next: others
-      ? `Use Check returns first — rail-connected agents land on their own. If ${others} is off the rail and already answered in its own window, paste that answer with Paste return (fallback).`
+      ? `Use Check for returns first — rail-connected agents land on their own. If ${others} is off the rail and already answered in its own window, paste that answer with Paste return (fallback).`
       : "Review what returned in Crew status. Who doesn't have the task yet can still be sent it there.",
     tone: "pending",
   };
