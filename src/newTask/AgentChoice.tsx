@@ -30,8 +30,8 @@ export function AgentChoice({ rows, current, onChoose, reviewer, onChooseReviewe
       .filter(({ id }) => id !== current?.id)
       .map(({ id, name, hint }) => ({ value: id, name, hint })),
   ];
-  const reviewerName =
-    reviewers.find(({ value }) => value === reviewer)?.name ?? reviewers[0]?.name;
+  const chosen = reviewers.find(({ value }) => value === reviewer);
+  const reviewerName = (chosen ?? reviewers[0])?.name;
   return (
     <>
       <SelectControl
@@ -48,13 +48,20 @@ export function AgentChoice({ rows, current, onChoose, reviewer, onChooseReviewe
       />
       {note && <p className="hint">{note}</p>}
       <Disclosure summary={`Reviewer · ${reviewerName}`}>
-        <SelectControl
-          label="Who reviews?"
-          value={reviewer}
-          options={reviewers}
-          placeholder={reviewerName}
-          onChange={onChooseReviewer}
-        />
+        <div className="stack">
+          <SelectControl
+            label="Who reviews?"
+            value={reviewer}
+            options={reviewers}
+            placeholder={reviewerName}
+            onChange={onChooseReviewer}
+          />
+          {chosen && chosen.value !== OPERATOR && (
+            <p className="hint">
+              The task names {chosen.name} as its reviewer. Ostrand doesn’t start it.
+            </p>
+          )}
+        </div>
       </Disclosure>
     </>
   );
