@@ -4,7 +4,6 @@ import { hasHostedService, NO_SERVICE_TEXT } from "../lib/bridge.js";
 import { hostedPrivacyNote } from "../lib/hostedPrivacyNote.js";
 import { SettingsSection } from "./SettingsSection.js";
 import { StartBrakeControl } from "./StartBrakeControl.js";
-import { usageTitle } from "./sections.js";
 
 /** What hosted calls cost, and the usage at which no more runs start. */
 export function UsageSection({ bridge }: { bridge: TavrinBridge }) {
@@ -13,7 +12,7 @@ export function UsageSection({ bridge }: { bridge: TavrinBridge }) {
   return (
     <SettingsSection
       id="settings-usage"
-      title={usageTitle()}
+      title="Usage & billing"
       lead={hasService ? sent : NO_SERVICE_TEXT}
     >
       {hasService && <CreditBalanceCard />}

@@ -22,11 +22,6 @@ export interface SettingsNavGroup {
   items: readonly SettingsNavItem[];
 }
 
-/** Without a hosted service, only the agents' own usage is left. */
-export function usageTitle(): string {
-  return hasHostedService() ? "Usage & billing" : "Usage";
-}
-
 export function settingsNavGroups(): readonly SettingsNavGroup[] {
   return [
     {
@@ -36,7 +31,7 @@ export function settingsNavGroups(): readonly SettingsNavGroup[] {
         { id: "settings-account", label: "Account", icon: UserRound },
         {
           id: "settings-usage",
-          label: usageTitle(),
+          label: "Usage & billing",
           icon: hasHostedService() ? CreditCard : Gauge,
         },
       ],
