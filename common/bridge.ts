@@ -164,6 +164,7 @@ import type {
 } from "./hosted/workspaces.js";
 import type { JsonValue } from "./lib/json.js";
 import type { ThemePreference } from "./lib/theme.js";
+import type { BoardOverlap } from "./repository/boardOverlap.js";
 import type {
   MakeRepositoryResult,
   RepoIdentities,
@@ -393,6 +394,10 @@ export const REQUESTS = {
   inspectRepository: [
     "board:inspectRepository",
     call<(input: { path: string }) => RepositoryInspection>,
+  ],
+  boardInRepository: [
+    "board:boardInRepository",
+    call<(input: { path: string; boardFolderPath: string }) => BoardOverlap | null>,
   ],
   makeRepository: ["board:makeRepository", call<(input: { path: string }) => MakeRepositoryResult>],
   openReference: ["board:openReference", call<(reference: string) => unknown>],

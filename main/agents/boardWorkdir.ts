@@ -1,7 +1,7 @@
 import { agentPrograms, isKnownAgent } from "../../common/agents/agentPrograms.js";
 import { RefusalError } from "../../common/lib/refusals.js";
+import type { BoardOverlap } from "../../common/repository/boardOverlap.js";
 import {
-  type BoardOverlap,
   boardOverlap,
   nearestExistingFolder,
   selfAndAncestors,
@@ -67,6 +67,15 @@ export async function runFolderOverlap(
 ): Promise<BoardOverlapFinding | undefined> {
   const overlap = boardOverlap(folder, boardFolderPath);
   return overlap ? { subject: "folder", overlap } : repositoryOverlap(folder, boardFolderPath);
+}
+
+/** Whether the board and this repository lie in one another, as far as git can tell. */
+export async function boardInRepository(
+  repository: string,
+  boardFolderPath: string,
+): Promise<BoardOverlap | null> {
+  const finding = await runFolderOverlap(repository, boardFolderPath);
+  return finding && "overlap" in finding ? finding.overlap : null;
 }
 
 async function repositoryOverlap(

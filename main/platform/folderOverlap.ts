@@ -1,8 +1,6 @@
 import path from "node:path";
+import type { BoardOverlap } from "../../common/repository/boardOverlap.js";
 import { fileIdentity, isPathInside, lookAt, realOrResolved } from "./paths.js";
-
-/** `inside`: the folder is the board or lies in it. `holds`: the folder contains the board. */
-export type BoardOverlap = "inside" | "holds";
 
 /** Compares real paths, and also file ids, because the same folder may be mounted twice. */
 export function boardOverlap(folder: string, boardFolderPath: string): BoardOverlap | undefined {

@@ -26,7 +26,7 @@ interface PickerSteps {
   inspect(folder: string): Promise<RepositoryInspection>;
   /** The operator says that the repository is his. */
   own(folder: string): Promise<void>;
-  showProblem(problem: RepositoryProblem): Promise<ProblemChoice>;
+  showProblem(problem: RepositoryProblem, folder: string): Promise<ProblemChoice>;
   makeRepository(folder: string): Promise<MakeRepositoryResult>;
   showMade(notice: RepositoryNotice): Promise<void>;
 }
@@ -72,7 +72,7 @@ async function settleProblems(
   let fromMake = false;
   let choice: ProblemChoice = "cancel";
   for (let shown = 0; problem !== null && shown < MOST_DIALOGS; shown += 1) {
-    choice = await steps.showProblem(problem);
+    choice = await steps.showProblem(problem, folder);
     if (choice === "own" && problem.canBeOwned) {
       await steps.own(folder);
       problem = await check();

@@ -33,7 +33,7 @@ export async function scanBoard(
   });
 }
 
-/** Asks before a repository becomes a board, because an agent can't work where its board lies. */
+/** Asks before a repository becomes a board, because agents' work can't be merged where it lies. */
 export async function pickBoardFolder(shell: Pick<Shell, "desktop">): Promise<string | null> {
   const { dialogs, windows } = shell.desktop;
   const picker = {
@@ -49,7 +49,7 @@ export async function pickBoardFolder(shell: Pick<Shell, "desktop">): Promise<st
     kind: "warning",
     title: "A board in a repository",
     message: "This folder belongs to a git repository",
-    detail: `Tasks and their record are kept apart from code. With the board in this folder, no agent could be started on the repository ${repository.topLevel}. Nothing was created yet.`,
+    detail: `Tasks and their record are kept apart from code. While the board lies in the repository ${repository.topLevel}, Ostrand can’t merge agents’ work there, and doesn’t start Codex or Kimi. Nothing was created yet.`,
     buttons: ["Choose another folder", "Use this folder", "Cancel"],
     defaultButton: 0,
     cancelButton: 2,

@@ -213,6 +213,10 @@ const schemas = {
   }),
   "board:repositoryExists": repositoryPath,
   "board:inspectRepository": repositoryPath,
+  "board:boardInRepository": vObject({
+    path: vNonEmptyString({ max: 4096 }),
+    boardFolderPath: vNonEmptyString(),
+  }),
   "board:makeRepository": repositoryPath,
   "values:save": vObject({ key: vNonEmptyString({ max: 200 }), text: vNullable(vString()) }),
   "ui:setTheme": vObject({ theme: vEnum(THEME_PREFERENCES) }),

@@ -1,4 +1,7 @@
+import { boardOverlapText } from "../../common/repository/boardOverlap.js";
 import type { MakeRepositoryResult } from "../../common/repository/repository.js";
+import { paragraphs } from "../../common/repository/repositoryProblemCopy.js";
+import { boardInRepository } from "../agents/boardWorkdir.js";
 import type { AppWindow, FolderName } from "../platform/desktop.js";
 import { askGitIdentityInWindow } from "../repository/gitIdentityWindow.js";
 import { knowRepository } from "../repository/knownRepositories.js";
@@ -14,6 +17,7 @@ import type { Shell } from "./shell.js";
 /** Dialogs in which the operator chooses a source, or turns a folder into a repository. */
 
 type Needs = Pick<Shell, "desktop" | "windowState">;
+type PickerNeeds = Needs & Pick<Shell, "lastConnectedBoardFolder">;
 
 const PICKER_TITLES = new Map([
   ["repo", "Choose source repository"],
@@ -28,7 +32,7 @@ const BOX_TITLE = "Choose a repository";
  * The chosen path, or null. A repository is checked immediately, and the dialog offers to make the
  * folder one if possible.
  */
-export async function pickSource(shell: Needs, kind: string): Promise<string | null> {
+export async function pickSource(shell: PickerNeeds, kind: string): Promise<string | null> {
   const { dialogs, windows } = shell.desktop;
   const withFiles = FILE_KINDS.includes(kind);
   const picker = {
@@ -43,13 +47,16 @@ export async function pickSource(shell: Needs, kind: string): Promise<string | n
     showOpen,
     inspect: inspectRepository,
     own: knowRepository,
-    async showProblem(problem) {
+    async showProblem(problem, folder) {
+      const board = problem.canMakeRepository && shell.lastConnectedBoardFolder;
+      const overlap = board && (await boardInRepository(folder, board));
       const buttons = repositoryProblemButtons(problem);
       const box = {
         kind: "warning",
         title: BOX_TITLE,
         message: problem.title,
-        detail: problem.detail,
+        // Its first commit would contain the board's tasks, too.
+        detail: overlap ? paragraphs(problem.detail, boardOverlapText(overlap)) : problem.detail,
         buttons: buttons.map(({ label }) => label),
         defaultButton: 0,
         cancelButton: buttons.length - 1,

@@ -1,6 +1,10 @@
 import { useState } from "react";
+import { boardOverlapText } from "../../common/repository/boardOverlap.js";
+import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
+import { getTavrinBridge } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
+import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import {
   chooseDefaultRepository,
   isolatedCopyNote,
@@ -36,6 +40,7 @@ export function RepositoryPicker({ own, onChange, disabled, testId }: Props) {
     }
   }
 
+  const note = <BoardNote repository={own || repo} />;
   if (own) {
     return (
       <div className="stack" data-testid={testId}>
@@ -43,6 +48,7 @@ export function RepositoryPicker({ own, onChange, disabled, testId }: Props) {
           <b>Repository · {repoDisplayName(own)}</b> · of this task
         </p>
         <p className="hint">{isolatedCopyNote}</p>
+        {note}
       </div>
     );
   }
@@ -55,9 +61,22 @@ export function RepositoryPicker({ own, onChange, disabled, testId }: Props) {
         </LinkButton>
       </p>
       <p className="hint">{isolatedCopyNote}</p>
+      {note}
       <p className="hint" role="status">
         {outcome}
       </p>
     </div>
   );
+}
+
+/** Says before an agent runs that its work couldn't be merged, because the board lies there. */
+function BoardNote({ repository }: { repository: string | null }) {
+  const boardFolderPath = useBoard((board) => board.folderPath);
+  const key = repository && boardFolderPath && JSON.stringify([repository, boardFolderPath]);
+  const { value: overlap } = useKeyedBridgeRead(key || null, async () =>
+    repository && boardFolderPath
+      ? await getTavrinBridge()?.boardInRepository({ path: repository, boardFolderPath })
+      : null,
+  );
+  return overlap && <p className="pending">{boardOverlapText(overlap)}</p>;
 }

@@ -1,6 +1,8 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { boardClient } from "../board/useBoard.js";
+import { RepositoryPicker } from "./RepositoryPicker.js";
 import { StartBrakeControl } from "./StartBrakeControl.js";
 import { findSections, settingsNavGroups } from "./sections.js";
 
@@ -55,4 +57,16 @@ it.each([
   const bridge = { getBudgetCeiling: async () => brake } as unknown as TavrinBridge;
   render(<StartBrakeControl bridge={bridge} />);
   await screen.findByText(text);
+});
+
+it("says where a task is started that the board lies in its repository", async () => {
+  const boardInRepository = async ({ path }: { path: string }) =>
+    path === "/shop" ? "holds" : null;
+  vi.stubGlobal("tavrin", { boardInRepository });
+  boardClient.setState({ folderPath: "/shop/board" });
+  const { rerender } = render(<RepositoryPicker own="/shop" />);
+  await screen.findByText(/^Your board lies in this repository, so Ostrand can’t merge/);
+  rerender(<RepositoryPicker own="/other" />);
+  await waitFor(() => expect(screen.queryByText(/^Your board lies/)).toBeNull());
+  vi.unstubAllGlobals();
 });

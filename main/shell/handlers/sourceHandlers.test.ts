@@ -23,7 +23,7 @@ beforeEach(async () => {
   mkdirSync(shop.top);
   desktop = createFakeDesktop();
   const windowState = openWindowStateStore(path.join(folder.path, "window-state.json"));
-  shell = { desktop, windowState, lastAttachedSourceTarget: null };
+  shell = { desktop, windowState, lastAttachedSourceTarget: null, lastConnectedBoardFolder: null };
   registerRequestChannels(desktop.channels, sourceHandlers(shell));
   const size = { width: 1, height: 1, minimumWidth: 1, minimumHeight: 1 };
   await desktop.windows.open({ title: "", background: "", ...size });
@@ -48,6 +48,15 @@ describe("picking a source", () => {
       ],
       ["Choose a repository", "This folder is now a repository", ["OK"]],
     ]);
+  });
+
+  it("says before the first commit that the board lies in the folder", async () => {
+    shell.lastConnectedBoardFolder = path.join(shop.top, "board");
+    desktop.answers.paths.push(shop.top);
+    await desktop.request("board:pickSourceTarget", [{ kind: "repo" }]);
+    expect(desktop.messageBoxes[0]?.box.detail).toMatch(
+      /^.*Your board lies in this repository, so/ms,
+    );
   });
 
   it("keeps the earlier source when the operator cancels", async () => {
@@ -113,4 +122,17 @@ it("proposes checks without writing, and writes only at an absolute path", async
   expect(await desktop.request("board:writeVerifyConfig", [write])).toMatchObject({
     written: false,
   });
+});
+
+it("tells whether the board and a repository lie in one another", async () => {
+  shop.git("init", "--quiet");
+  for (const name of ["src", "board/code"])
+    mkdirSync(path.join(shop.top, name), { recursive: true });
+  const ask = (repository: string, board: string) =>
+    desktop.request("board:boardInRepository", [
+      { path: path.join(shop.top, repository), boardFolderPath: path.join(shop.top, board) },
+    ]);
+  expect(await ask("src", "board")).toBe("holds");
+  expect(await ask("board/code", "board")).toBe("inside");
+  expect(await ask(".", "../board")).toBeNull();
 });

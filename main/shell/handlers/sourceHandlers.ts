@@ -1,5 +1,6 @@
 import path from "node:path";
 import { membersOf } from "../../../common/lib/json.js";
+import { boardInRepository } from "../../agents/boardWorkdir.js";
 import { repositoryExists } from "../../repository/repositoryExists.js";
 import { inspectRepository } from "../../repository/repositoryInspect.js";
 import { inspectSource } from "../../sources/sourceInspector.js";
@@ -14,7 +15,10 @@ import type { RequestHandlers } from "./requestHandlers.js";
 
 /** Requests about the operator's sources and repositories. */
 export function sourceHandlers(
-  shell: Pick<Shell, "desktop" | "windowState" | "lastAttachedSourceTarget">,
+  shell: Pick<
+    Shell,
+    "desktop" | "windowState" | "lastAttachedSourceTarget" | "lastConnectedBoardFolder"
+  >,
 ) {
   return {
     async "board:inspectSource"(_request, payload) {
@@ -37,6 +41,8 @@ export function sourceHandlers(
     },
 
     "board:inspectRepository": (_request, input) => inspectRepository(input.path),
+    "board:boardInRepository": (_request, input) =>
+      boardInRepository(input.path, input.boardFolderPath),
     "board:repositoryExists": async (_request, input) => ({
       exists: await repositoryExists(input.path),
     }),
