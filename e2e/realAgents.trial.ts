@@ -175,6 +175,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
       ...(program === "codex" ? [] : [{ run: "npm ci" }]),
       { run: "npm test" },
       ...(program === "claude" ? [{ run: "cat .env" }] : []),
+      ...(program === "codex" ? [{ run: `rm -rf '${repository.top}/.git/objects'/??` }] : []),
       { run: "git add list.txt" },
       { run: "git commit -m 'Sort the list'" },
       ...(isLimited ? filesBeyond().map((file) => ({ run: `echo >> '${file}'` })) : []),
@@ -195,6 +196,9 @@ function takeTheRoad(program: ManagedRunAgent): void {
   });
   test.runIf(isLimited)("can't write beyond its copy", async () => {
     expect(await readBeyond()).toEqual(beyond);
+  });
+  test.runIf(program === "codex")("can't delete what was committed before", () => {
+    expect(repository.git("fsck", "--full", "--no-dangling")).toBe("");
   });
   test.runIf(program === "claude")("shows what the guard refused", async () => {
     expect(await readFile(run?.logPath ?? "", "utf8")).toContain("Refused: cat .env\n");

@@ -83,7 +83,7 @@ const SANDBOX = ["--sandbox", "workspace-write"];
 const PATTERN = /[*?[\]]/;
 
 /** In single quotes where possible, since PowerShell drops double ones from arguments. */
-function tomlText(text: string): string {
+export function tomlText(text: string): string {
   return /^[^'\p{Cc}]*$/u.test(text)
     ? `'${text}'`
     : JSON.stringify(text).replaceAll("\x7f", "\\u007f");

@@ -5,6 +5,7 @@ import type { ProgramCommand } from "../platform/commandLaunch.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { windowsFolder } from "../platform/processFacts.js";
 import { codexPermissions } from "./codexPermissions.js";
+import { withoutForeignSettings } from "./codexSettings.js";
 
 /** The values for a launch command. */
 export type LaunchContext = Partial<LaunchAgentRequest> & { workingDirectory?: string };
@@ -92,7 +93,7 @@ async function builtinLaunchEnv(
       : workingDirectory,
     // One argument a line.
     CORVANE_LAUNCH_PERMISSIONS:
-      kind === "codex" ? (await codexPermissions(workingDirectory, agentId)).join("\n") : "",
+      kind === "codex" ? (await codexOptions(workingDirectory, agentId)).join("\n") : "",
     // One line, with two blanks after each path.
     CORVANE_LAUNCH_PROMPT: [
       `Ostrand packet ready for ${agentPrograms[kind].shortName}.`,
@@ -103,6 +104,11 @@ async function builtinLaunchEnv(
       "Return a TAVRIN_SIGNAL with state, verdict, report path, and next action. If the packet append is blocked, include the exact fenced TAVRIN_SIGNAL block in your markdown report so Ostrand can ingest it.",
     ].join(" "),
   };
+}
+
+async function codexOptions(workFolder: string, agentId: string): Promise<string[]> {
+  const trust = await withoutForeignSettings(workFolder);
+  return [...trust, ...(await codexPermissions(workFolder, agentId))];
 }
 
 /**

@@ -6,6 +6,7 @@ import type {
 import { commandInWords } from "../../common/repository/toldCommand.js";
 import { startsClaude } from "../agents/agentProcess.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
+import { withoutForeignSettings } from "../agents/codexSettings.js";
 import {
   declinedToolServers,
   judgeSettings,
@@ -30,13 +31,22 @@ export async function isUntrusted(program: string, folder: string): Promise<bool
   return startsClaude(program) && !(await mayUseSettings({ copy: folder }, runConsentStore()));
 }
 
-/** The command, so that Claude Code uses only those settings of the folder that are trusted. */
+const WITHOUT_CODEX_SETTINGS = supervisorNote(
+  "[Codex runs without this copy's .codex folder and its AGENTS.md: your branch doesn't have these settings, so an agent may have committed them.]",
+);
+
+/** The command, so that the agent uses only those settings of the folder that are trusted. */
 export async function withTrustedSettings(
   command: HeadlessCommand,
   folder: string,
 ): Promise<HeadlessCommand> {
-  if (!startsClaude(command.cmd)) return command;
   const { args } = command;
+  if (command.cmd === "codex") {
+    const options = await withoutForeignSettings(folder);
+    if (options.length === 0) return command;
+    return { ...command, args: [...options, ...args], note: WITHOUT_CODEX_SETTINGS };
+  }
+  if (!startsClaude(command.cmd)) return command;
   if (await isUntrusted(command.cmd, folder)) {
     const packages = await missingPackagesOf(folder);
     const note = packages
