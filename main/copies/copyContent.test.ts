@@ -353,7 +353,7 @@ it("starts nothing that the settings of an agent's submodule name", async () => 
   expect(await beyond(copy)).toEqual(["lib"]);
   expect(existsSync(trace)).toBe(false);
   // So it is asked when work is accepted in spite of its checks.
-  await readContentBeyond({ folder: copy.top, commit: await copy.head() });
+  await readContentBeyond({ folder: copy.top, commit: await copy.head(), origin: null });
   expect(existsSync(trace)).toBe(false);
 });
 

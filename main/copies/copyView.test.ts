@@ -31,10 +31,13 @@ test("the folder that a killed process left is deleted, and none in the system's
   // The first view of a process looks for them.
   vi.resetModules();
   const { withCommitView } = await import("./copyView.js");
-  await withCommitView({ folder: top, commit: git("rev-parse", "HEAD") }, async ({ own }) => {
-    expect(path.dirname(own)).toBe(path.dirname(left));
-    expect((await stat(own)).mode & 0o777).toBe(0o700);
-  });
+  await withCommitView(
+    { folder: top, commit: git("rev-parse", "HEAD"), origin: null },
+    async ({ own }) => {
+      expect(path.dirname(own)).toBe(path.dirname(left));
+      expect((await stat(own)).mode & 0o777).toBe(0o700);
+    },
+  );
   await vi.waitFor(() => expect(existsSync(left)).toBe(false));
   expect(existsSync(anybodys)).toBe(true);
 });
@@ -45,7 +48,7 @@ test("a temporary folder that can't be deleted changes no result", async () => {
   const { top, git } = makeTestRepository(path.join(folder.path, "shop"));
   const held = Object.assign(new Error("ENOTEMPTY: directory not empty"), { code: "ENOTEMPTY" });
   vi.mocked(rm).mockRejectedValue(held);
-  const copy = { folder: top, commit: git("rev-parse", "HEAD") };
+  const copy = { folder: top, commit: git("rev-parse", "HEAD"), origin: null };
   expect(await withCommitView(copy, async ({ commit }) => commit)).toBe(copy.commit);
   const [own = ""] = vi.mocked(rm).mock.calls.at(-1) ?? [];
   vi.mocked(rm).mockReset();

@@ -25,8 +25,8 @@ export interface CopyAtCommit {
   folder: string;
   /** A full commit id. */
   commit: string;
-  /** When null or absent, git's current settings and the commit's own lists apply. */
-  origin?: LaneOrigin | null;
+  /** When null, git's current settings and the commit's own lists apply. */
+  origin: LaneOrigin | null;
   /** The folder belongs to the operator, even if it is among another repository's copies. */
   isOperators?: true;
   /** For a submodule of a copy: the operator's own folder, to which the copy belongs. */

@@ -29,7 +29,7 @@ const run = (commands: string) => execFileSync("sh", ["-c", commands], { cwd: co
 /** What lies in the copy after a run of its checks. */
 async function check(commands: string, earlier?: ChecksOutput): Promise<LeftInCopy> {
   const look = async <T>(read: (view: CopyView) => Promise<T>) =>
-    withCopyView({ folder: copy.top, commit: await copy.head() }, read);
+    withCopyView({ folder: copy.top, commit: await copy.head(), origin: null }, read);
   const before = await look(async (view) => timesBeforeChecks(await uncommittedIn(view), earlier));
   run(commands);
   return await look(async (view) => sortByWriter(await uncommittedIn(view), before, view));

@@ -52,7 +52,7 @@ describe("a copy with 30,000 files", () => {
     const { git } = makeTestRepository(shop, {});
     const commit = git("rev-parse", "HEAD");
     const [readMs = 0, statusMs = 0] = await medianMs(
-      () => readContentBeyond({ folder: shop, commit }),
+      () => readContentBeyond({ folder: shop, commit, origin: null }),
       () => runGit(shop, ["status", "--porcelain"]),
     );
     return readMs / statusMs;

@@ -14,6 +14,7 @@ import {
   whyNotLookedAt,
 } from "./knownRepositories.js";
 import {
+  fetchMissingWith,
   makeTestFolder,
   makeTestRepository,
   repositoryAt,
@@ -86,6 +87,19 @@ const disguises: Record<string, (top: string, git: (...args: string[]) => string
     await writeFile(path.join(top, ".git"), `gitdir: ${at("elsewhere")}\r\n`);
     await record(top);
   },
+  "a git folder behind a link, which only the system follows": async (top) => {
+    await mkdir(at("away", "inner"), { recursive: true });
+    await rename(path.join(top, ".git"), at("away", "store"));
+    await symlink(at("away", "inner"), path.join(top, "L"));
+    await writeFile(path.join(top, ".git"), "gitdir: L/../store\n");
+    await record(top);
+  },
+  "a git folder whose name isn't UTF-8": async (top) => {
+    const name = Buffer.concat([Buffer.from(at("store")), Buffer.from([0xff])]);
+    await rename(path.join(top, ".git"), name);
+    await writeFile(path.join(top, ".git"), Buffer.concat([Buffer.from("gitdir: "), name]));
+    await record(top);
+  },
   "a link to a branch in place of HEAD": async (top, git) => {
     git("pack-refs", "--all");
     await rm(path.join(top, ".git", "HEAD"));
@@ -100,6 +114,23 @@ it.each(Object.entries(disguises))("keeps git out behind %s", async (name, disgu
   await disguise(top, git);
   expect(git("rev-parse", "HEAD")).not.toBe("");
   expect(await tryGit(top, ["rev-parse", "HEAD"])).toBeNull();
+});
+
+it("starts no program of a repository in which the operator never started a task", async () => {
+  const repository = makeTestRepository(at("chosen"), { "list.txt": "unsorted\n" });
+  const { top, git } = repository;
+  const list = git("rev-parse", "HEAD:list.txt");
+  const trace = at("trace");
+  fetchMissingWith(repository, `echo fetch >> '${trace}';`, list);
+  git("config", "core.fsmonitor", `echo watch >> '${trace}';`);
+  const look = async () => {
+    await tryGit(top, ["cat-file", "-p", list]);
+    await tryGit(top, ["ls-files", "--modified"]);
+    return await readFile(trace, "utf8").catch(() => "");
+  };
+  expect(await look()).toBe("");
+  await knowRepository(top);
+  expect(new Set((await look()).trim().split("\n"))).toEqual(new Set(["fetch", "watch"]));
 });
 
 it("doesn't take a folder for a copy of a known repository because it says so", async () => {
@@ -170,14 +201,14 @@ it("takes an answer that can't be written, and holds to it until the console qui
   expect(await mayLookAt(copy)).toBe(true);
 });
 
-it("leaves it to git to say that a repository was moved, and runs nothing in its copies", async () => {
+it("says that a repository was moved, and runs nothing in its copies", async () => {
   const { top, copy } = await nameCopy("moved");
   await knowRepository(top);
   await expect(assertMayRunIn(copy)).resolves.toBeUndefined();
   await rename(top, `${top}-away`);
   const { chained } = await walkAnchoredEventChain(eventPathOf(board()));
   expect(await unknownRepositoriesIn(chained)).toEqual([]);
-  expect(await mayLookAt(copy)).toBe(true);
+  expect((await whyNotLookedAt(copy))?.message).toContain("run “git worktree repair”");
   const plain = at("plain-worktrees", "codex-TASK-0009");
   await mkdir(plain, { recursive: true });
   await record(plain);
@@ -189,7 +220,7 @@ it("leaves it to git to say that a repository was moved, and runs nothing in its
 it("refuses a repository that comes to its place after the board, and takes earlier answers", async () => {
   const { top, copy } = await nameCopy("late");
   await rename(top, `${top}-away`);
-  expect(await mayLookAt(copy)).toBe(true);
+  expect(await mayLookAt(copy)).toBe(false);
   await rename(`${top}-away`, top);
   expect(await mayLookAt(copy)).toBe(false);
   const answers = { version: 1, repositories: [path.join(top, ".git")] };

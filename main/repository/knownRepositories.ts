@@ -11,7 +11,7 @@ import { readProfileFile, writeProfileFile } from "../platform/profileFiles.js";
 import { copiesNamedBy, copiesNamedSoFar } from "../record/namedCopies.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
 import type { GitFailure } from "./git/answers.js";
-import { repositoryFrom } from "./git/folders.js";
+import { repositoryFrom, workTreeAround } from "./git/folders.js";
 
 /**
  * Git runs programs that a repository's settings name, and a board from somebody else can name
@@ -62,27 +62,44 @@ export async function knowRepository(folder: string): Promise<void> {
 
 /** Why git must not run in a folder. Null if it may. */
 export async function whyNotLookedAt(folder: string): Promise<GitFailure | null> {
-  if (file === undefined) return null;
+  const judged = await judgeFolder(folder);
+  return judged === "own" || judged === "foreign" ? null : judged;
+}
+
+/**
+ * How git may run in a folder: as in the operator's own repositories, or without the programs that a
+ * foreign one names. Or why it must not run there.
+ */
+export async function judgeFolder(folder: string): Promise<"own" | "foreign" | GitFailure> {
+  if (file === undefined) return "own";
   const real = realOrResolved(folder);
   const found = repositoryFrom(real);
-  if (found === null || (await isKnown(found.storage))) return null;
+  if (found !== null && (await isKnown(found.storage))) return "own";
   await readAnswers();
-  if (await isKnown(found.storage)) return null;
+  if (found !== null && (await isKnown(found.storage))) return "own";
   for (const [place, top] of passed) {
     // Another repository has taken its place.
-    if (top === found.top) passed.delete(place);
+    if (top === found?.top) passed.delete(place);
   }
+  const isIn = (place: string) => isPathInside(real, realOrResolved(place), { dottedNames: false });
   for (const place of placesOf(copiesNamedSoFar())) {
+    // Git might see what Ostrand doesn't.
+    if (found === null && existsSync(real) && isIn(place)) return nothingIn(real);
     const other = await unknownStorageOf(place);
-    if (other === null) continue;
-    if (
-      other === found.storage ||
-      isPathInside(real, realOrResolved(place), { dottedNames: false })
-    ) {
-      return refusalOf(other);
-    }
+    if (other !== null && (other === found?.storage || isIn(place))) return refusalOf(other);
   }
-  return null;
+  return "foreign";
+}
+
+/** The answer for a place that a record names and that has no repository. */
+function nothingIn(folder: string): GitFailure {
+  const copy = workTreeAround(folder);
+  if (copy === null) {
+    const said = "fatal: not a git repository (or any of the parent directories): .git";
+    return { ok: false, detail: "not a git repository", message: `${said}: ${folder}`, said };
+  }
+  const detail = `the repository of ${copy} isn't where its copy looks for it — if you moved or renamed it, run “git worktree repair” in its new folder`;
+  return { ok: false, detail, message: `${detail}.`, said: "" };
 }
 
 function refusalOf(storage: string): GitFailure {
@@ -93,12 +110,12 @@ function refusalOf(storage: string): GitFailure {
 /** Refuses to run checks or agents in a folder that isn't a copy of a known repository. */
 export async function assertMayRunIn(copy: string): Promise<void> {
   if (file === undefined || !existsSync(copy)) return;
-  const refusal = await whyNotLookedAt(copy);
-  if (refusal !== null) throw new Error(refusal.message);
   const real = realOrResolved(copy);
   if (repositoryFrom(real)?.top !== real) {
     throw new Error(`Nothing was run, because ${copy} isn't a copy that git can read.`);
   }
+  const refusal = await whyNotLookedAt(copy);
+  if (refusal !== null) throw new Error(refusal.message);
 }
 
 /** The repositories that these records name and that aren't looked at. */

@@ -71,7 +71,7 @@ describe("compared with the start of the task", () => {
   const pinned = async (): Promise<CheckInputsBasis> => ({
     kind: "pinned",
     pinned: (await captureConfigPin(copy.top, "b", { boundMs: 20_000 })).checkInputs,
-    laneStart: await copy.head(),
+    origin: { commit: await copy.head(), checkout: null },
   });
   const verify = async (checkInputs: CheckInputsBasis, workspace = copy.top) => {
     const outcome = await verifyWorkspace(workspace, { checkInputs });

@@ -4,6 +4,7 @@ import type { CheckInputRecord, CheckInputsStatus } from "../../common/verify/ch
 import type { CheckResult, RunningCheck, VerifyOutcome } from "../../common/verify/verification.js";
 import { workspaceKey } from "../../common/verify/verifyPass.js";
 import { requireWorkspace } from "../copies/agentBridge.js";
+import type { LaneOrigin } from "../copies/copyView.js";
 import type { Exam } from "../copies/examFiles.js";
 import { namesIgnoredAt } from "../copies/ignoreLists.js";
 import { comparableName } from "../platform/paths.js";
@@ -38,8 +39,7 @@ export type CheckInputsBasis =
   | {
       kind: "pinned";
       pinned: CheckInputRecord;
-      /** The commit at which the lane began, or null when it isn't known. */
-      laneStart: string | null;
+      origin: LaneOrigin;
     }
   /** The recorded inputs have a form that this version can't read. */
   | { kind: "unusable" }
@@ -170,7 +170,7 @@ async function runCheckAgainstInputs(
   const states = await readCheckInputs(runCopy, keys, { deadline: begun + INPUT_READING_MS });
   const changes = compareCheckInputs(basis.pinned, states);
   if (changes.length === 0) return await runCheck(runCopy, check);
-  const installed = await installedPrograms(runCopy, check, changes, basis.laneStart);
+  const installed = await installedPrograms(runCopy, check, changes, basis.origin);
   const compared = changes.filter((change) => !installed.includes(change));
   const tracked = await trackedInRunCopy(runCopy, keysToAskGitAbout(compared));
   const verdict = classifyCheckInputChanges(compared, tracked);
@@ -196,13 +196,14 @@ async function installedPrograms(
   runCopy: string,
   { command }: VerifyCheck,
   changes: readonly CheckInputChange[],
-  laneStart: string | null,
+  origin: LaneOrigin,
 ): Promise<CheckInputChange[]> {
   const programs = programInputKeys(command[0], process.platform, runCopy);
   const appeared = changes.filter(({ at, code }) => code === "appeared" && programs.includes(at));
-  if (appeared.length === 0 || laneStart === null) return [];
+  const { commit } = origin;
+  if (appeared.length === 0 || commit === null) return [];
   const names = appeared.map(({ at }) => at);
-  const ignored = await namesIgnoredAt({ folder: runCopy, commit: laneStart }, names).catch(
+  const ignored = await namesIgnoredAt({ folder: runCopy, commit, origin }, names).catch(
     (): string[] => [],
   );
   return appeared.filter(({ at }) => ignored.includes(at));

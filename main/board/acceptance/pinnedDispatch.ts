@@ -199,7 +199,7 @@ export function checkInputsBasis(lookup: PinnedDispatchLookup): CheckInputsBasis
   }
   const pinned = readPinnedCheckInputs(lookup.checkInputs);
   if (pinned === "unusable") return { kind: "unusable" };
-  if (pinned) return { kind: "pinned", pinned, laneStart: lookup.origin.commit };
+  if (pinned) return { kind: "pinned", pinned, origin: lookup.origin };
   return {
     kind: "not_noted",
     detail:

@@ -110,7 +110,11 @@ test("nor can a folder seem to hold other files that the task didn't change, suc
   copy.git("add", ".");
   const lax = folderOf("run.txt", copy.git("hash-object", "tests/run.txt"));
   storedAt(shop, "HEAD:tests").replace("tree", lax);
-  const changes = await readContentBeyond({ folder: workspace, commit: await shop.head() });
+  const changes = await readContentBeyond({
+    folder: workspace,
+    commit: await shop.head(),
+    origin: null,
+  });
   expect(changes).toMatchObject([{ name: "tests/run.txt" }]);
 });
 

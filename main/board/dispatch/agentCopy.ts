@@ -25,7 +25,7 @@ import { withLandedWarning } from "../../record/durableWrites.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { orNull } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
-import { knowRepository } from "../../repository/knownRepositories.js";
+import { knowRepository, whyNotLookedAt } from "../../repository/knownRepositories.js";
 import {
   type CheckInputsAhead,
   captureConfigPin,
@@ -104,6 +104,8 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
   const repository = requireString(chosen, "sandboxRepoPath");
   await assertRepositoryOutsideBoard(kind, repository, boardFolderPath);
 
+  // He has chosen it, so git may fetch there what a copy needs.
+  if ((await whyNotLookedAt(repository)) === null) await knowRepository(repository);
   return await copiesInWork.run(`${agentId}::${taskId}`, async () => {
     const { prepared, checkInputs } = await prepareCopy(repository, asked, agentId);
     const { workspace, branch, repo, created, madeFrom } = prepared;

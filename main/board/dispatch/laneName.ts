@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { laneBranch } from "../../../common/repository/copyPlaces.js";
 import { isSafeComponent, placeOfCopy } from "../../copies/agentBridge.js";
+import { noteOfCheckout, readCheckout } from "../../copies/checkoutSettings.js";
 import { readContentBeyond } from "../../copies/copyContent.js";
 import { boardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { sameFolder } from "../../platform/paths.js";
@@ -70,7 +71,14 @@ async function isUnused(copy: string, top: string, branch: string): Promise<bool
   const begun = orNull(await headCommit(top));
   const commits = orNull(await objectIds(copy, ["HEAD^{commit}", `refs/heads/${branch}^{commit}`]));
   if (begun === null || !commits?.every((commit) => commit === begun)) return false;
-  const changes = readContentBeyond({ folder: copy, commit: begun });
+  // No dispatch has noted the copy's filters, and they may be an agent's.
+  const settings = await readCheckout(copy).catch(() => null);
+  if (settings === null) return false;
+  const checkout = { ...noteOfCheckout(settings), filters: {} };
+  const changes = readContentBeyond({
+    ...{ folder: copy, commit: begun },
+    origin: { commit: begun, checkout },
+  });
   return (await changes.catch(() => null))?.length === 0;
 }
 

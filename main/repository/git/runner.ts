@@ -8,7 +8,7 @@ import {
 } from "../../platform/processes.js";
 import { killProcessTree } from "../../platform/processStops.js";
 import type { OutputRule } from "../../platform/programOutput.js";
-import { whyNotLookedAt } from "../knownRepositories.js";
+import { judgeFolder } from "../knownRepositories.js";
 import { answerOf, type GitAnswer, orNull, required } from "./answers.js";
 
 /**
@@ -67,8 +67,9 @@ export interface GitOptions {
   /** Ignore settings files that environment variables name. */
   standardSettingsFiles?: boolean;
   /**
-   * The repository's own settings may come from anybody. Git would fetch what it lacks with a program
-   * that they name, so this keeps it from fetching.
+   * The repository's own settings may come from anybody, and name the programs with which git fetches
+   * what it lacks and watches for changes. So it does neither. This is the default where a repository
+   * isn't known as the operator's.
    */
   isForeign?: boolean;
   /** Git's own variables are removed from it. Default: the environment of this process. */
@@ -82,9 +83,10 @@ export async function askGit(
   options: GitOptions = {},
 ): Promise<GitAnswer> {
   const { atMost = GIT_MAX_BUFFER, called = gitArguments, encoding = "utf8" } = options;
-  const refusal = await whyNotLookedAt(folder);
-  if (refusal !== null) return refusal;
-  const result = await startGit(folder, gitArguments, { ...options, atMost });
+  const judged = await judgeFolder(folder);
+  if (judged !== "own" && judged !== "foreign") return judged;
+  const isForeign = options.isForeign || judged === "foreign";
+  const result = await startGit(folder, gitArguments, { ...options, isForeign, atMost });
   return answerOf(result, { folder, command: `git ${called.join(" ")}`, atMost, encoding });
 }
 
@@ -205,6 +207,7 @@ function environmentOf(options: GitOptions, [verb]: readonly string[]): NodeJS.P
   const { environment = process.env, standardSettingsFiles = false, realHistory } = options;
   const settings = {
     ...(verb !== "gc" && UNTIDIED),
+    ...(options.isForeign && { "core.fsmonitor": "false" }),
     ...(realHistory && REAL_HISTORY),
     ...options.settings,
   };
