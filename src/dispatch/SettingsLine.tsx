@@ -3,7 +3,9 @@ import { askAgain, useSettingsAnswers } from "../agents/settingsQuestion.js";
 import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { getTavrinBridge } from "../lib/bridge.js";
+import { notify } from "../lib/notify.js";
 import { pathName } from "../lib/pathName.js";
+import { sendAct } from "../lib/sendAct.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { useDefaultRepoPath } from "../lib/workSettings.js";
 import { copiesOfTask } from "./startPlace.js";
@@ -38,13 +40,20 @@ export function SettingsLine({ taskId, agentId }: { taskId: string; agentId: str
   );
   const said = settings && SAID[settings.answer]?.(pathName(settings.repository));
   if (!bridge || !said) return null;
+  const change = async () => {
+    const outcome = await sendAct(async () => {
+      // They may have changed since this line was drawn.
+      const now = await bridge.repositorySettings(place);
+      return now && (await askAgain(bridge, place, now));
+    });
+    if (outcome.kind === "refused") notify.error(outcome.message);
+    refresh();
+  };
   return (
     <p className="hint">
       {said}{" "}
       {settings.answer !== "byHand" && (
-        <LinkButton onClick={() => void askAgain(bridge, place, settings).catch(refresh)}>
-          Change
-        </LinkButton>
+        <LinkButton onClick={() => void change()}>Change</LinkButton>
       )}
     </p>
   );

@@ -11,13 +11,16 @@ test("says which answer counts, and asks again with one press", async () => {
   };
   vi.stubGlobal("tavrin", {
     repositorySettings: async () => ({ ...settings }),
-    async judgeRepositorySettings({ isTrusted }: { isTrusted: boolean }) {
-      settings.answer = isTrusted ? "trusted" : "declined";
+    async judgeRepositorySettings(given: { isTrusted: boolean; fingerprint: string }) {
+      if (given.fingerprint !== settings.fingerprint) throw new Error("They have changed.");
+      settings.answer = given.isTrusted ? "trusted" : "declined";
     },
   });
   onTestFinished(settingsQuestions.register(async () => "trust"));
   render(<SettingsLine taskId="TASK-0001" agentId="claude" />);
   await screen.findByText(/starts without the settings that shop brings/);
+  // An agent's work has been merged meanwhile.
+  settings.fingerprint = "g";
   fireEvent.click(screen.getByRole("button", { name: "Change" }));
   await screen.findByText(/uses the settings that shop brings/);
   expect(settings.answer).toBe("trusted");
