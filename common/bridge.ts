@@ -165,6 +165,7 @@ import type {
 import type { JsonValue } from "./lib/json.js";
 import type { ThemePreference } from "./lib/theme.js";
 import type { BoardOverlap } from "./repository/boardOverlap.js";
+import type { GitFolderLook, GitFolderRequest } from "./repository/gitFolderLook.js";
 import type {
   MakeRepositoryResult,
   RepoIdentities,
@@ -273,6 +274,8 @@ export const REQUESTS = {
   /** The check that runs in a copy now, or null. */
   runningCheck: ["board:runningCheck", call<(workspacePath: string) => RunningCheck | null>],
   enforcePolicy: ["board:enforcePolicy", call<(input: LaneCopyRequest) => PolicyOutcome>],
+  /** Asked before the operator is shown git commands for a folder. */
+  lookAtGitFolder: ["board:lookAtGitFolder", call<(input: GitFolderRequest) => GitFolderLook>],
   laneDiff: ["board:laneDiff", call<(input: LaneCopyRequest) => LaneDiff>],
   reconcileLane: ["board:reconcileLane", call<(input: ReconcileRequest) => ReconcileAnswer>],
   promoteLane: ["board:promoteLane", call<(input: PromotionRequest) => PromotionResult>],

@@ -18,6 +18,7 @@ import { requireCommitted } from "../repository/git/trueObjects.js";
 import { workTreeElsewhere } from "../repository/git/workTreeSetting.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
 import { assertExamIsCheckedOut } from "./examFiles.js";
+import { lookAtGitFolder, requirePlainHeads } from "./gitFolderLook.js";
 import { markWorktreeOwned, readOwnershipMarker, renewOwnership } from "./worktreeLifecycle.js";
 
 /**
@@ -62,12 +63,15 @@ export async function prepareWorkspace(
   const { top: repo, commits } = await resolveRepo(repositoryPath, [baseRef, laneReference]);
   let [base = null, earlier = null] = commits;
   if (base === null) earlier = orNull(await commitAt(repo, laneReference));
+  await requirePlainHeads(repo);
   const workspace = await placeOfCopy(repo, agent, task);
   await assertCopyIsClosed(workspace);
 
   const registration = await findRegistration(repo, workspace);
   if (registration && !registration.prunable) {
     if (await canBeUsed(registration, workspace)) {
+      const { problem } = await lookAtGitFolder({ folder: workspace });
+      if (problem !== null) throw new AgentBridgeError(problem);
       await assertExamIsCheckedOut(workspace);
       const current = registration.branch ?? ownBranch;
       // The agent may have switched its copy to another one.

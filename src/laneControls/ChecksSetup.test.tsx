@@ -27,9 +27,12 @@ test("looks at the repository once when the operator comes back, and offers noth
 
 test("says that agents still get the earlier version of edited checks, and how to commit them", async () => {
   const found = { root: "/shop", config: { checks: [] }, existingPresent: true, notes: [] };
-  vi.stubGlobal("tavrin", { generateVerifyConfig: async () => ({ ...found, commit: "changed" }) });
+  vi.stubGlobal("tavrin", {
+    generateVerifyConfig: async () => ({ ...found, commit: "changed" }),
+    lookAtGitFolder: async () => ({ problem: null, leadBack: null }),
+  });
   render(<ChecksSetup repo="/shop" />);
   await screen.findByText(/^Your changes to .*runs use that version until you commit this one/);
-  screen.getByText(/^git -C "?\/shop"? add \.corvane\/verify\.json/);
+  await screen.findByText(/^git -C "?\/shop"? add \.corvane\/verify\.json/);
   expect(screen.queryByText("Set up checks")).toBeNull();
 });

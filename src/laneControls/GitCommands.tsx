@@ -3,10 +3,13 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import { Log } from "../components/ui/Log.js";
 import { copyToClipboard } from "../lib/clipboard.js";
 import { gitCommand } from "./acts/mergeLane.js";
+import { useGitFolderLook } from "./useGitFolderLook.js";
 
 interface Props {
   /** Where they run: a repository or a copy of it. */
   folder: string;
+  /** The lane's branch, if they commit to it. */
+  branch?: string;
   /** Without the word `git`. */
   commands: readonly string[];
   /** What they do. */
@@ -17,10 +20,21 @@ interface Props {
  * Git commands for the operator's own terminal. Their commit messages begin like "chore: add",
  * because some projects refuse all others.
  */
-export function GitCommands({ folder, commands, label }: Props) {
-  const whole = commands.map((command) => gitCommand(folder, command));
+export function GitCommands({ folder, branch, commands, label }: Props) {
+  const { value: found, error, refresh } = useGitFolderLook({ folder, branch });
+  const problem = found?.problem ?? error;
+  if (problem !== null) {
+    return (
+      <p className="alarm" role="alert">
+        {problem} <LinkButton onClick={refresh}>Look again</LinkButton>
+      </p>
+    );
+  }
+  if (found === null) return null;
+  const all = found.leadBack === null ? commands : [found.leadBack, ...commands];
+  const whole = all.map((command) => gitCommand(folder, command));
   const canName = whole.every((command) => command !== null);
-  const text = (canName ? whole : commands.map((command) => `git ${command}`)).join("\n");
+  const text = (canName ? whole : all.map((command) => `git ${command}`)).join("\n");
   return (
     <div className="stack">
       {!canName && <p>In a terminal that is open in {folder}:</p>}
@@ -34,19 +48,21 @@ export function GitCommands({ folder, commands, label }: Props) {
 
 interface CommitProps {
   copy: string;
+  branch: string;
   taskId: string;
   /** Folders that don't belong into the commit. */
   toLeaveOut?: readonly string[] | undefined;
 }
 
 /** Commits all that an agent left in its copy. */
-export function CommitCommands({ copy, taskId, toLeaveOut = [] }: CommitProps) {
+export function CommitCommands({ copy, branch, taskId, toLeaveOut = [] }: CommitProps) {
   // Agents choose these names, and the operator gives them to a shell.
   const others = toLeaveOut.filter((folder) => /^[\w./ +@-]+$/.test(folder));
   const add = ["add --all", ...others.map((folder) => `":(exclude)${folder}"`)].join(" ");
   return (
     <GitCommands
       folder={copy}
+      branch={branch}
       commands={[add, `commit -m "chore: add work of ${taskId}"`]}
       label="Commands that commit the changes"
     />

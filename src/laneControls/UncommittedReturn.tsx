@@ -49,7 +49,12 @@ export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, diff 
           Only its report, {escapedName(diff?.onlyUncommitted ?? "")}, isn't committed, and it stays
           out of your branch. If you want it there, commit it and then run the checks:
         </p>
-        <CommitCommands copy={pin.workspacePath} taskId={taskId} toLeaveOut={diff?.toLeaveOut} />
+        <CommitCommands
+          copy={pin.workspacePath}
+          branch={pin.branch}
+          taskId={taskId}
+          toLeaveOut={diff?.toLeaveOut}
+        />
       </div>
     );
   }
@@ -61,7 +66,12 @@ export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, diff 
           ? "The agent's commit was refused. Commit it yourself and then run the checks, or request changes if a hook of the repository found fault with the work:"
           : "Request changes to have them committed, or commit them yourself and then run the checks:"}
       </p>
-      <CommitCommands copy={pin.workspacePath} taskId={taskId} toLeaveOut={diff?.toLeaveOut} />
+      <CommitCommands
+        copy={pin.workspacePath}
+        branch={pin.branch}
+        taskId={taskId}
+        toLeaveOut={diff?.toLeaveOut}
+      />
     </div>
   );
 }

@@ -1,14 +1,11 @@
 import path from "node:path";
 import { isJsonObject } from "../../../common/lib/json.js";
 import { requireString } from "../../../common/lib/signalText.js";
-import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
+import { isBehind } from "../../copies/gitFolderLook.js";
 import { computeLaneDiff } from "../../merging/laneDiff.js";
 import { eventPathOf } from "../../record/headRecords.js";
-import { orNull } from "../../repository/git/answers.js";
-import { commitAt } from "../../repository/git/headCommit.js";
-import { mergeBase } from "../../repository/git/mergeBase.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
 import { canonicalTaskId } from "../lanes/fields.js";
 import { requestObject } from "../packets/packetRequest.js";
@@ -22,15 +19,11 @@ export async function diffReturnedCopy(input: unknown): Promise<LaneDiff> {
   const lookup = await lookUpLane(input);
   const diff = await computeLaneDiff(input, lookup && originOf(lookup));
   const branch = lookup?.kind === "match" ? lookup.branch : null;
-  const isAside = branch !== null && branch !== diff.branch && (await isBehind(branch, diff));
+  const isAside =
+    branch !== null &&
+    branch !== diff.branch &&
+    (await isBehind(diff.workspace, branch, diff.commit));
   return isAside ? { ...diff, toMoveHere: branch } : diff;
-}
-
-/** Whether a branch can be moved to the copy's commit without losing any of its own. */
-async function isBehind(branch: string, { workspace, commit }: LaneDiff): Promise<boolean> {
-  const tip = orNull(await commitAt(workspace, `refs/heads/${branch}`));
-  if (!isPlainInShell(branch) || tip === commit) return false;
-  return tip === null || orNull(await mergeBase(workspace, tip, commit)) === tip;
 }
 
 export async function enforceReturnedPacketPolicy(input: unknown): Promise<PolicyOutcome> {

@@ -22,6 +22,7 @@ import { ingestManualAgentReturn } from "../../board/returns/manualReturn.js";
 import { readReturnReportBody } from "../../board/returns/returnReport.js";
 import { loadWendrelLinks, saveWendrelLinks } from "../../board/wendrelLinks.js";
 import { takeAsOwn } from "../../board/whoseBoard.js";
+import { lookAtGitFolder } from "../../copies/gitFolderLook.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../../record/boardPathSafety.js";
 import { diagnoseEventLock } from "../../record/clearLock.js";
 import { diagnoseCrashLeftovers } from "../../record/crashDiagnosis.js";
@@ -67,6 +68,7 @@ export function boardHandlers(
     "board:verifyWorkspace": (_request, input) => verifyReturnedPacket(input),
     "board:runningCheck": (_request, copy) => runningCheckIn(String(copy ?? "")),
     "board:enforcePolicy": (_request, input) => enforceReturnedPacketPolicy(input),
+    "board:lookAtGitFolder": (_request, input) => lookAtGitFolder(input),
     "board:laneDiff": (_request, input) => diffReturnedCopy(input),
     async "board:promoteLane"(_request, input) {
       const { dataFolder } = shell;
