@@ -6,9 +6,10 @@ import { deflate, deflateSync, inflate, inflateSync } from "node:zlib";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { withClosedFolder } from "../../platform/closedFolder.js";
 import { isMissing } from "../../platform/heldFiles.js";
-import { readRegularFile } from "../../platform/regularFiles.js";
+import { readRegularFile, readRegularFileUpTo } from "../../platform/regularFiles.js";
 import { required } from "./answers.js";
 import { gitFoldersOf } from "./folders.js";
+import { FULL_ID } from "./headCommit.js";
 import { objectIds } from "./objectIds.js";
 import { type GitOptions, runGit } from "./runner.js";
 
@@ -37,8 +38,14 @@ export async function takeIntoPacks(folder: string, singles?: string): Promise<v
       const others = [...files].filter((_, at) => packed[at] === null);
       let entries: Buffer[] = [];
       for (let at = 0; at < others.length; at += AT_ONCE) {
-        const some = others.slice(at, at + AT_ONCE).map(([id, file]) => packEntry(id, file));
-        entries.push(...(await Promise.all(some)).filter((entry) => entry !== null));
+        const some = others.slice(at, at + AT_ONCE);
+        const small = await Promise.all(some.map(([, file]) => textOf(file, SMALL_BYTES)));
+        for (const [index, [id, file]] of some.entries()) {
+          // Large ones are read one after the other, since an agent chooses how many there are.
+          const stored = small[index] ?? (await textOf(file, SINGLE_MAX_BYTES));
+          const entry = stored && (await packEntry(id, stored));
+          if (entry) entries.push(entry);
+        }
         const isLast = at + AT_ONCE >= others.length;
         if (!isLast && sizeOf(entries) < PACK_BYTES) continue;
         if (entries.length > 0) await writePack(folder, entries, packs);
@@ -49,7 +56,7 @@ export async function takeIntoPacks(folder: string, singles?: string): Promise<v
 }
 
 const AT_ONCE = 32;
-/** Packs are made in memory. Large files can need more. */
+/** Packs are made in memory. A large file can need more. */
 const PACK_BYTES = 64 * 1024 * 1024;
 
 function sizeOf(entries: readonly Buffer[]): number {
@@ -64,7 +71,8 @@ async function singleObjects(objects: string): Promise<Map<string, string>> {
   const files = new Map<string, string>();
   for (const entry of await readdir(objects, { withFileTypes: true })) {
     const { name } = entry;
-    if (!/^[\da-f]{2}$/.test(name)) continue;
+    // On a Mac, git also finds them under names in capitals.
+    if (!/^[\da-f]{2}$/i.test(name)) continue;
     const folder = path.join(objects, name);
     if (entry.isSymbolicLink()) await unlink(folder).catch(() => {});
     if (!entry.isDirectory()) continue;
@@ -74,36 +82,38 @@ async function singleObjects(objects: string): Promise<Map<string, string>> {
       throw error;
     });
     for (const rest of names) {
-      if (/^(?:[\da-f]{38}|[\da-f]{62})$/.test(rest))
-        files.set(name + rest, path.join(folder, rest));
+      const id = (name + rest).toLowerCase();
+      if (FULL_ID.test(id)) files.set(id, path.join(folder, rest));
     }
   }
   return files;
 }
 
 /** Git puts larger files into packs at once. */
-const SINGLE_MAX_BYTES = 1024 * 1024 * 1024;
-
+const SINGLE_MAX_BYTES = 520 * 1024 * 1024;
 /** For these, waiting for another thread takes longer than the work. */
 const SMALL_BYTES = 64 * 1024;
+
+/** Null if it is larger, or can't be read. */
+function textOf(file: string, atMost: number): Promise<Buffer | null> {
+  return readRegularFileUpTo(file, atMost).catch(() => null);
+}
 
 /** In the order of the numbers that packs have for them. */
 const KINDS = ["commit", "tree", "blob", "tag"];
 
-/** How a pack holds an object. Null if the file is damaged, or holds another object. */
-async function packEntry(id: string, file: string): Promise<Buffer | null> {
+/** How a pack holds an object. Null if what is stored is damaged, or another object. */
+async function packEntry(id: string, stored: Buffer): Promise<Buffer | null> {
+  const [read, write] =
+    stored.length <= SMALL_BYTES
+      ? [inflateSync, deflateSync]
+      : [promisify(inflate), promisify(deflate)];
   try {
-    const stored = await readRegularFile(file);
-    const isSmall = stored.length < SMALL_BYTES;
-    const whole = await (isSmall ? inflateSync : promisify(inflate))(stored, {
-      maxOutputLength: SINGLE_MAX_BYTES,
-    });
+    const whole = await read(stored, { maxOutputLength: SINGLE_MAX_BYTES });
     if (createHash(hashOf(id)).update(whole).digest("hex") !== id) return null;
-    const start = whole.indexOf(0) + 1;
     const kind = KINDS.indexOf(whole.toString("latin1", 0, whole.indexOf(" "))) + 1;
-    const content = whole.subarray(start);
-    const packed = await (isSmall ? deflateSync : promisify(deflate))(content, { level: 1 });
-    return Buffer.concat([entryHead(kind, content.length), packed]);
+    const content = whole.subarray(whole.indexOf(0) + 1);
+    return Buffer.concat([entryHead(kind, content.length), await write(content, { level: 1 })]);
   } catch {
     return null;
   }
