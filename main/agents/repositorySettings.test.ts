@@ -148,7 +148,7 @@ it("include the tool servers of each folder above, and nothing that can't be rea
 
 it("aren't used to sign in where only a board names the repository", async () => {
   mkdirSync(store);
-  judgeRepositories(store);
+  await judgeRepositories(store);
   const record = { type: "dispatch" as const, chainPrev: null, chainHash: "" };
   noteNamedCopy({ ...record, workspace: repository.top });
   expect(await folderWithSettings(repository.top, store)).toBeNull();

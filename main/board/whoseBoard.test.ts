@@ -32,7 +32,7 @@ async function makeStartedBoard() {
 async function begin(earlierBoards: string[] = [], dataFolder?: string): Promise<string> {
   const data = dataFolder ?? (await makeFolder("data-"));
   await keepOwnOrders(data, async () => earlierBoards);
-  judgeRepositories(data);
+  await judgeRepositories(data);
   return data;
 }
 

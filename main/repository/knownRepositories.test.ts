@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { dispatchOf, pinOf } from "../board/lanes/testing/chain.js";
@@ -35,7 +35,7 @@ beforeEach(async () => {
   await mkdir(at("data"));
   await mkdir(board());
   await openBoardFolder(board(), { connect: true });
-  judgeRepositories(at("data"));
+  await judgeRepositories(at("data"));
 });
 
 /** A repository with a copy that the board's record names. */
@@ -68,7 +68,7 @@ it("keeps git out of a repository that only a board names, wherever it is entere
   await knowRepository(top);
   for (const place of places) expect(await mayLookAt(place), place).toBe(true);
   expect(await unknownRepositoriesIn(chained)).toEqual([]);
-  judgeRepositories(at("data"));
+  await judgeRepositories(at("data"));
   expect(await mayLookAt(copy)).toBe(true);
 });
 
@@ -175,7 +175,7 @@ it("asks again when another repository has taken the place of a known copy", asy
 it("knows a repository again that was renamed, and whatever the operator puts in its place", async () => {
   const { top, copy } = await nameCopy("named");
   await knowRepository(top);
-  judgeRepositories(at("data"));
+  await judgeRepositories(at("data"));
   await rename(top, at("renamed"));
   repositoryAt(at("renamed")).git("worktree", "repair", copy);
   expect(await mayLookAt(copy)).toBe(true);
@@ -186,12 +186,16 @@ it("knows a repository again that was renamed, and whatever the operator puts in
   await rename(own, moved);
   await symlink(moved, own);
   await record(path.join(moved, "shop"));
-  judgeRepositories(at("data"));
+  await judgeRepositories(at("data"));
   expect(await mayLookAt(path.join(own, "shop"))).toBe(true);
 
   const { git } = repositoryAt(folder.path);
   git("clone", "--quiet", "--config", "core.fsmonitor=./own", at("renamed"), top);
   expect(await mayLookAt(top)).toBe(true);
+});
+
+it("has a file from the first start on, without which agents' tools would look everywhere", async () => {
+  expect(await readdir(at("data"))).toEqual(["known-repositories.json"]);
 });
 
 it("takes an answer that can't be written, and holds to it until the console quits", async () => {
@@ -225,6 +229,6 @@ it("refuses a repository that comes to its place after the board, and takes earl
   expect(await mayLookAt(copy)).toBe(false);
   const answers = { version: 1, repositories: [path.join(top, ".git")] };
   await writeFile(at("data", "known-repositories.json"), JSON.stringify(answers));
-  judgeRepositories(at("data"));
+  await judgeRepositories(at("data"));
   expect(await mayLookAt(copy)).toBe(true);
 });

@@ -33,12 +33,14 @@ const passed = new Map<string, string>();
 const changes = createKeyedQueue();
 
 /** From now on, unknown repositories are refused. */
-export function judgeRepositories(dataFolder: string): void {
+export async function judgeRepositories(dataFolder: string): Promise<void> {
   file = path.join(dataFolder, "known-repositories.json");
   isKeeper = true;
   readAs = undefined;
   known.clear();
   passed.clear();
+  // Without it, the tools of agents would take every repository for known.
+  if (!existsSync(file)) await writeProfileFile(file, { repositories: {} });
 }
 
 /**

@@ -11,7 +11,6 @@ import { createFakeDesktop, type FakeDesktop } from "../platform/testing/fakeDes
 import { lockPathOf, withEventLogLock, withoutWriting } from "../record/appendLock.js";
 import { eventPathOf } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
-import { whyNotLookedAt } from "../repository/knownRepositories.js";
 import { createRunRecord, type RunEventSink } from "../runs/runRecords.js";
 import type { Launch } from "./launch.js";
 import { releaseRecords } from "./quit.js";
@@ -43,11 +42,7 @@ beforeEach(async () => {
   stubborn = [];
   accounted = 0;
 });
-afterEach(async () => {
-  // The first start writes a file there, and this waits for it.
-  await whyNotLookedAt(folder);
-  await rm(folder, { recursive: true, force: true });
-});
+afterEach(() => rm(folder, { recursive: true, force: true }));
 
 async function start(): Promise<Shell> {
   const launch: Launch = {

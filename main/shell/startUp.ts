@@ -40,7 +40,7 @@ async function getReady(shell: Shell): Promise<void> {
   // Needed by all that reads the record of a board.
   await keepOwnOrders(shell.dataFolder, () => boardsOfProfile(shell.pageValues));
   await keepFoundMerges(shell.dataFolder);
-  judgeRepositories(shell.dataFolder);
+  await judgeRepositories(shell.dataFolder);
   void recordEarlierMerges(shell.dataFolder);
   shell.runs.begin(shell.dataFolder, pushRunEvents(shell));
   const browserIsReady = desktop.life.ready();

@@ -21,6 +21,7 @@ import { agentRunModeLabel, nonHumanAgents } from "../dispatch/agentModes.js";
 import { SettingsLine } from "../dispatch/SettingsLine.js";
 import { isLaunchBusy, type Launch, useLaunch } from "../dispatch/useLaunch.js";
 import { useTaskRepository } from "../dispatch/useTaskRepository.js";
+import { LeftOutWords } from "../dispatch/WhoseWords.js";
 import { CopyLink } from "../laneControls/GitCommands.js";
 import { HandoffInstructions } from "../laneControls/HandoffInstructions.js";
 import { StartRefusalNote } from "../laneControls/StartRefusalNote.js";
@@ -106,7 +107,12 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           {agentRunModeLabel(agent)} · Configuration does not confirm installation or login.
         </p>
       )}
-      {agent && taskId && <SettingsLine taskId={taskId} agentId={agent.id} />}
+      {agent && taskId && (
+        <>
+          <SettingsLine taskId={taskId} agentId={agent.id} />
+          <LeftOutWords taskId={taskId} agent={agent.name || agent.id} />
+        </>
+      )}
       {/* Each step's button replaces the one before it and keeps its focus. */}
       <div className="stack">
         {!isPrepared && (
