@@ -151,6 +151,9 @@ it("finds the programs of the repository's virtual environment, unless another i
   expect(await pathIn({ PATH: "/bin" })).toBe(`${programs}:/bin`);
   expect(await pathIn({})).toBe(programs);
   expect(await pathIn({ PATH: "/bin", VIRTUAL_ENV: "/other" })).toBe("/bin");
+  // Whoever commits it could replace any program, even the agent's own.
+  own.git("add", "--force", ".venv");
+  expect(await pathIn({ PATH: "/bin" })).toBe("/bin");
 });
 
 it("keeps the operator's git settings, but nothing that names another repository", async () => {
