@@ -1,11 +1,12 @@
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
+import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import { type StatusEntry, SUBMODULE_MODE, statusEntries } from "../repository/git/lists.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
-import { isIn } from "./checksOutput.js";
+import { changeTimes, isIn } from "./checksOutput.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 import { foldersAround } from "./folderNames.js";
 import { newlyConverted } from "./ignoreLists.js";
@@ -90,13 +91,26 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   // Without such a list, no attribute of the commit can hide a file.
   const hasAttributes = [...view.tracked, ...entries].some(({ name }) => ATTRIBUTES.test(name));
   if (hasAttributes) add(" M", await newlyConverted(view));
-  const isOutput = isIn(view.origin?.byChecks);
-  const isByChecks = (entry: BeyondEntry) => !isUnpushed(entry) && isOutput(entry.name);
-  return {
-    ...content,
-    beyond: content.beyond.filter((entry) => !isByChecks(entry)),
-    byChecks: content.beyond.filter(isByChecks),
-  };
+  const byChecks = await writtenByChecks(view, content.beyond);
+  const beyond = content.beyond.filter((entry) => !byChecks.has(entry));
+  return { ...content, beyond, byChecks: [...byChecks] };
+}
+
+const LOOKS_AT_ONCE = 100;
+
+async function writtenByChecks(
+  { top, origin }: CopyView,
+  beyond: readonly BeyondEntry[],
+): Promise<ReadonlySet<BeyondEntry>> {
+  const output = origin?.byChecks;
+  const isOutput = isIn(output);
+  const written = beyond.filter((entry) => !isUnpushed(entry) && isOutput(entry.name));
+  if (!output?.isBeforeRound) return new Set(written);
+  const unchanged = await mapWithConcurrency(written, LOOKS_AT_ONCE, async (entry) => {
+    const times = await changeTimes(top, entry.inside ?? [entry.name]);
+    return [...times.values()].every((time) => time <= output.until) ? entry : [];
+  });
+  return new Set(unchanged.flat());
 }
 
 /**

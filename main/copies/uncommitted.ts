@@ -1,8 +1,6 @@
-import { lstat, readdir } from "node:fs/promises";
-import path from "node:path";
 import { addTo } from "../../common/lib/groups.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
-import { type ChecksOutput, isIn } from "./checksOutput.js";
+import { type ChangeTimes, type ChecksOutput, changeTimes, isIn } from "./checksOutput.js";
 import { type BeyondEntry, compareWithHead, isUnpushed } from "./copyContent.js";
 import type { CopyView } from "./copyView.js";
 import { inWholeFolders } from "./folderNames.js";
@@ -18,9 +16,6 @@ export interface Uncommitted extends BeyondEntry {
   times: ChangeTimes;
 }
 
-/** When files last changed, by name. Unlike a file's other times, an agent can't set this one. */
-export type ChangeTimes = ReadonlyMap<string, number>;
-
 /** The code of a file that git ignores only since the lane began. */
 const NEWLY_IGNORED = "!!";
 
@@ -34,29 +29,11 @@ export async function uncommittedIn(view: CopyView): Promise<Uncommitted[]> {
   return await mapWithConcurrency(entries, LOOKS_AT_ONCE, async (entry) => {
     // Of an unpushed submodule, only the commit counts.
     const files = isUnpushed(entry) ? [] : (entry.inside ?? [entry.name]);
-    return { ...entry, times: new Map(await timesOf(view.top, files)) };
+    return { ...entry, times: await changeTimes(view.top, files) };
   });
 }
 
 const LOOKS_AT_ONCE = 100;
-
-/** The times of these files, and of all files in these folders. */
-async function timesOf(top: string, names: readonly string[]): Promise<[string, number][]> {
-  const times: [string, number][] = [];
-  for (const name of names) {
-    const place = path.join(top, name);
-    const status = await lstat(place).catch(() => null);
-    const inside = status?.isDirectory() ? await readdir(place).catch(() => null) : null;
-    if (inside) {
-      const files = inside.map((each) => path.posix.join(name, each));
-      for (const each of await timesOf(top, files)) times.push(each);
-    } else {
-      // A deleted file has no time, and neither has a folder that can't be read.
-      times.push([name, status?.isDirectory() === false ? status.ctimeMs : 0]);
-    }
-  }
-  return times;
-}
 
 /**
  * The files in a copy that its checks, which are about to run, can't have written. What earlier ones

@@ -2,16 +2,11 @@ import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
 import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { unpushedText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import type { ChecksOutput } from "../../copies/checksOutput.js";
+import type { ChangeTimes, ChecksOutput } from "../../copies/checksOutput.js";
 import { type CopyView, withCopyView } from "../../copies/copyView.js";
 import { type Exam, examOf } from "../../copies/examFiles.js";
 import { ignoredNames } from "../../copies/ignoreLists.js";
-import {
-  type ChangeTimes,
-  sortByWriter,
-  timesBeforeChecks,
-  uncommittedIn,
-} from "../../copies/uncommitted.js";
+import { sortByWriter, timesBeforeChecks, uncommittedIn } from "../../copies/uncommitted.js";
 import { previewMerge } from "../../merging/mergePreview.js";
 import { orNull, required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
@@ -89,11 +84,18 @@ export async function gradeWork(
     if ("error" in found.content) throw found.content.error;
     const { head, times } = found.content;
     const read = (view: CopyView) => gradeCommit(view, times, lane);
-    const { commit, caveats } = await atItsCommit(workspace, lookup, read);
-    if (commit.head === head) return { exam, commit, caveats };
-    const moved = `the copy got commit ${commit.head.slice(0, 8)} while the checks ran — run them again`;
+    const { commit, caveats, undone } = await atItsCommit(workspace, lookup, read);
+    const changes = [
+      ...(commit.head === head
+        ? []
+        : [`the copy got commit ${commit.head.slice(0, 8)} while the checks ran`]),
+      ...(undone.length > 0
+        ? [`${namesInWords(undone)} wasn't committed, and the checks deleted it or put it back`]
+        : []),
+    ].map((change) => `${change} — run them again`);
+    if (changes.length === 0) return { exam, commit, caveats };
     return {
-      exam: { ...exam, details: [...exam.details, moved] },
+      exam: { ...exam, details: [...exam.details, ...changes] },
       commit: { ...commit, clean: false },
       caveats,
     };
@@ -126,9 +128,13 @@ async function gradeCommit(
   view: CopyView,
   timesBefore: ChangeTimes,
   lane: Lane,
-): Promise<{ commit: GradedCommit; caveats: string[] }> {
+): Promise<{ commit: GradedCommit; caveats: string[]; undone: string[] }> {
   const { top, commit: head } = view;
-  const { agents, byChecks, ...left } = sortByWriter(await uncommittedIn(view), timesBefore, view);
+  const { agents, byChecks, undone, ...left } = sortByWriter(
+    await uncommittedIn(view),
+    timesBefore,
+    view,
+  );
   const ignored = await ignoredNames((...ask) => runGit(top, ...ask), agents);
   const merge = await previewMerge(view).catch(orReplaced);
   const scripts = merge ? await changedScripts(view, merge, lane.ran) : [];
@@ -146,7 +152,6 @@ async function gradeCommit(
       (names) =>
         `a merge would lack ${names}, which git ignores only since this task changed an ignore list`,
     ],
-    [left.undone, (names) => `${names} wasn't committed, and the checks deleted it or put it back`],
     [
       left.written,
       (names) =>
@@ -165,6 +170,7 @@ async function gradeCommit(
       // Any other difference comes first.
       unpushed: agents.length === 0 ? unpushed : undefined,
     },
+    undone,
     caveats: [
       ...caveats.flatMap(([names, words]) =>
         names.length > 0 ? [words(namesInWords(names))] : [],

@@ -6,6 +6,7 @@ import {
   isJsonObject,
   type JsonObject,
   type JsonValue,
+  membersOf,
   textOrEmpty,
   textOrNull,
 } from "../../../common/lib/json.js";
@@ -133,9 +134,13 @@ function originFrom(
 /** What the newest checks of each copy left there. */
 const outputsByCopy = rememberedWithWalk((records: readonly BoardEventRecord[]) => {
   const outputs = new Map<string, ChecksOutput | null>();
-  for (const { type, workspace, byChecks } of records) {
+  for (const { type, workspace, byChecks, pin } of records) {
     if (type === "verify") {
       outputs.set(workspaceKey(textOrEmpty(workspace)), checksOutputOf(byChecks));
+    } else if (type === "dispatch") {
+      const copy = workspaceKey(textOrEmpty(membersOf(pin).sandboxWorkspace));
+      const output = outputs.get(copy);
+      if (output) outputs.set(copy, { ...output, isBeforeRound: true });
     }
   }
   return outputs;

@@ -322,6 +322,19 @@ test("a commit that came while the checks ran is not checked", async () => {
   });
 });
 
+test("checks that use up work which nobody committed don't count before they run again", async () => {
+  const work = await makeReturnedWork(["sh", "-c", "cat done.txt && rm -f helper.js"]);
+  const gate = () => resolveChainAcceptGate(work.request.boardFolderPath, TASK);
+  work.copy.write({ "helper.js": "they may need it\n" });
+  await verifyReturnedPacket(work.request);
+  expect(await gate()).toMatchObject({
+    green: false,
+    reason: expect.stringContaining("helper.js wasn't committed, and the checks deleted it"),
+  });
+  await verifyReturnedPacket(work.request);
+  expect(await gate()).toMatchObject({ green: true });
+});
+
 test("an exam that is put back before the checks end was changed all the same", async () => {
   const work = await makeReturnedWork(["false"]);
   const easy = JSON.stringify({ version: 1, checks: [{ name: "unit", command: WAIT }] });
