@@ -16,8 +16,8 @@ const BRANCH = `cv/claude/${TASK}`;
 
 type Work = Awaited<ReturnType<typeof returnedWork>>;
 
-async function returnedWork() {
-  const work = await makeReturnedWork();
+async function returnedWork(check?: string[]) {
+  const work = await makeReturnedWork(check);
   const { request } = work;
   const act = (action: string, changes: Partial<PacketEventRequest>) =>
     appendPacketEvent({ ...request, agentId: "claude", verdict: "Done.", action, ...changes });
@@ -147,6 +147,41 @@ test("work that is accepted while the operator tries it out waits for the branch
   expect(await standingOf(work)).toBe("open");
   mergeByHand(work);
   expect(await standingOf(work)).toBe("merged");
+});
+
+test("work that was checked while the operator tried it out waits for its merge", async () => {
+  const work = await returnedWork();
+  work.shop.git("checkout", "--quiet", "-b", "trial");
+  mergeByHand(work);
+  work.copy.write({ "scratch.txt": "a try\n" });
+  await verifyReturnedPacket(work.request);
+  work.shop.git("checkout", "--quiet", "main");
+  await work.accept("The scratch file can stay out.");
+  expect(await standingOf(work)).toBe("open");
+});
+
+test("work whose copy was made anew beside the renamed repository waits for its merge", async () => {
+  const work = await returnedWork();
+  const { shop, copy, folder, request, dispatch, accept } = work;
+  shop.git("worktree", "remove", "--force", copy.top);
+  const sandboxRepoPath = path.join(folder, "renamed");
+  renameSync(shop.top, sandboxRepoPath);
+  const { sandbox } = await dispatch({ sandboxRepoPath });
+  request.workspacePath = sandbox?.workspace ?? "";
+  await verifyReturnedPacket(request);
+  await accept();
+  expect(await standingOf(work)).toBe("open");
+});
+
+test("a new file beside what earlier checks wrote is its agent's, and isn't merged without a commit", async () => {
+  const work = await returnedWork(["sh", "-c", "mkdir -p dist; date > dist/a.js"]);
+  const { copy, request, accept, dispatch } = work;
+  copy.git("reset", "--quiet", "--hard", "main");
+  await verifyReturnedPacket(request);
+  await dispatch();
+  copy.write({ "dist/new.js": "new\n" });
+  await accept("I trust it.");
+  expect(await standingOf(work)).toBe("uncommitted");
 });
 
 test("what was found merged stays so, and git isn't asked again", async () => {

@@ -49,7 +49,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
   /** The copy of each lane, and what each copy held when it was last checked. */
   const copies = new Map<string, string>();
   const checked = new Map<string, SeenWork>();
-  /** How each copy began. */
+  /** How each lane began, by its copy and by its branch. */
   const starts = new Map<string, JsonObject>();
   const authorsOf = authorsOfReturns();
   records.forEach((record, index) => {
@@ -121,11 +121,15 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
       }
       case "dispatch": {
         const agent = dispatchedAgent(record);
-        const copy = textOrAbsent(membersOf(record.pin).sandboxWorkspace);
+        const pin = membersOf(record.pin);
+        const copy = textOrAbsent(pin.sandboxWorkspace);
         if (copy) {
           const key = workspaceKey(copy);
           copies.set(laneControlId(taskId, agent), key);
-          if (!starts.has(key)) starts.set(key, membersOf(record.pin));
+          // A copy can be made anew elsewhere, and then begins with the work on its branch.
+          const branch = JSON.stringify([taskId, pin.sandboxBranch]);
+          const start = starts.get(key) ?? starts.get(branch) ?? pin;
+          starts.set(key, start).set(branch, start);
         }
         sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
         // What another agent gets to do changes nothing about the accepted work.
@@ -186,7 +190,10 @@ function seenWork(record: BoardEventRecord): SeenWork | undefined {
 /** The accept of an earlier version leaves to the last check of the copy what it doesn't say. */
 function seenWith(accept: BoardEventRecord, checked: SeenWork | undefined): SeenWork | undefined {
   const seen = seenWork(accept);
-  return seen && checked?.commit !== seen.commit ? seen : { ...checked, ...seen };
+  if (seen && checked?.commit !== seen.commit) return seen;
+  // The operator may have checked out another branch since, where a merge brings something.
+  const isNoted = mergeNoteOf(accept.merge) !== undefined;
+  return { ...checked, ...(isNoted && { bringsNothing: undefined }), ...seen };
 }
 
 /** What the lane has done, as far as its first dispatch tells how its copy began. */
