@@ -56,7 +56,8 @@ export async function fastForward(
   const since = Date.now();
   const ended = withClosedFolder((outputFolder) => {
     const options: GitOptions = { variables, settings, realHistory: true, outputFolder };
-    return askWhenFree(repository, [...FAST_FORWARD, commit], options);
+    // Git would merge into whatever branch is checked out by then.
+    return askWhenFree(repository, [...FAST_FORWARD, commit], options, () => requireUnmoved(merge));
   });
   for (;;) {
     const answer = await Promise.race([ended, pause(LOOK_EVERY_MS)]);

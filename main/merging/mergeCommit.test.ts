@@ -1,7 +1,8 @@
 import { execFileSync } from "node:child_process";
-import { cpSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { pause } from "../platform/heldFiles.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -31,14 +32,20 @@ function addHook({ top }: TestRepository, name: string, ...lines: readonly strin
   writeFileSync(path.join(top, ".git/hooks", name), script, { mode: 0o755 });
 }
 
-async function mergeLane({ top, git }: TestRepository, left = new AbortController().signal) {
+async function makeMerge({ top, git }: TestRepository, left = new AbortController().signal) {
   const [onto, commit] = [git("rev-parse", "main"), git("rev-parse", "lane")];
   const plan = await planMerge({ repository: top, commit }, null);
   expect(plan.obstacle).toBeNull();
   const merge = { repository: top, into: "main", onto, commit };
   const id = await commitMerge(merge, plan, { message: MESSAGE, left });
   expect([git("rev-parse", "main"), git("status", "--porcelain")]).toEqual([onto, ""]);
-  await fastForward(merge, plan, id, {});
+  return { id, arrive: () => fastForward(merge, plan, id, {}) };
+}
+
+async function mergeLane(shop: TestRepository, left?: AbortSignal) {
+  const { id, arrive } = await makeMerge(shop, left);
+  await arrive();
+  const { git } = shop;
   expect([git("rev-parse", "main"), git("status", "--porcelain")]).toEqual([id, ""]);
   return id;
 }
@@ -142,6 +149,23 @@ test("a hook that refuses to move the branch gets the files taken back", async (
   await expect(mergeLane(shop)).rejects.toThrow("(working tree restored clean): ");
   expect([shop.git("rev-parse", "main"), shop.git("status", "--porcelain")]).toEqual([onto, ""]);
   expect(existsSync(path.join(shop.top, "new"))).toBe(false);
+});
+
+test("a merge that waits for another git program comes into no branch that this one checks out", async () => {
+  const { shop } = makeShop({ a: "1\n" }, { a: "2\n" });
+  const onto = shop.git("rev-parse", "main");
+  const { arrive } = await makeMerge(shop);
+  const lock = path.join(shop.top, ".git/index.lock");
+  writeFileSync(lock, "");
+  const merging = expect(arrive()).rejects.toThrow(
+    "Nothing was merged: main isn't checked out any more.",
+  );
+  await pause(300);
+  shop.git("branch", "next");
+  shop.git("symbolic-ref", "HEAD", "refs/heads/next");
+  rmSync(lock);
+  await merging;
+  expect([shop.git("rev-parse", "next"), shop.git("status", "--porcelain")]).toEqual([onto, ""]);
 });
 
 test("a merge is taken back also beside a folder that the operator has begun to replace", async () => {

@@ -93,13 +93,18 @@ async function optionalFilters(repository: string): Promise<Record<string, strin
   return Object.fromEntries(names.map((name) => [`filter.${name}.required`, "false"]));
 }
 
-/** Other programs, such as editors, mostly hold the lock of git's index for moments only. */
+/**
+ * Other programs, such as editors, mostly hold the lock of git's index for moments only. What they did
+ * meanwhile can speak against the command, so `requireStill` is asked before each try.
+ */
 export async function askWhenFree(
   repository: string,
   command: readonly string[],
   options?: GitOptions,
+  requireStill?: () => Promise<void>,
 ): Promise<GitAnswer> {
   for (let tries = 20; ; tries -= 1) {
+    await requireStill?.();
     const answer = await askGit(repository, command, options);
     if (answer.ok || !answer.busy || tries === 1) return answer;
     await pause(100);
