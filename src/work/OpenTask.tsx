@@ -1,7 +1,6 @@
-import { useEffect, useRef, useState } from "react";
-import { isToRunAfterRequest, lanesWithNext, nextLane } from "../../common/board/nextActs.js";
+import { useRef } from "react";
+import { lanesWithNext } from "../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { isParkedState } from "../../common/board/packet/states.js";
 import { recordVerdictOf } from "../../common/board/recordVerdict.js";
 import {
   isAcceptedStage,
@@ -32,7 +31,6 @@ import { LostReturns } from "../laneControls/LostReturns.js";
 import { nextStepIn } from "../laneControls/nextStepPlace.js";
 import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
-import { noteOpenedReturn } from "../lanes/lateReturns.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { overrideAcceptedTaskIds } from "../lanes/ledger/overrides.js";
 import { leavesOnlyReport, leavesReport } from "../lanes/leftReport.js";
@@ -58,6 +56,7 @@ import { TaskDrawer } from "./TaskDrawer.js";
 import { type StorySentence, taskStorySentences } from "./taskStory.js";
 import { type TimelineOptions, taskTimeline } from "./taskTimeline.js";
 import { type TaskWatch, taskWatchSummary } from "./taskWatch.js";
+import { useShownWork } from "./useShownWork.js";
 import { useTaskSteps } from "./useTaskSteps.js";
 import { standingFactsOf, whereItStands } from "./whereItStands.js";
 
@@ -70,12 +69,6 @@ interface Props {
   onOpenBoard: () => void;
   /** Opens another task. */
   onOpenTask: (taskId: string) => void;
-}
-
-/** The work with which the operator is busy, by its task and agent. */
-interface ReadWork {
-  taskId: string;
-  agentId: string;
 }
 
 /** The drawer of the selected task, with all its actions. */
@@ -96,41 +89,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
 
   const steps = useTaskSteps(boardFolderPath, taskId);
 
-  const isParked = isParkedState(state);
-  const accepted = lanes.find((lane) => isAcceptedStage(lane.stage));
-  const returns = lanes.filter(
-    (lane) =>
-      !isParked &&
-      lane.returned !== undefined &&
-      !isAcceptedStage(lane.stage) &&
-      lane.stage !== "notChosen",
-  );
-  const [chosen, setChosen] = useState<ReadWork>();
-  const [read, setRead] = useState<ReadWork>();
-  const returnOf = (known: ReadWork | undefined, among = returns) =>
-    among.find(({ agent }) => known?.taskId === taskId && agent === known.agentId);
-  const next = nextLane(standing);
-  // An agent's question, or what the operator has just asked for.
-  const first = next && (next.asksOperator || isToRunAfterRequest(next)) ? next : undefined;
-  const isReadingAccepted = read?.taskId === taskId && read.agentId === accepted?.agent;
-  const onScreen =
-    returnOf(chosen) ??
-    // What another agent returns mustn't take the place of what he reads, until he is done with it.
-    returnOf(
-      read,
-      returns.filter((each) => each.stage === "returned" || each.asksOperator || each.lateReturn),
-    ) ??
-    (isReadingAccepted ? undefined : returns.find((lane) => lane === next)) ??
-    (accepted || first ? undefined : returns[0]);
-  const isAboutAccepted = next === accepted || returns.some((lane) => lane === next);
-  const shown = onScreen ?? first ?? (isAboutAccepted ? accepted : undefined);
+  const { accepted, returns, onScreen, guided, choose } = useShownWork(taskId, standing);
   const agentId = onScreen?.agent ?? accepted?.agent ?? null;
-  // Work that he has sent back stays his while its agent goes on with it.
-  const readAgent = shown?.agent ?? (read?.taskId === taskId ? read.agentId : agentId);
-  useEffect(() => {
-    setRead(readAgent === null ? undefined : { taskId, agentId: readAgent });
-  }, [taskId, readAgent]);
-  useEffect(() => noteOpenedReturn(onScreen), [onScreen]);
   // Without a lane, only the packet tells of the return.
   const isOnlyInPacket = stage === "returned" || (state === "BLOCKED" && returned !== null);
   const isReviewed = onScreen !== undefined || (lanes.length === 0 && isOnlyInPacket);
@@ -146,7 +106,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const unpushed = (isUncommitted && diff.value?.unpushed) || [];
 
   const guidance = whereItStands(
-    standingFactsOf(shown && shown.stage !== "working" ? rowOfLane(row, shown, ops) : row, {
+    standingFactsOf(guided && guided.stage !== "working" ? rowOfLane(row, guided, ops) : row, {
       verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
       isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
       isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
@@ -175,18 +135,14 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         runs: runsByTask(runs ?? []).get(taskId) ?? [],
       })}
       guidance={guidance}
-      agent={shown?.agent}
+      agent={guided?.agent}
       report={
         isAccepted &&
-        !onScreen &&
         packet &&
         ops && (
           <>
             <AcceptedReport lane={lane} packet={packet} project={project} />
-            <LateReturns
-              {...{ ops, taskId, standing }}
-              onReview={(agent) => setChosen({ taskId, agentId: agent })}
-            />
+            <LateReturns {...{ ops, taskId, standing }} onReview={choose} />
           </>
         )
       }
@@ -204,7 +160,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
                     value: agent,
                     name: nameOnBoard(agent, ops?.agents),
                   }))}
-                  onChange={(agent) => setChosen({ taskId, agentId: agent })}
+                  onChange={choose}
                 />
               </Block>
             )}
