@@ -28,7 +28,7 @@ import {
   playModel,
 } from "../main/agents/testing/playedModel.js";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 /**
@@ -161,7 +161,8 @@ function takeTheRoad(program: ManagedRunAgent): void {
   let beyond: (string | null)[];
 
   test("connects", async () => {
-    await app.ask("scanBoardFolder", board, { connect: true });
+    // Otherwise the page could still connect the default board.
+    await openOnBoard(app, board);
     const { perAgent } = await app.ask("provisionAgents", { targets: [program] });
     expect(perAgent).toEqual([{ agent: program, status: "connected" }]);
   });

@@ -192,8 +192,6 @@ async function finishRun(
   closingLogs.delete(record.runId);
   dropReservation(brake);
   emitRun(record);
-  // What the agent has committed is out of the reach of others from now on.
-  if (record.workspace !== null) await takeIntoPacks(record.workspace).catch(() => {});
   // Released before the packet is updated, so that a waiting run can start.
   slot.release();
   const agentOutput = { printedReturn, stagedPacketPath };
@@ -209,6 +207,8 @@ async function finishRun(
     await removeFolder();
     record.tempDir = null;
   }
+  // What the agent has committed is out of the reach of others from now on.
+  if (record.workspace !== null) await takeIntoPacks(record.workspace).catch(() => {});
   const ended = leave(record);
   if (left.length > 0) watchWhatIsLeft({ record: ended, findProcesses, living: left });
   if (isWritten) return;
