@@ -104,7 +104,9 @@ test("reports two returns that changed the same file, and marks what was ruled o
     expect(await page.getByRole("button", { name }).isDisabled()).toBe(true);
     texts.push(await page.locator("body").innerText());
   }
-  expect(texts.filter((text) => /charge|balance|credits|billing/i.test(text))).toEqual([]);
+  // The section with the start brake is called so in every build.
+  const said = texts.map((text) => text.replaceAll("Usage & billing", ""));
+  expect(said.filter((text) => /charge|balance|credits|billing/i.test(text))).toEqual([]);
 });
 
 test("lets a referee check each pair once, after the operator has allowed it", async () => {
