@@ -109,19 +109,39 @@ export function unquoted(value: string): string {
 
 /** Turns a command in a loop into one for each value of the loop's variable. */
 export function forEachChoice(command: SimpleCommand): SimpleCommand[] {
-  const { words, reads, writes } = command;
-  const choices = [...words, ...reads, ...writes].flatMap((word) => word.match(CHOICES) ?? []);
+  const choices = choicesIn(command);
   if (choices.length === 0) return [command];
   const most = Math.max(...choices.map((choice) => choice.split(CHOICE.or).length));
-  return Array.from({ length: most }, (_, turn) => {
-    const chosen = (list: readonly string[]) =>
-      list.flatMap((word) => {
-        const filled = word.replace(CHOICES, (choice) => {
-          const values = choice.slice(1, -1).split(CHOICE.or);
-          return (values[turn % values.length] ?? "").replaceAll(CHOICE.blank, " ");
-        });
-        return filled.split(CHOICE.gap);
-      });
-    return { ...command, words: chosen(words), reads: chosen(reads), writes: chosen(writes) };
-  });
+  return Array.from({ length: most }, (_, turn) => inTurn(command, turn));
+}
+
+/** Those in all that is known of a command, and of the commands whose output it reads. */
+function choicesIn(command: SimpleCommand): string[] {
+  const found: string[] = [];
+  for (let each: SimpleCommand | undefined = command; each; each = each.before) {
+    const { words, reads, writes, input = "" } = each;
+    for (const text of [...words, ...reads, ...writes, input])
+      found.push(...(text.match(CHOICES) ?? []));
+  }
+  return found;
+}
+
+/** The command as it is in one turn of its loop. */
+function inTurn(command: SimpleCommand, turn: number): SimpleCommand {
+  const { words, reads, writes, input, before } = command;
+  const chosen = (text: string) =>
+    text.replace(CHOICES, (choice) => {
+      const values = choice.slice(1, -1).split(CHOICE.or);
+      return (values[turn % values.length] ?? "").replaceAll(CHOICE.blank, " ");
+    });
+  const parted = (list: readonly string[]) =>
+    list.flatMap((word) => chosen(word).split(CHOICE.gap));
+  return {
+    ...command,
+    words: parted(words),
+    reads: parted(reads),
+    writes: parted(writes),
+    ...(input !== undefined && { input: chosen(input).replaceAll(CHOICE.gap, " ") }),
+    ...(before && { before: inTurn(before, turn) }),
+  };
 }
