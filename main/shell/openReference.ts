@@ -2,6 +2,7 @@ import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { requireString } from "../../common/lib/signalText.js";
 import type { SystemServices } from "../platform/desktop.js";
+import { openRegularFile } from "../platform/regularFiles.js";
 
 /**
  * References are written by agents, so files that run something when opened are never passed to the
@@ -52,17 +53,34 @@ export async function openReference(
 }
 
 /**
- * The reason not to open a file, which is its extension or that of the file it links to. The execute
- * bit counts only where no extension chooses the program: on some drives, every file has it.
+ * The reason not to open a file, which is its extension or that of the file it links to. On some
+ * drives, every file has the execute bit. So one with an extension must also begin like a program, as
+ * `a.out` does.
  */
 async function dangerOf(file: string, platform: NodeJS.Platform): Promise<string | undefined> {
   const linked = await realpath(file).catch(() => file);
   const extension = [file, linked].map(extensionOf).find((found) => DANGEROUS_OPEN_EXTS.has(found));
   if (extension !== undefined) return extension;
-  const isNamed = [file, linked].every((each) => /\.[a-z]\w*$/i.test(path.parse(each).ext));
-  if (platform === "win32" || isNamed) return undefined;
+  if (platform === "win32") return undefined;
   const status = await stat(file).catch(() => undefined);
-  return status?.isFile() && (status.mode & 0o111) !== 0 ? "executable file" : undefined;
+  if (!status?.isFile() || (status.mode & 0o111) === 0) return undefined;
+  const isNamed = [file, linked].every((each) => /\.[a-z]\w*$/i.test(path.parse(each).ext));
+  return isNamed && !(await beginsLikeProgram(file)) ? undefined : "executable file";
+}
+
+/** `#!`, and the first bytes of programs for Linux, Windows and macOS. */
+const PROGRAM_START = /^(?:2321|7f454c46|4d5a|cafebabe|c[ef]faedfe)/;
+
+/** True also if nobody can tell. */
+async function beginsLikeProgram(file: string): Promise<boolean> {
+  const handle = await openRegularFile(file).catch(() => null);
+  if (handle === null) return true;
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(4), 0, 4, 0);
+    return PROGRAM_START.test(buffer.toString("hex", 0, bytesRead));
+  } finally {
+    await handle.close();
+  }
 }
 
 /** Windows ignores dots and blanks at the end of a name when it chooses the program. */

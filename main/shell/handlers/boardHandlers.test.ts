@@ -113,6 +113,7 @@ test("a reference that an agent wrote never starts a program", async () => {
   await writeFile(at("report.pdf"), "");
   await chmod(at("report.pdf"), 0o755);
   for (const name of ["install-1.2", ".hidden"]) await writeFile(at(name), "", { mode: 0o755 });
+  await writeFile(at("a.out"), "\x7fELF", { mode: 0o755 });
   await symlink(at("run"), at("run.md"));
   const open = (reference: unknown) => desktop.request("board:openReference", [reference]);
   const refused: [string, string][] = [
@@ -126,6 +127,7 @@ test("a reference that an agent wrote never starts a program", async () => {
     ["run.md", "executable file"],
     ["install-1.2", "executable file"],
     [".hidden", "executable file"],
+    ["a.out", "executable file"],
     ["notes.md", ".desktop"],
   ];
   for (const [name, shown] of refused) {
