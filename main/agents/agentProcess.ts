@@ -21,6 +21,11 @@ export function startsClaude(command: string): boolean {
   return normalizeExecName(command) === "claude";
 }
 
+/** The same for Codex. */
+export function startsCodex(command: string): boolean {
+  return normalizeExecName(command) === "codex";
+}
+
 /** The full path of an agent's program. Null if it isn't installed. */
 export function findAgentProgram(program: string): string | null {
   return findCommandProgram(program === "claude" ? resolveClaudeCmd() : program);

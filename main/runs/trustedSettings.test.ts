@@ -1,7 +1,9 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { prepareWorkspace } from "../copies/agentBridge.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { makeTestRepository, repositoryAt } from "../repository/testing/testRepository.js";
 import { withTrustedSettings } from "./trustedSettings.js";
 
 test.each(["claude", "claude.exe", "Claude"])(
@@ -20,3 +22,13 @@ test.each(["claude", "claude.exe", "Claude"])(
     expect(await withTrustedSettings(other, folder)).toBe(other);
   },
 );
+
+test("Codex runs without settings that an agent made, however a board names it", async () => {
+  const shop = makeTestRepository(path.join(await makeFolder(), "shop"), { "a.txt": "" });
+  const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
+  repositoryAt(workspace).write({ ".codex/config.toml": "" });
+  for (const cmd of ["codex", "codex.exe", "Codex"]) {
+    const { args } = await withTrustedSettings({ cmd, args: ["exec"] }, workspace);
+    expect(args).toEqual(["-c", expect.stringContaining("untrusted"), "exec"]);
+  }
+});

@@ -4,7 +4,7 @@ import type {
   RepositorySettingsRequest,
 } from "../../common/agents/repositorySettings.js";
 import { commandInWords } from "../../common/repository/toldCommand.js";
-import { startsClaude } from "../agents/agentProcess.js";
+import { startsClaude, startsCodex } from "../agents/agentProcess.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { withoutForeignSettings } from "../agents/codexSettings.js";
 import {
@@ -41,7 +41,7 @@ export async function withTrustedSettings(
   folder: string,
 ): Promise<HeadlessCommand> {
   const { args } = command;
-  if (command.cmd === "codex") {
+  if (startsCodex(command.cmd)) {
     const options = await withoutForeignSettings(folder);
     if (options.length === 0) return command;
     return { ...command, args: [...options, ...args], note: WITHOUT_CODEX_SETTINGS };
