@@ -7,10 +7,11 @@ import { liveWorkspaces } from "./runRecords.js";
 /** After a merge, git may tidy up the repository, unless an agent works in one of its copies. */
 export async function tidyAfterMerge(folder: string): Promise<void> {
   const top = workTreeAround(await realpath(folder)) ?? folder;
-  const { common } = await gitFoldersOf(top);
-  for (const copy of liveWorkspaces()) {
-    const git = await gitFoldersOf(copy).catch(() => null);
-    if (git && sameFolder(git.common, common)) return;
-  }
-  await tidyUp(top);
+  await tidyUp(top, async () => {
+    const { common } = await gitFoldersOf(top);
+    const copies = await Promise.all(
+      liveWorkspaces().map((copy) => gitFoldersOf(copy).catch(() => null)),
+    );
+    return !copies.some((git) => git && sameFolder(git.common, common));
+  });
 }

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { makeTestFolder, makeTestRepository, type TestFolder } from "../testing/testRepository.js";
 import { takeIntoPacks } from "./packs.js";
 import { runGit } from "./runner.js";
-import { tidyUp } from "./tidying.js";
+import { stopTidying, tidyUp } from "./tidying.js";
 import { requireCommitted } from "./trueObjects.js";
 
 let root: TestFolder;
@@ -90,8 +90,14 @@ test("git joins many packs only when it is asked to tidy up", async () => {
   const packs = () => readdirSync(path.join(top, ".git/objects/pack")).filter(isPack).length;
   const isPack = (name: string) => name.endsWith(".pack");
   await runGit(top, ["merge", "--quiet", "HEAD"]);
+  await tidyUp(top, async () => false);
+  // An agent starts after the look for agents.
+  await tidyUp(top, async () => {
+    void stopTidying(path.join(top, ".git"));
+    return true;
+  });
   expect(packs()).toBe(3);
-  await tidyUp(top);
+  await tidyUp(top, async () => true);
   expect(packs()).toBe(1);
   expect(singlesOf(top)).toEqual([]);
 });

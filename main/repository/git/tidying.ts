@@ -7,24 +7,33 @@ const tidying = new Map<string, { stop: AbortController; ended: Promise<unknown>
 
 /**
  * Lets git join the packs of a repository and delete single objects that these hold, if there are many.
- * No agent may be at work there: git would delete what its links lead to.
+ * No agent may be at work there: git would delete what its links lead to. So `isFree` is asked when an
+ * agent that starts can already stop this.
  */
-export async function tidyUp(folder: string): Promise<void> {
+export async function tidyUp(folder: string, isFree: () => Promise<boolean>): Promise<void> {
   const { common } = await gitFoldersOf(folder);
-  // Removes links that were left.
-  await takeIntoPacks(folder);
   if (tidying.has(common)) return;
   const stop = new AbortController();
-  const settings = { "gc.autoDetach": "false" };
-  const ended = askGit(folder, ["gc", "--auto", "--quiet"], { settings, signal: stop.signal });
+  const { signal } = stop;
+  const tidy = async () => {
+    if (!(await isFree())) return;
+    // Removes links that were left.
+    await takeIntoPacks(folder);
+    if (signal.aborted) return;
+    const settings = { "gc.autoDetach": "false" };
+    await askGit(folder, ["gc", "--auto", "--quiet"], { settings, signal });
+  };
+  // Begins only after it was noted.
+  const ended = Promise.resolve()
+    .then(tidy)
+    .finally(() => tidying.delete(common));
   tidying.set(common, { stop, ended });
   await ended;
-  tidying.delete(common);
 }
 
 /** Called before an agent starts that may write among the objects. The next merge tidies up again. */
 export async function stopTidying(common: string): Promise<void> {
   const running = tidying.get(common);
   running?.stop.abort();
-  await running?.ended;
+  await running?.ended.catch(() => {});
 }
