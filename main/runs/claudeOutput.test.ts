@@ -33,6 +33,14 @@ const EVENTS = [
     ...{ type: "system", subtype: "permission_denied", tool_name: "Bash", tool_use_id: "t2" },
     message: "This command requires approval",
   },
+  {
+    type: "user",
+    message: {
+      content: [
+        { type: "tool_result", tool_use_id: "t2", is_error: true, content: "It requires approval" },
+      ],
+    },
+  },
   { type: "a_new_kind", text: "unknown" },
   assistant({ type: "text", text: "Done." }),
   {

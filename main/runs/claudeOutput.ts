@@ -110,7 +110,10 @@ export class ClaudeOutput implements OutputReader {
   #readNotice(event: JsonObject): Printed {
     if (event.subtype === "init") this.#folder = `${textOrEmpty(event.cwd)}/`;
     if (event.subtype === "permission_denied") {
-      const call = this.#calls.get(textOrEmpty(event.tool_use_id)) ?? textOrEmpty(event.tool_name);
+      const id = textOrEmpty(event.tool_use_id);
+      const call = this.#calls.get(id) ?? textOrEmpty(event.tool_name);
+      // Its result repeats the refusal.
+      this.#calls.delete(id);
       return refusal(call, textOrEmpty(event.message));
     }
     if (event.subtype === "api_retry") {
