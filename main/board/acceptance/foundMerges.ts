@@ -18,7 +18,12 @@ const changes = createKeyedQueue();
 
 export async function keepFoundMerges(dataFolder: string): Promise<void> {
   file = path.join(dataFolder, "found-merges.json");
-  found = new Set(textsIn((await readProfileFile(file))?.merges));
+  found = new Set();
+  await readMerges(file);
+}
+
+async function readMerges(file: string): Promise<void> {
+  for (const merge of textsIn((await readProfileFile(file))?.merges)) found.add(merge);
   forgetDerived();
 }
 
@@ -35,6 +40,8 @@ export async function noteFoundMerge(chainHash: string): Promise<void> {
     // Many are found at once when a board is first opened, and one write holds all of them.
     if (file === undefined || isSaved) return;
     isSaved = true;
+    // At the start, another program may have held the file.
+    await readMerges(file);
     await writeProfileFile(file, { merges: [...found] });
   });
 }

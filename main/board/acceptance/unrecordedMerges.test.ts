@@ -1,3 +1,4 @@
+import { renameSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { fileError } from "../../platform/testing/fileHook.js";
@@ -28,6 +29,14 @@ test("a merge that is missing on the record gets there with the next start, and 
     repository: shop.top,
     promotion: { ...promotion, mergeCommit },
   });
+  // At the first start, its file can't be read.
+  const file = path.join(dataFolder, "merges", `${landed.mergeCommit}.json`);
+  const held = path.join(folder, "held.json");
+  renameSync(file, `${held}.kept`);
+  symlinkSync(held, file);
+  await recordEarlierMerges(dataFolder);
+  renameSync(`${held}.kept`, held);
+
   const promotions = async () => (await records()).filter(({ type }) => type === "promotion");
   for (const _start of [1, 2]) {
     await recordEarlierMerges(dataFolder);

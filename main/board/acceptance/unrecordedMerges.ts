@@ -60,8 +60,10 @@ export async function recordEarlierMerges(dataFolder: string): Promise<void> {
 
 async function isDone(file: string): Promise<boolean> {
   const merge = unrecordedMergeIn(await readProfileFile(file));
+  // Another program may hold the file, so it stays for the next start.
+  if (merge === undefined) return true;
   try {
-    if (merge !== undefined && !(await isRecorded(merge))) return false;
+    if (!(await isRecorded(merge))) return false;
   } catch (error) {
     console.warn(`[merge] not on the record yet: ${errorMessageOf(error)} (${file})`);
     return false;
@@ -86,7 +88,7 @@ async function isRecorded({
   return true;
 }
 
-/** Undefined if the file is damaged. */
+/** Undefined if the file is damaged, or can't be read. */
 function unrecordedMergeIn(value: unknown): UnrecordedMerge | undefined {
   const { boardFolderPath, repository, promotion } = membersOf(value);
   const { id, at, baseBranch, mergeCommit, ...others } = membersOf(promotion);
