@@ -6,7 +6,7 @@ import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import { type StatusEntry, SUBMODULE_MODE, statusEntries } from "../repository/git/lists.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
-import { changeTimes, isIn } from "./checksOutput.js";
+import { changeTimes, isAsLeftBy, isIn } from "./checksOutput.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 import { foldersAround } from "./folderNames.js";
 import { newlyConverted } from "./ignoreLists.js";
@@ -103,12 +103,13 @@ async function writtenByChecks(
   beyond: readonly BeyondEntry[],
 ): Promise<ReadonlySet<BeyondEntry>> {
   const output = origin?.byChecks;
-  const isOutput = isIn(output);
+  const isOutput = isIn(output?.names);
   const written = beyond.filter((entry) => !isUnpushed(entry) && isOutput(entry.name));
   if (!output?.isBeforeRound) return new Set(written);
+  const isAsLeft = isAsLeftBy(output);
   const unchanged = await mapWithConcurrency(written, LOOKS_AT_ONCE, async (entry) => {
     const times = await changeTimes(top, entry.inside ?? [entry.name]);
-    return [...times.values()].every((time) => time <= output.until) ? entry : [];
+    return [...times].every((file) => isAsLeft(...file)) ? entry : [];
   });
   return new Set(unchanged.flat());
 }

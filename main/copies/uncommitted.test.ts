@@ -38,6 +38,8 @@ async function check(commands: string, earlier?: ChecksOutput): Promise<LeftInCo
 const BUILD = "mkdir -p dist; date >> dist/a.js";
 const BUILD_ONCE = "mkdir -p dist; [ -e dist/a.js ] || echo 1 > dist/a.js";
 const REBUILD = "rm -rf dist; mkdir dist; echo 1 > dist/$$.js";
+const COMMIT_MANY = "cd src; touch $(seq 501); git add .; git commit -qm Many";
+const BUILD_MANY_ONCE = "cd src; for i in $(seq 501); do [ -e $i.o ] || echo > $i.o; done";
 const ADD_PART =
   "git -c protocol.file.allow=always submodule --quiet add ../../shop part; git commit -qm Part";
 
@@ -58,6 +60,13 @@ test.each<[what: string, before: string, checks: string, left: Partial<LeftInCop
     { agents: ["dist/b.js"], written: ["dist/a.js"] },
   ],
   ["an edit of the agent", "echo >> README.md", BUILD, { agents: ["README.md"] }],
+  [
+    "work of the agent of which they change only the rights",
+    "echo > new.js; echo >> README.md",
+    "chmod -R go-rwx .",
+    { agents: ["README.md", "new.js"] },
+  ],
+  ["more than a record names", COMMIT_MANY, BUILD_MANY_ONCE, { agents: [] }],
   ["a file that the agent deleted", "rm README.md", BUILD, { agents: ["README.md"] }],
   ["a repository of the agent", "git init -q own; echo > own/a", BUILD, { agents: ["own/"] }],
   ["what the checks write in a submodule", ADD_PART, "date > part/a.o", { rewritten: ["part"] }],
@@ -78,6 +87,9 @@ test("what the agent does with the output of earlier checks is its own", async (
   const { byChecks } = await check(BUILD_ONCE);
   run("echo 2 > dist/a.js");
   expect(await check(BUILD_ONCE, byChecks)).toMatchObject({ agents: ["dist/a.js"], written: [] });
+  const rewritten = await check("date >> src/a.js");
+  run("rm src/a.js");
+  expect((await check("true", rewritten.byChecks)).agents).toContain("src/a.js");
 });
 
 test("work that the checks delete or restore is named", async () => {

@@ -1,6 +1,12 @@
 import { addTo } from "../../common/lib/groups.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
-import { type ChangeTimes, type ChecksOutput, changeTimes, isIn } from "./checksOutput.js";
+import {
+  type ChangeTimes,
+  type ChecksOutput,
+  changeTimes,
+  isAsLeftBy,
+  isIn,
+} from "./checksOutput.js";
 import { type BeyondEntry, compareWithHead, isUnpushed } from "./copyContent.js";
 import type { CopyView } from "./copyView.js";
 import { inWholeFolders } from "./folderNames.js";
@@ -43,10 +49,9 @@ export function timesBeforeChecks(
   found: readonly Uncommitted[],
   earlier: ChecksOutput | null | undefined,
 ): ChangeTimes {
-  const isEarlier = isIn(earlier);
-  const until = earlier?.until ?? 0;
+  const isEarlier = isAsLeftBy(earlier);
   const files = found.flatMap(({ times }) => [...times]);
-  return new Map(files.filter(([name, time]) => time > until || !isEarlier(name)));
+  return new Map(files.filter((file) => !isEarlier(...file)));
 }
 
 /** What a copy holds after its checks, beside its commit. Names of files and folders. */
@@ -84,11 +89,11 @@ export function sortByWriter(
   const unchanged = others.filter((name) => !changed.has(name));
   const names = [...new Set([...written, ...inWholeFolders(rewritten, unchanged)])];
   const output = [...entriesIn("written"), ...entriesIn("rewritten")];
+  const changes = output.flatMap(({ times }) => [...times]);
+  const deleted = changes.flatMap(([name, { at }]) => (at === null ? name : []));
   let until = 0;
-  for (const { times } of output) {
-    for (const time of times.values()) until = Math.max(until, time);
-  }
-  const isMadeAnew = isIn({ names: [...names, ...namesIn("ignored")], until });
+  for (const [, { at }] of changes) until = Math.max(until, at ?? 0);
+  const isMadeAnew = isIn([...names, ...namesIn("ignored")]);
   const now = new Set(left.flatMap(({ times }) => [...times.keys()]));
   const gone = [...before.keys()].filter((name) => !now.has(name) && !isMadeAnew(name));
   return {
@@ -96,18 +101,28 @@ export function sortByWriter(
     newlyIgnored: namesIn("newlyIgnored"),
     unpushed: namesIn("unpushed"),
     undone: inWholeFolders(gone, others),
-    byChecks: names.length > 0 ? { names: names.slice(0, NOTED_NAMES), until } : undefined,
+    byChecks:
+      names.length > 0
+        ? { names: noted(names, agents), until, deleted: noted(deleted, agents) }
+        : undefined,
   };
 }
 
 /** The limit keeps records small, because every read of a board reads its whole record. */
 const NOTED_NAMES = 500;
 
+/** For too many names, the folders stand in which the agent left nothing. */
+function noted(names: readonly string[], agents: readonly string[]): readonly string[] {
+  return names.length > NOTED_NAMES ? inWholeFolders(names, agents).slice(0, NOTED_NAMES) : names;
+}
+
 type Group = "agents" | "newlyIgnored" | "unpushed" | "written" | "rewritten" | "ignored";
 
 function groupOf(entry: Uncommitted, before: ChangeTimes): Group {
   if (isUnpushed(entry)) return "unpushed";
-  const isAgents = [...entry.times].some(([name, time]) => before.get(name) === time);
+  const isAgents = [...entry.times].some(
+    ([name, { writing }]) => before.get(name)?.writing === writing,
+  );
   if (entry.code === NEWLY_IGNORED) return isAgents ? "newlyIgnored" : "ignored";
   if (isAgents) return "agents";
   return entry.code === "??" ? "written" : "rewritten";

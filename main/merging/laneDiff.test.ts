@@ -92,7 +92,7 @@ it("names what tools made, so that it isn't committed along with the work", asyn
 
 it("leaves out what the checks wrote, also from a commit of the agent's other changes", async () => {
   copy.write({ "a.txt": "built\n", "dist/a.js": "", "new.txt": "", "B.txt": "edited\n" });
-  const byChecks = { names: ["a.txt", "dist/"], until: 0 };
+  const byChecks = { names: ["a.txt", "dist/"], until: 0, deleted: [] };
   const origin = { commit: null, checkout: null, byChecks };
   const { files, patch, toLeaveOut } = await computeLaneDiff({ workspacePath: copy.top }, origin);
   expect(files.map((file) => file.path)).toEqual(["B.txt", "new.txt"]);
