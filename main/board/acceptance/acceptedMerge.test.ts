@@ -355,11 +355,11 @@ test("what the operator edits while a merge is still writing files stays when it
   }
 });
 
-/** Lets a program of the repository wait until `goOn` is called. Returns its file. */
+/** Lets a program of the repository wait until `goOn` is called, or the test has ended. */
 function heldProgram(folder: string, name: string) {
   const [begun, go] = [path.join(folder, `${name}-begun`), path.join(folder, `${name}-go`)];
   const file = path.join(folder, name);
-  const script = `#!/bin/sh\ntouch "${begun}"\nuntil [ -e "${go}" ]; do sleep 0.1; done\n`;
+  const script = `#!/bin/sh\ntouch "${begun}"\nwhile [ -e "${begun}" ] && [ ! -e "${go}" ]; do sleep 0.1; done\n`;
   writeFileSync(file, `${script}[ "$1" != smudge ] || cat\n`, { mode: 0o755 });
   const hasBegun = () => vi.waitFor(() => access(begun));
   return { file, hasBegun, goOn: () => writeFile(go, "") };
