@@ -210,10 +210,15 @@ test("creates and chooses a folder in the picker with only the keyboard", async 
 test("opens folders in the picker with double-clicks, and chooses one with the mouse alone", async () => {
   const shop = join(machine.home, "code", "shop");
   await mkdir(join(shop, "src"), { recursive: true });
+  for (let n = 10; n < 50; n++) await mkdir(join(machine.home, "code", `t${n}`));
   const app = await openWindow();
   const picked = app.ask("pickBoardFolder");
   const picker = await app.otherPage("Connect Ostrand board folder");
   await picker.getByRole("option", { name: "code" }).dblclick();
+  await picker.getByRole("option", { name: "shop" }).waitFor();
+  // The scroll bar opens nothing.
+  const x = await picker.locator("#entries").evaluate((list) => list.clientWidth + 5);
+  await picker.locator("#entries").dblclick({ position: { x, y: 20 } });
   await picker.getByRole("option", { name: "shop" }).dblclick();
   await picker.getByRole("option", { name: "src" }).waitFor();
   // Nothing lies below the last row that could be opened.

@@ -191,12 +191,15 @@ function runPicker(allow: PathPicker["allow"]): void {
   });
   list.addEventListener("scroll", drawRows);
   list.addEventListener("mousedown", (event) => {
+    const place = list.getBoundingClientRect();
+    // The scroll bar belongs to the list.
+    if (event.button !== 0 || event.clientX - place.left >= list.clientWidth) return;
     // The first press has drawn the rows anew, so the browser sends no `dblclick` for them.
     if (event.detail % 2 === 0) {
       if (selected !== -1) openSelected();
       return;
     }
-    const y = event.clientY - list.getBoundingClientRect().top + list.scrollTop;
+    const y = event.clientY - place.top + list.scrollTop;
     const index = Math.floor(y / ROW_HEIGHT);
     select(index < listing.entries.length ? index : -1);
   });
