@@ -160,6 +160,16 @@ test("work that was checked while the operator tried it out waits for its merge"
   expect(await standingOf(work)).toBe("open");
 });
 
+test("work that was accepted while no branch was checked out isn't merged by a trial", async () => {
+  const { shop, ...work } = await returnedWork();
+  shop.git("checkout", "--quiet", "--detach");
+  await verifyReturnedPacket(work.request);
+  await work.accept();
+  shop.git("checkout", "--quiet", "-b", "trial");
+  mergeByHand({ shop, ...work });
+  expect(await standingOf(work)).toBe("open");
+});
+
 test("work whose copy was made anew beside the renamed repository waits for its merge", async () => {
   const work = await returnedWork();
   const { shop, copy, folder, request, dispatch, accept } = work;

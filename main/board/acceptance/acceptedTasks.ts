@@ -200,9 +200,11 @@ function seenWith(accept: BoardEventRecord, checked: SeenWork | undefined): Seen
 function ofLane(seen: SeenWork, { sandboxHeadCommit, madeOn }: JsonObject = {}): SeenWork {
   if (seen.commit === sandboxHeadCommit) return { ...seen, bringsNothing: true };
   const into = textOrAbsent(madeOn);
-  // The operator had the work on a branch for trials, where nothing was left to merge.
-  const isTrial = seen.bringsNothing && into !== undefined && into !== seen.into;
-  return isTrial ? { ...seen, into, onto: undefined, bringsNothing: undefined } : seen;
+  // The operator had no branch checked out, or one for trials, where nothing was left to merge.
+  const isElsewhere = seen.into === undefined || (seen.bringsNothing && into !== seen.into);
+  return into !== undefined && isElsewhere
+    ? { ...seen, into, onto: undefined, bringsNothing: undefined }
+    : seen;
 }
 
 /** As after a merge in the window, nothing that its agent says later ends the accept. */
