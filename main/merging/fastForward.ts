@@ -65,7 +65,7 @@ export async function fastForward(
     if (!answer && (await hasArrived().catch(() => false))) return;
     if (!answer) continue;
     if (answer.ok || (await hasArrived())) return;
-    throw await refusal(merge, commit, { merged: plan.merged, since }, answer);
+    throw await refusal(merge, commit, { merged: plan.merged, since, isCutShort: true }, answer);
   }
 }
 

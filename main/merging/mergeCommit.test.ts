@@ -108,6 +108,14 @@ test.each(["pre-merge-commit", "prepare-commit-msg", "commit-msg"])(
   },
 );
 
+test("lines that the operator deletes while a hook runs stay deleted", async () => {
+  const { shop } = makeShop({ a: "1\n2\n" }, { a: "1\n2\n3\n" });
+  // The rest is also how the merged file begins.
+  addHook(shop, "commit-msg", "echo 1 >a", "exit 1");
+  await expect(mergeLane(shop)).rejects.toThrow("working tree still shows tracked changes");
+  expect(shop.git("diff", "--numstat")).toBe("0\t1\ta");
+});
+
 test("a hook that rewrites the merged files stops the merge, and others' changes stay out", async () => {
   const { shop } = makeShop({ a: "1\n" }, { a: "2\n" });
   addHook(shop, "pre-merge-commit", "echo 3 >a", "git add a", "git checkout HEAD a 2>/dev/null");

@@ -64,7 +64,8 @@ async function messageAfterHooks(
       (await ask("prepare-commit-msg", messageFile, "merge")) ??
       (await ask("commit-msg", messageFile));
   }
-  await putBackAfterHooks(repository, { merged: plan.merged, since }).catch(() => {});
+  const written = { merged: plan.merged, since, isCutShort: left.aborted };
+  await putBackAfterHooks(repository, written).catch(() => {});
   left.throwIfAborted();
   if (refusal !== null) throw await failedMerge(repository, refusal);
   await requireAsPlanned(merge, plan, folder);

@@ -39,6 +39,8 @@ interface WrittenMerge {
   merged: readonly ChangedEntry[];
   /** When the program was started that has written some of them, in milliseconds. */
   since: number;
+  /** It didn't end by itself, so it can have left a file unfinished. */
+  isCutShort: boolean;
 }
 
 /**
@@ -140,7 +142,8 @@ async function removeMerged(
   const stay: ChangedEntry[] = [];
   for (const [entry, { ctimeMs, ino }] of found) {
     const id = ids.get(entry) ?? (await linkId(repository, entry));
-    const isMerged = id === entry.id || (await isBeginningOf(entry, repository));
+    const isMerged =
+      id === entry.id || (written.isCutShort && (await isBeginningOf(entry, repository)));
     const now = await look(entry.name);
     const isSame = isMerged && now?.ctimeMs === ctimeMs && now.ino === ino;
     if (!isSame || !(await removeFile(repository, entry.name))) stay.push(entry);
