@@ -29,10 +29,8 @@ export function Banner({ tone, mark, title, children, action, className, ...rest
   return (
     <div {...rest} className={classNames("banner", colour, className)}>
       {sign ? <Mark state={sign} /> : <Icon of={Info} />}
-      <div>
-        {title && <b>{title}</b>}
-        {children}
-      </div>
+      {title && <b>{title}</b>}
+      {children && <div>{children}</div>}
       {action}
     </div>
   );
