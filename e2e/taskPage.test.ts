@@ -76,9 +76,11 @@ test("leaves the repository of a task open until an agent has a copy of one", as
   const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
   await drawer.getByText(`Repository · ${basename(second.top)}`).waitFor();
   await drawer.getByRole("button", { name: "Change", exact: true }).waitFor();
-  // It arrives late on a busy computer, and moves the button.
-  await drawer.getByRole("button", { name: "Set up checks" }).waitFor();
-  await drawer.getByRole("button", { name: /^Start this task/ }).click();
+  const start = drawer.getByRole("button", { name: /^Start this task/ });
+  // It arrives late on a busy computer, and mustn't move the button.
+  const late = await drawer.getByRole("button", { name: "Set up checks" }).boundingBox();
+  expect(late?.y).toBeGreaterThan((await start.boundingBox())?.y ?? 0);
+  await start.click();
   await drawer.getByText(`in an isolated copy of ${basename(second.top)}`).waitFor();
 
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });

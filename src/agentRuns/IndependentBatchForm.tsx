@@ -35,7 +35,7 @@ import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { repoDisplayName } from "../lib/workSettings.js";
 import { loadDependencyReleases } from "../runs/dependencyRelease.js";
 import { countStartedRun } from "../runs/startedRuns.js";
-import { RepositoryPicker } from "../settings/RepositoryPicker.js";
+import { BoardNote, RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { StartWait } from "./LaunchForm.js";
 
 const MAX_SHOWN = 20;
@@ -125,6 +125,7 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
         )}
         {batch.isRunning && <Button onClick={batch.stop}>Stop scheduling more tasks</Button>}
         <p role="status">{batch.status}</p>
+        <BoardNote />
         {batch.isStarted && !batch.isRunning && (
           <p className="hint">
             Use the individual task controls for any follow-up. Reopening this page does not repeat

@@ -29,7 +29,7 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { newTaskLabel } from "../lib/emptyStates.js";
 import { openNewTaskSheet } from "../newTask/newTaskSheetStore.js";
 import { type RunLane, useQueuedRunWait } from "../runs/queuedRun.js";
-import { RepositoryPicker } from "../settings/RepositoryPicker.js";
+import { BoardNote, RepositoryPicker } from "../settings/RepositoryPicker.js";
 import "./launchForm.css";
 
 interface Props {
@@ -107,12 +107,6 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           {agentRunModeLabel(agent)} · Configuration does not confirm installation or login.
         </p>
       )}
-      {agent && taskId && (
-        <>
-          <SettingsLine taskId={taskId} agentId={agent.id} />
-          <LeftOutWords taskId={taskId} agent={agent.name || agent.id} />
-        </>
-      )}
       {/* Each step's button replaces the one before it and keeps its focus. */}
       <div className="stack">
         {!isPrepared && (
@@ -164,6 +158,13 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           </p>
         )}
       </div>
+      {!isPrepared && <BoardNote own={own} />}
+      {agent && taskId && (
+        <>
+          <SettingsLine taskId={taskId} agentId={agent.id} />
+          <LeftOutWords taskId={taskId} agent={agent.name || agent.id} />
+        </>
+      )}
       <AgentDeclarationsList
         agents={agents}
         folder={writableFolder}

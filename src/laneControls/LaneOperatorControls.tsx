@@ -39,6 +39,7 @@ import { LaneStarts, startsOf } from "./LaneStarts.js";
 import { isJudgeable, isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
 import { MergeAccepted } from "./MergeLane.js";
 import { ResumeTask } from "./ResumeTask.js";
+import { StartNotes } from "./StartNotes.js";
 import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
 import "./laneOperatorControls.css";
 
@@ -190,6 +191,7 @@ function TaskControls(props: TaskProps) {
           </div>
         </Disclosure>
       )}
+      <StartNotes {...{ starts, boardFolderPath, taskId }} />
     </div>
   );
 }

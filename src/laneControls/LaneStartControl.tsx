@@ -1,12 +1,9 @@
 import { laneControlId } from "../../common/board/lanes.js";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { Button } from "../components/ui/Button.js";
-import { SettingsLine } from "../dispatch/SettingsLine.js";
 import type { StartRefusal } from "../dispatch/startRefusal.js";
 import { useTaskRepository } from "../dispatch/useTaskRepository.js";
-import { LeftOutWords } from "../dispatch/WhoseWords.js";
 import { isWebShell } from "../lib/bridge.js";
-import { useDefaultRepoPath } from "../lib/workSettings.js";
 import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { type ResumableRun, resumedContext } from "./acts/resumeRun.js";
@@ -20,7 +17,6 @@ import {
   startErrorText,
   startTask,
 } from "./acts/startLane.js";
-import { ChecksSetup } from "./ChecksSetup.js";
 import { LaneRunView } from "./LaneRunView.js";
 import { StartRefusalNote } from "./StartRefusalNote.js";
 
@@ -40,6 +36,7 @@ interface Props {
 
 /**
  * Starts a task and then its agent. These are two steps, because only the second one uses tokens.
+ * `StartNotes` belong below it.
  */
 export function LaneStartControl(props: Props) {
   const { boardFolderPath, packetPath, taskId, agent, resume, onDispatched } = props;
@@ -99,8 +96,6 @@ export function LaneStartControl(props: Props) {
           }
         />
       )}
-      <SettingsLine taskId={taskId} agentId={agent.agentId} />
-      <LeftOutWords taskId={taskId} agent={agent.label} />
       {!boardFolderPath && (
         <p className="hint">
           Connect a board first — Start writes the handoff to the board’s record.
@@ -127,14 +122,11 @@ interface FormProps {
 
 function StartForm({ phase, agent, taskId, boardFolderPath, onStart, ...props }: FormProps) {
   const { isSecond, onRefusal } = props;
-  const repo = useDefaultRepoPath();
   const own = useTaskRepository(taskId, agent.agentId);
-  const used = own ?? repo;
   const isBusy = isStartBusy(phase);
   return (
     <>
       <RepositoryPicker own={own} onChange={() => onRefusal(null)} />
-      {used && <ChecksSetup key={used} repo={used} />}
       <Button
         kind={isSecond ? "plain" : "primary"}
         busy={isBusy}

@@ -14,7 +14,7 @@ import { dropSentDraft, useDraft } from "../lib/drafts.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { pathName } from "../lib/pathName.js";
 import { readDefaultRepoPath } from "../lib/workSettings.js";
-import { RepositoryPicker } from "../settings/RepositoryPicker.js";
+import { BoardNote, RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { AgentChoice } from "./AgentChoice.js";
 import { dontDoWarnings } from "./dontDoWarnings.js";
 import { type NewTaskFields, newTaskDraft, validateNewTask } from "./newTaskInput.js";
@@ -153,6 +153,7 @@ export function NewTaskSheet({ bridge, visible, planner }: Props) {
       <fieldset>
         <legend>Which repository?</legend>
         <RepositoryPicker />
+        <BoardNote />
       </fieldset>
     </Drawer>
   );

@@ -40,28 +40,20 @@ export function RepositoryPicker({ own, onChange, disabled, testId }: Props) {
     }
   }
 
-  const note = <BoardNote repository={own || repo} />;
-  if (own) {
-    return (
-      <div className="stack" data-testid={testId}>
-        <p title={own}>
-          <b>Repository · {repoDisplayName(own)}</b> · of this task
-        </p>
-        <p className="hint">{isolatedCopyNote}</p>
-        {note}
-      </div>
-    );
-  }
+  // As high in both cases: whose repository it is becomes known while a button below is in use.
   return (
     <div className="stack" data-testid={testId}>
-      <p title={repo ?? undefined}>
-        <b>Repository · {repoDisplayName(repo)}</b> ·{" "}
-        <LinkButton busy={choosing} disabled={disabled} onClick={() => void choose()}>
-          {repo ? "Change" : "Choose a folder"}
-        </LinkButton>
+      <p title={own ?? repo ?? undefined}>
+        <b>Repository · {repoDisplayName(own ?? repo)}</b> ·{" "}
+        {own ? (
+          "of this task"
+        ) : (
+          <LinkButton busy={choosing} disabled={disabled} onClick={() => void choose()}>
+            {repo ? "Change" : "Choose a folder"}
+          </LinkButton>
+        )}
       </p>
       <p className="hint">{isolatedCopyNote}</p>
-      {note}
       <p className="hint" role="status">
         {outcome}
       </p>
@@ -69,8 +61,13 @@ export function RepositoryPicker({ own, onChange, disabled, testId }: Props) {
   );
 }
 
-/** Says before an agent runs that its work couldn't be merged, because the board lies there. */
-function BoardNote({ repository }: { repository: string | null }) {
+/**
+ * Says before an agent runs that its work couldn't be merged, because the board lies there. It comes
+ * a moment later than the page, so it belongs below the buttons.
+ */
+export function BoardNote({ own }: Pick<Props, "own">) {
+  const repo = useDefaultRepoPath();
+  const repository = own ?? repo;
   const boardFolderPath = useBoard((board) => board.folderPath);
   const key = repository && boardFolderPath && JSON.stringify([repository, boardFolderPath]);
   const { value: overlap } = useKeyedBridgeRead(key || null, async () =>

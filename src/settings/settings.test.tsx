@@ -2,7 +2,7 @@ import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, it, vi } from "vitest";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { boardClient } from "../board/useBoard.js";
-import { RepositoryPicker } from "./RepositoryPicker.js";
+import { BoardNote } from "./RepositoryPicker.js";
 import { StartBrakeControl } from "./StartBrakeControl.js";
 import { findSections, settingsNavGroups } from "./sections.js";
 
@@ -64,9 +64,9 @@ it("says where a task is started that the board lies in its repository", async (
     path === "/shop" ? "holds" : null;
   vi.stubGlobal("tavrin", { boardInRepository });
   boardClient.setState({ folderPath: "/shop/board" });
-  const { rerender } = render(<RepositoryPicker own="/shop" />);
+  const { rerender } = render(<BoardNote own="/shop" />);
   await screen.findByText(/^Your board lies in this repository, so Ostrand can’t merge/);
-  rerender(<RepositoryPicker own="/other" />);
+  rerender(<BoardNote own="/other" />);
   await waitFor(() => expect(screen.queryByText(/^Your board lies/)).toBeNull());
   vi.unstubAllGlobals();
 });

@@ -19,6 +19,7 @@ import { LaneVerdict } from "../../laneControls/LaneVerdict.js";
 import { MergeLane } from "../../laneControls/MergeLane.js";
 import { PolicyScopeCheck } from "../../laneControls/PolicyScopeCheck.js";
 import { ReconcilePanel } from "../../laneControls/ReconcilePanel.js";
+import { StartNotes } from "../../laneControls/StartNotes.js";
 import { useNextStep } from "../../laneControls/useNextStep.js";
 import { WorkspaceVerifyStrip } from "../../laneControls/WorkspaceVerifyStrip.js";
 import type { LaneHoldView } from "../../lanes/laneHold.js";
@@ -194,14 +195,21 @@ function ResumeRun({ ops, boardFolderPath, taskId, agentId, standing, ...props }
   const resume = resumableRun({ ops, taskId, standing, runs, agentId });
   const mustStart = laneOf(standing, agentId)?.acts[0] === "start";
   if (!resume && !mustStart) return null;
+  const agent = { agentId, label: nameOnBoard(agentId, ops.agents) };
   return (
-    <LaneStartControl
-      boardFolderPath={boardFolderPath}
-      packetPath={props.packetPath || null}
-      taskId={taskId}
-      agent={{ agentId, label: nameOnBoard(agentId, ops.agents) }}
-      resume={resume}
-      onDispatched={props.onRefresh}
-    />
+    <>
+      <LaneStartControl
+        boardFolderPath={boardFolderPath}
+        packetPath={props.packetPath || null}
+        taskId={taskId}
+        agent={agent}
+        resume={resume}
+        onDispatched={props.onRefresh}
+      />
+      <StartNotes
+        {...{ boardFolderPath, taskId }}
+        starts={[{ agent, ...(resume && { resume }) }]}
+      />
+    </>
   );
 }

@@ -1,0 +1,56 @@
+import { laneControlId } from "../../common/board/lanes.js";
+import { SettingsLine } from "../dispatch/SettingsLine.js";
+import { useTaskRepository } from "../dispatch/useTaskRepository.js";
+import { LeftOutWords } from "../dispatch/WhoseWords.js";
+import { isWebShell } from "../lib/bridge.js";
+import { useDefaultRepoPath } from "../lib/workSettings.js";
+import { BoardNote } from "../settings/RepositoryPicker.js";
+import { useLaneActsOfTask } from "./acts/laneActs.js";
+import { ChecksSetup } from "./ChecksSetup.js";
+import type { Start } from "./LaneStarts.js";
+
+interface Props {
+  starts: readonly Start[];
+  boardFolderPath: string | null;
+  taskId: string;
+}
+
+/**
+ * What is worth knowing before these agents start. It is found out only after their forms are drawn,
+ * so it stands below all buttons and moves none of them away under the mouse.
+ */
+export function StartNotes({ starts, boardFolderPath, taskId }: Props) {
+  const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
+  if (isWebShell()) return null;
+  const isStarted = ({ agent, resume }: Start) =>
+    resume !== undefined ||
+    acts.some(
+      ({ name, place, phase }) =>
+        name === "start" && place.lane === laneControlId(taskId, agent.agentId) && "run" in phase,
+    );
+  const first = starts.find((start) => !isStarted(start));
+  return (
+    <>
+      {first && <RepositoryNotes taskId={taskId} agentId={first.agent.agentId} />}
+      {starts.map(({ agent }) => (
+        <SettingsLine key={agent.agentId} taskId={taskId} agentId={agent.agentId} />
+      ))}
+      {starts.map(({ agent }) => (
+        <LeftOutWords key={agent.agentId} taskId={taskId} agent={agent.label} />
+      ))}
+    </>
+  );
+}
+
+function RepositoryNotes({ taskId, agentId }: { taskId: string; agentId: string }) {
+  const repo = useDefaultRepoPath();
+  const used = useTaskRepository(taskId, agentId) ?? repo;
+  return (
+    used && (
+      <>
+        <BoardNote own={used} />
+        <ChecksSetup key={used} repo={used} />
+      </>
+    )
+  );
+}
