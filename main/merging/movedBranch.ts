@@ -1,3 +1,4 @@
+import { isNonEmptyText } from "../../common/lib/json.js";
 import { orNull } from "../repository/git/answers.js";
 import { containsCommit } from "../repository/git/containsCommit.js";
 import { namesIn } from "../repository/git/lists.js";
@@ -10,12 +11,14 @@ const LOOKED_AT = 50;
 /**
  * The commit at which the operator's branch was before something else moved it to the lane's work.
  * Null if nothing did. An agent can do that from its copy, but the operator's index still lists the
- * files as they were.
+ * files as they were. It can also delete the branch's log, so callers name an `earlier` commit of the
+ * branch where they know one.
  */
 export async function commitBeforeMove(
   repository: string,
   branch: string,
   laneHead: string,
+  earlier?: string | null,
 ): Promise<string | null> {
   const names = async (...ask: string[]) =>
     namesIn((await tryGit(repository, [...ask, "--name-only", "-z"])) ?? "");
@@ -24,7 +27,8 @@ export async function commitBeforeMove(
   const shared = orNull(await mergeBase(repository, "HEAD", laneHead));
   if (shared === null) return null;
   const log = ["log", "--walk-reflogs", "--format=%H", `--max-count=${LOOKED_AT}`];
-  const known = (await tryGit(repository, [...log, `refs/heads/${branch}`]))?.trim().split("\n");
+  const logged = (await tryGit(repository, [...log, `refs/heads/${branch}`])) ?? "";
+  const known = [...logged.trim().split("\n"), earlier].filter(isNonEmptyText);
   for (const commit of new Set(known)) {
     const moved = await names("diff-tree", "-r", commit, "HEAD");
     const edited = new Set(await names(...staged, commit));

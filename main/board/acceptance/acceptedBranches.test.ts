@@ -129,6 +129,24 @@ test.each<[does: string, standing: string, act: (work: Work) => unknown]>([
     "open",
     ({ copy }) => copy.git("update-ref", "refs/heads/main", "HEAD"),
   ],
+  [
+    "has his branch moved there by an agent that deletes its log",
+    "open",
+    ({ copy }) => {
+      copy.git("update-ref", "refs/heads/main", "HEAD");
+      copy.git("reflog", "expire", "--expire=now", "--all");
+    },
+  ],
+  [
+    "merges it by hand, goes on, and has no log",
+    "merged",
+    (work) => {
+      mergeByHand(work);
+      work.shop.write({ "README.md": "more\n" });
+      work.shop.git("add", "README.md");
+      work.shop.git("reflog", "expire", "--expire=now", "--all");
+    },
+  ],
 ])("if the operator %s, accepted work is %s", async (_, standing, act) => {
   const work = await acceptedWork();
   await act(work);

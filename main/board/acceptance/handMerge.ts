@@ -109,7 +109,8 @@ async function ifMerged(
   if (branch === "HEAD" || isLaneBranch(branch)) return null;
   if (isCheckedOut) {
     // An agent has moved his branch there.
-    if ((await commitBeforeMove(repository, branch, commit)) !== null) return null;
+    const earlier = lane.task.onto ?? origin?.commit;
+    if ((await commitBeforeMove(repository, branch, commit, earlier)) !== null) return null;
     if (await stands(lane)) await noteFoundMerge(lane.noteId);
   }
   return { isMerged: true };
