@@ -84,6 +84,8 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
   await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor();
   await pressNext(page, "Merge now");
   await drawer.getByText(/^Landed cv\/codex/).waitFor();
+  await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor({ state: "detached" });
+  await drawer.getByRole("button", { name: "HOLD" }).waitFor({ state: "hidden" });
   expect(repository.git("show", "HEAD:list.txt")).toMatch(/^sorted/);
   await app.quit();
 

@@ -138,7 +138,7 @@ function TaskControls(props: TaskProps) {
   const { ops, taskId, packetPath, standing, startAgents = [], resumeRuns = [] } = props;
   const boardFolderPath = props.boardFolderPath ?? "";
   // What the operator uses stays in its place until he closes the panel.
-  const [isReview] = useState(props.layout === "review");
+  const [isReview, setIsReview] = useState(props.layout === "review");
   const acts = useLaneActsOfTask(boardFolderPath, taskId);
   const lanes = taskLanes(ops, taskId, packetPath);
   const starts = startsOf(props, acts);
@@ -155,6 +155,14 @@ function TaskControls(props: TaskProps) {
   const { state, resumedState } = standing;
   const task = { taskId, packetPath, state, resumedState };
   const isAsked = standing.lanes.some(({ asksOperator }) => asksOperator);
+  const onPromoted = () => {
+    // The task is finished: that it was merged says enough, and the rest is under "More".
+    if (views.length === 1) {
+      setIsReview(props.layout === "review");
+      dropFinishedActs(boardFolderPath, taskId, ({ name }) => name === "accept");
+    }
+    void props.onRefresh();
+  };
   return (
     <div className="stack">
       {state === "DEFERRED" && <ResumeTask {...task} />}
@@ -166,7 +174,7 @@ function TaskControls(props: TaskProps) {
         ))}
       {state === "BLOCKED" && <ResumeTask {...task} isSecond={isAsked} />}
       <DispatchScreenStrip taskId={props.taskId} />
-      <Lanes {...props} views={inSight} isSeveral={views.length > 1} isReview={isReview} />
+      <Lanes {...{ ...props, isReview, onPromoted }} views={inSight} isSeveral={views.length > 1} />
       {inSight.length === 0 && starts.length === 0 && !isAsked && (
         <LaneControlsNote>
           {isReview ? "No return to adjudicate on this run yet." : noLaneNote(lanes)}
@@ -240,6 +248,7 @@ interface LanesProps extends TaskProps {
   views: readonly LaneView[];
   isSeveral: boolean;
   isReview: boolean;
+  onPromoted: () => void;
 }
 
 /**
@@ -290,7 +299,7 @@ function Lanes({ views, isSeveral, isReview, ...props }: LanesProps) {
               <MergeAccepted
                 {...{ ops, taskId, boardFolderPath }}
                 standing={{ ...standing, lanes: [own] }}
-                onPromoted={props.onRefresh}
+                onPromoted={props.onPromoted}
               />
             )}
           </>
