@@ -135,10 +135,12 @@ async function groupEnds(
   { withinMs, pollMs }: { withinMs: number; pollMs: number },
 ): Promise<boolean> {
   const deadline = performance.now() + withinMs;
-  while (signalGroup(pid, 0) !== "gone") {
+  const isGone = () => signalGroup(pid, 0) === "gone";
+  while (!isGone()) {
     if (performance.now() >= deadline) return false;
     await pause(pollMs);
-    if (await onlyAwaitsParents(pid)) return true;
+    // Reading the list of processes takes longer than most groups need to end.
+    if (!isGone() && (await onlyAwaitsParents(pid))) return true;
   }
   return true;
 }
