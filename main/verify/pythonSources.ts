@@ -12,7 +12,7 @@ interface PythonSources {
 }
 
 /** The packages that a Python project itself contains. Null when there are none. */
-export async function ownPythonSources(top: string): Promise<PythonSources | null> {
+async function ownPythonSources(top: string): Promise<PythonSources | null> {
   for (const folder of ["src", ""]) {
     const names = await readdir(path.join(top, folder)).catch((): string[] => []);
     const packages = names.filter(

@@ -18,7 +18,7 @@ import { askGit, OBSERVE_MAX_BUFFER } from "../repository/git/runner.js";
 import { topFolder } from "../repository/git/topFolder.js";
 import { readPackage, type SourcePackage } from "../sources/sourceScanner.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
-import { pythonPathOf } from "./pythonSources.js";
+import { PROJECT_FILES, pythonPathOf } from "./pythonSources.js";
 import { BRIEF_GIT, readVerifyCommitStatus } from "./verifyCommitStatus.js";
 import { VERIFY_CONFIG_SCHEMA_VERSION } from "./verifyConfig.js";
 import { layOutVerifyConfig } from "./verifyConfigLayout.js";
@@ -138,7 +138,7 @@ async function detectProjectMarkers(root: string): Promise<ProjectMarkers> {
     return found.some((status) => status?.isFile() === true);
   };
   const [python, usesUv, go, rust, pythonPath, committed] = await Promise.all([
-    has("pyproject.toml", "setup.py", "setup.cfg"),
+    has(...PROJECT_FILES),
     has("uv.lock"),
     has("go.mod"),
     has("Cargo.toml"),
