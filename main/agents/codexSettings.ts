@@ -1,10 +1,10 @@
-import { createHash } from "node:crypto";
 import { lstat, readdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { markerOf } from "../copies/worktreeLifecycle.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
+import { blobId } from "../repository/git/objectIds.js";
 import { tryGit } from "../repository/git/runner.js";
 import { tomlText } from "./codexPermissions.js";
 
@@ -71,13 +71,7 @@ function isSame(
       const id = committed.get(name) ?? "";
       // Git may have written other line ends.
       const forms = [text, Buffer.from(text.toString("latin1").replaceAll("\r\n", "\n"), "latin1")];
-      return forms.some((form) => idOf(form, id.length) === id);
+      return forms.some((form) => blobId(form, id) === id);
     })
   );
-}
-
-/** The id that git gives a text. It has 40 or 64 digits. */
-function idOf(text: Buffer, digits: number): string {
-  const hash = createHash(digits === 64 ? "sha256" : "sha1");
-  return hash.update(`blob ${text.length}\0`).update(text).digest("hex");
 }

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { readSync, type Stats } from "node:fs";
 import { lstat, readlink, rmdir, unlink } from "node:fs/promises";
 import path from "node:path";
@@ -17,6 +16,7 @@ import {
   SUBMODULE_MODE,
   shownName,
 } from "../repository/git/lists.js";
+import { blobId } from "../repository/git/objectIds.js";
 import {
   askGit,
   type GitOptions,
@@ -177,8 +177,7 @@ function quotedName(name: string): string {
 /** For a symbolic link, git stores the path in it. */
 async function linkId(repository: string, { id, name }: ChangedEntry): Promise<string> {
   const target = await readlink(placeOf(repository, name), "buffer").catch(() => Buffer.alloc(0));
-  const hash = createHash(id.length === 64 ? "sha256" : "sha1");
-  return hash.update(`blob ${target.length}\0`).update(target).digest("hex");
+  return blobId(target, id);
 }
 
 /** The merge's files that differ from git's index, or are new in a folder that got new files. */

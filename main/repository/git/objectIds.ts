@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { type GitAnswer, readAs } from "./answers.js";
 import { FULL_ID } from "./headCommit.js";
 import { askGit, type GitOptions } from "./runner.js";
@@ -37,4 +38,15 @@ export async function objectIds(
 ): Promise<GitAnswer<(string | null)[]>> {
   const answer = await storedObjects(folder, revisions, options);
   return answer.ok ? { ...answer, value: answer.value.map((each) => each?.id ?? null) } : answer;
+}
+
+/** The hash function behind an id. A repository uses the same one for all. */
+export function hashOf(id: string): "sha1" | "sha256" {
+  return id.length === 40 ? "sha1" : "sha256";
+}
+
+/** The id that git gives a file's content, or a link's target, in the repository that has `other`. */
+export function blobId(content: Uint8Array, other: string): string {
+  const hash = createHash(hashOf(other));
+  return hash.update(`blob ${content.length}\0`).update(content).digest("hex");
 }

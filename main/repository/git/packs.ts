@@ -10,7 +10,7 @@ import { readRegularFile, readRegularFileUpTo } from "../../platform/regularFile
 import { required } from "./answers.js";
 import { gitFoldersOf } from "./folders.js";
 import { FULL_ID } from "./headCommit.js";
-import { objectIds } from "./objectIds.js";
+import { hashOf, objectIds } from "./objectIds.js";
 import { type GitOptions, runGit } from "./runner.js";
 
 /**
@@ -117,10 +117,6 @@ async function packEntry(id: string, stored: Buffer): Promise<Buffer | null> {
   } catch {
     return null;
   }
-}
-
-function hashOf(id: string): "sha1" | "sha256" {
-  return id.length === 40 ? "sha1" : "sha256";
 }
 
 /** The kind and the size, with the lowest bits first. The highest bit says that more follow. */
