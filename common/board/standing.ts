@@ -256,7 +256,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
           : undefined,
       goesOnAfterAccept: position > settledAt,
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
-      isAcceptOutdated: isWorkOf(outdated.get(taskId), agent),
+      isAcceptOutdated: isAcceptOf(outdated.get(taskId), agent),
       isMergeable: accepted.get(taskId)?.missing !== "uncommitted",
       lacksInstructions: !isGiven || sentBackAt > givenAt,
       ...(lane.isOthers && { isOthers: true }),
@@ -277,8 +277,9 @@ function sortByTask(record: StandingRecord): FactsOfTask {
 }
 
 /** An accept that names no agent is about each of them. */
-function isWorkOf(accepted: AcceptedTask | undefined, agent: string): boolean {
-  return accepted !== undefined && safeAgentSlug(accepted.agent ?? agent) === agent;
+export function isAcceptOf(accepted: AcceptedTask | undefined, agent: string): boolean {
+  if (accepted === undefined) return false;
+  return accepted.agent === undefined || safeAgentSlug(accepted.agent) === safeAgentSlug(agent);
 }
 
 function byTask<Entry extends { taskId: string }>(
@@ -394,7 +395,7 @@ function acceptedWork({ written, facts: { accepted } }: Task): AcceptedTask | un
 /** The lane's stage without what happens on this computer. */
 function recordedStage(lane: LaneFacts, task: Task): Stage {
   const accepted = acceptedWork(task);
-  if (accepted && isWorkOf(accepted, lane.agent)) {
+  if (accepted && isAcceptOf(accepted, lane.agent)) {
     const { isMerged, hasNothingLeft, isLookedFor } = accepted;
     return isMerged || hasNothingLeft || isLookedFor || !lane.hasCopy ? "merged" : "accepted";
   }

@@ -2,6 +2,7 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
 import { normalizeStateForRead } from "../../../common/board/packet/states.js";
+import { isAcceptOf } from "../../../common/board/standing.js";
 import { type JsonObject, membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import { isPassingVerify, workspaceKey } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
@@ -209,7 +210,7 @@ function ofLane(seen: SeenWork, { sandboxHeadCommit, madeOn }: JsonObject = {}):
 
 /** As after a merge in the window, nothing that its agent says later ends the accept. */
 function asMerged(work: TakenWork): TakenWork {
-  const others = [...work.awaited].filter((agent) => !isAgentOf(work, agent));
+  const others = [...work.awaited].filter((agent) => !isAcceptOf(work, agent));
   return { ...work, awaited: new Set(others), isMerged: true };
 }
 
@@ -244,11 +245,6 @@ function isAboutOther(
   // An agent that was never sent the task may be the accepted one under a new id.
   if (agent === undefined || !sentTo?.has(safeAgentSlug(agent))) return false;
   return work.agent !== undefined && !isWorkOf(work, agent);
-}
-
-/** An accept that names no agent is about each of them. */
-function isAgentOf(work: AcceptedTask | undefined, agent: string): boolean {
-  return work !== undefined && (work.agent === undefined || isWorkOf(work, agent));
 }
 
 function isWorkOf({ agent }: AcceptedTask, other: unknown): boolean {

@@ -1,6 +1,6 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
-import { safeAgentSlug } from "../../../common/board/lanes.js";
 import type { AcceptedTask, RecentVerify } from "../../../common/board/opsSnapshot.js";
+import { isAcceptOf } from "../../../common/board/standing.js";
 import { requireString } from "../../../common/lib/signalText.js";
 import { isLaneBranch, isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { readContentBeyond } from "../../copies/copyContent.js";
@@ -129,11 +129,11 @@ export async function noteToldMerge(input: unknown): Promise<void> {
   const request = requestObject("noteHandMerge", input);
   const board = requireBoardPath(request.boardFolderPath, "noteHandMerge");
   const taskId = canonicalTaskId(requireString(request.taskId, "taskId"));
-  const agent = safeAgentSlug(requireString(request.agentId, "agentId"));
+  const agent = requireString(request.agentId, "agentId");
   const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
   const accepted = valid && anchorValid ? acceptedTasksOf(chained).get(taskId) : undefined;
   const record = accepted && chained[accepted.chainPosition - 1];
-  if (!record || safeAgentSlug(accepted.agent ?? agent) !== agent) {
+  if (!record || !isAcceptOf(accepted, agent)) {
     throw new Error(`Nothing was noted, because your accept of ${taskId} has ended.`);
   }
   await noteFoundMerge(record.chainHash);
