@@ -9,8 +9,8 @@ import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads
 import { type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { isOnlyReport } from "../../../common/verify/returnReport.js";
-import { readContentBeyond } from "../../copies/copyContent.js";
-import { type CopyAtCommit, withCommitView } from "../../copies/copyView.js";
+import { compareWithHead } from "../../copies/copyContent.js";
+import { type CopyAtCommit, withCopyView } from "../../copies/copyView.js";
 import { previewMerge } from "../../merging/mergePreview.js";
 import { normalizeName } from "../../merging/worktreeChanges.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
@@ -88,10 +88,13 @@ async function commitIn(
   if ((await otherHolderOf(folder, boardFolderPath)) !== null) return {};
   const workspaceHead = required(await headCommit(folder));
   const work = { ...copy, commit: workspaceHead };
-  const [beyond, preview] = await Promise.all([
-    readContentBeyond(work).catch(() => null),
-    withCommitView(work, previewMerge).catch(() => null),
-  ]);
+  const { beyond, preview } = await withCopyView(work, async (view) => ({
+    beyond: await compareWithHead(view).then(
+      (content) => content.beyond,
+      () => null,
+    ),
+    preview: await previewMerge(view).catch(() => null),
+  })).catch(() => ({ beyond: null, preview: null }));
   const seen = { workspaceHead, merge: withoutNames(preview ? noteOfMerge(preview) : undefined) };
   if (!beyond) return seen;
   const names = beyond.map(({ name }) => normalizeName(name));
