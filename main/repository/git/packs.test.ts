@@ -1,6 +1,7 @@
 import { cpSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import * as processes from "../../platform/processes.js";
 import { makeTestFolder, makeTestRepository, type TestFolder } from "../testing/testRepository.js";
 import { takeIntoPacks } from "./packs.js";
 import { runGit } from "./runner.js";
@@ -60,6 +61,19 @@ test("damage elsewhere stops nobody, and a deleted file is named", async () => {
   await expect(requireCommitted(top, await head())).rejects.toThrow(
     "no longer has list.txt, notes.txt as committed",
   );
+});
+
+test("a commit that was found whole isn't searched again, unless one of its packs is gone", async () => {
+  const { top, head } = makeTestRepository(path.join(root.path, "shop"));
+  const commit = await head();
+  const runs = vi.spyOn(processes, "runProgram");
+  await requireCommitted(top, commit);
+  runs.mockClear();
+  await requireCommitted(top, commit);
+  expect(runs).not.toHaveBeenCalled();
+  for (const folder of singlesOf(top)) rmSync(folder, { recursive: true });
+  rmSync(path.join(top, ".git/objects/pack"), { recursive: true });
+  await expect(requireCommitted(top, commit)).rejects.toThrow("as committed");
 });
 
 test("a link in place of a folder costs no other repository a file", async () => {

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
+import { namesIn } from "../../platform/wholeFiles.js";
 import { AgentBridgeError } from "../agentBridgeError.js";
 import { required } from "./answers.js";
 import { gitFoldersOf } from "./folders.js";
@@ -25,21 +26,35 @@ export async function requireHistory(
   await requireInPacks(folder, commit, since === null ? [] : [`^${since}`]);
 }
 
+/**
+ * What was found whole, by repository, with the packs that were there. No agent can change or delete
+ * these, and git gives a pack with other content another name.
+ */
+const found = new Map<string, readonly string[]>();
+
 async function requireInPacks(
   folder: string,
   commit: string,
   range: readonly string[],
 ): Promise<void> {
+  const { common } = await gitFoldersOf(folder);
+  const packNames = () => namesIn(path.join(common, "objects", "pack"));
+  const question = JSON.stringify([common, commit, ...range]);
+  const present = new Set(await packNames());
+  if (found.get(question)?.every((name) => present.has(name))) return;
   await takeIntoPacks(folder);
+  const names = await packNames();
   await withPacksAlone(folder, commit, async (packs) => {
     const list = ["rev-list", "--objects", "--missing=print", commit, ...range];
     const missing = await withoutUnfetched(folder, await missingIn(folder, list, packs));
     if (missing.length === 0) return;
-    const names = await namesOf(folder, commit, packs);
+    const paths = await pathsOf(folder, commit, packs);
     throw new ReplacedObjectsError(
-      missing.map((id) => names.get(id) ?? `object ${id.slice(0, 8)}`),
+      missing.map((id) => paths.get(id) ?? `object ${id.slice(0, 8)}`),
     );
   });
+  // Otherwise all of it lies in another repository, which may lose it.
+  if (names.length > 0) found.set(question, names);
 }
 
 const OPTIONS = { atMost: OBSERVE_MAX_BUFFER, encoding: "latin1" } as const;
@@ -71,7 +86,7 @@ async function withoutUnfetched(folder: string, missing: string[]): Promise<stri
 }
 
 /** The names of a commit's files and folders by their ids, as far as git can read them. */
-async function namesOf(
+async function pathsOf(
   folder: string,
   commit: string,
   packs: GitOptions,
