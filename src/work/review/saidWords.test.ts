@@ -14,6 +14,13 @@ test.each([
   expect(wordsBesideReturn(words)).toBe("Two faults.");
 });
 
+test("isn't held up by endless white space", () => {
+  const words = `## TAVRIN_SIGNAL${" ".repeat(100_000)}x`;
+  const began = performance.now();
+  expect(wordsBesideReturn(words)).toBe(words);
+  expect(performance.now() - began).toBeLessThan(1000);
+});
+
 test("finds nothing if the agent said nothing else", () => {
   expect(wordsBesideReturn(`\`\`\`text\n${RETURN}\`\`\`\n`)).toBe("");
 });

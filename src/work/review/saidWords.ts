@@ -1,3 +1,4 @@
+import { useMemo } from "react";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { SIGNAL_MARKER } from "../../../common/board/packet/signalBlock.js";
 import { followsDispatch, isLiveStatus } from "../../../common/runs/runs.js";
@@ -24,11 +25,12 @@ export function useSaidWords(lane: ReturnedLane): string {
         followsDispatch(each, dispatch),
     ),
   );
-  return wordsBesideReturn(sanitizeLog(run?.words ?? ""));
+  const words = run?.words ?? "";
+  return useMemo(() => wordsBesideReturn(sanitizeLog(words)), [words]);
 }
 
 const RETURN = new RegExp(
-  `^(?:#+ ${SIGNAL_MARKER}\\s+)?[ \\t]*(\`{3,})\\w*\\s+${SIGNAL_MARKER}:[^]*?(?:\\1|$(?![^]))`,
+  `^(?:#+ ${SIGNAL_MARKER}\\s+|[ \\t]*)(\`{3,})\\w*\\s+${SIGNAL_MARKER}:[^]*?(?:\\1|$(?![^]))`,
   "gm",
 );
 
