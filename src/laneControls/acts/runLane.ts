@@ -25,10 +25,7 @@ export async function runLane(
 ): Promise<void> {
   const { boardFolderPath, taskId, agent } = request;
   const bridge = getTavrinBridge();
-  const before = act.phase();
-  if (!bridge || before?.kind === "launching") return;
-  act.set({ agent, kind: "launching", run, waits: null });
-  if (!(await sendWritten(request))) return act.set(before);
+  if (!bridge || !(await begin(act, request, run))) return;
 
   const lane = { boardFolderPath, taskId, agent: agent.agentId };
   let runId: string | undefined;
@@ -76,11 +73,24 @@ export async function runLane(
   look();
 }
 
-/** What stands in the field of the operator's answer isn't left out. False if it couldn't be sent. */
-function sendWritten({ agent: { agentId }, ...task }: StartRequest): Promise<boolean> {
+/**
+ * What stands in the field of the operator's answer isn't left out. False if it couldn't be sent, or
+ * if a launch is under way already.
+ */
+async function begin(
+  act: StartAct,
+  { agent, ...task }: StartRequest,
+  run: RunContext,
+): Promise<boolean> {
+  const before = act.phase();
+  if (before?.kind === "launching") return false;
+  act.set({ agent, kind: "launching", run, waits: null });
   const { boardFolderPath, taskId } = task;
-  const lane = laneControlId(taskId, agentId);
-  return answerAgent(laneAct("answer", { boardFolderPath, taskId, lane }), { ...task, agentId });
+  const { agentId } = agent;
+  const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
+  const isSent = await answerAgent(laneAct("answer", place), { ...task, agentId });
+  if (!isSent) act.set(before);
+  return isSent;
 }
 
 /** Writes the instructions again, for an agent that gets them from the operator. */
@@ -91,10 +101,7 @@ export async function renewHandoff(
 ): Promise<void> {
   const { boardFolderPath, taskId, agent } = request;
   const bridge = getTavrinBridge();
-  const before = act.phase();
-  if (!bridge || before?.kind === "launching") return;
-  act.set({ agent, kind: "launching", run, waits: null });
-  if (!(await sendWritten(request))) return act.set(before);
+  if (!bridge || !(await begin(act, request, run))) return;
   const lane = { boardFolderPath, taskId, agent: agent.agentId, copy: run.handoff.workspace };
   const outcome = await attemptStart(bridge, { ...lane, steps: ["handOver"] }, (permit) =>
     dispatchTask(bridge, permit, newInstructions(request, run)),
