@@ -1,46 +1,10 @@
 import { useState } from "react";
-import type { PacketState, StateRead } from "../../common/board/packet/states.js";
-import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 import { useIsOpen } from "../lib/useIsOpen.js";
-
-export interface SetAsideTask {
-  taskId: string;
-  packetPath: string;
-  /** The task's own State, and the one in which it goes on. */
-  state: StateRead;
-  resumedState: PacketState;
-}
-
-/** How a task that was set aside goes on, by its State. */
-const RESUMES = {
-  BLOCKED: {
-    action: "unblock",
-    label: "Unblock",
-    busyLabel: "Unblocking…",
-    verdict: "Operator cleared the blocker.",
-    failed: "is still blocked",
-  },
-  DEFERRED: {
-    action: "claim",
-    label: "Un-park",
-    busyLabel: "Un-parking…",
-    verdict: "Operator took the task up again where it stood.",
-    failed: "is still parked",
-  },
-} satisfies Partial<Record<StateRead, object>>;
-
-function resumeEvent(
-  { taskId, packetPath, resumedState }: SetAsideTask,
-  { action, verdict }: Pick<(typeof RESUMES)[keyof typeof RESUMES], "action" | "verdict">,
-): Omit<PacketEventRequest, "boardFolderPath"> {
-  return { filePath: packetPath, taskId, action, state: resumedState, verdict };
-}
-
-export const unblockEvent = (task: SetAsideTask) => resumeEvent(task, RESUMES.BLOCKED);
+import { RESUMES, resumeEvent, type SetAsideTask } from "./acts/resumeTask.js";
 
 /** Lets a blocked or parked task go on where it stood. */
 export function ResumeTask({ isSecond, ...task }: SetAsideTask & { isSecond?: boolean }) {

@@ -6,10 +6,10 @@ import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { dropSentDraft, readDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
 import { runStore } from "../../runs/useRuns.js";
-import { unblockEvent } from "../ResumeTask.js";
 import { commandTexts } from "./commandLane.js";
 import type { LaneAct } from "./laneAct.js";
 import { draftPlace, laneDrafts } from "./laneDrafts.js";
+import { unblockEvent } from "./resumeTask.js";
 
 /** Undefined unless an answer is being sent, or couldn't be. */
 export type AnswerPhase =

@@ -7,7 +7,7 @@ import {
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
-import type { SetAsideTask } from "../../laneControls/ResumeTask.js";
+import type { SetAsideTask } from "../../laneControls/acts/resumeTask.js";
 import type { LostReturn } from "../../lanes/lostReturns.js";
 import { WORKED_SINCE_CHECKS } from "../../lanes/returnStep.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
