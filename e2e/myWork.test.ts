@@ -14,6 +14,7 @@ import {
 } from "./machine.js";
 import {
   createTask,
+  dispatchTo,
   dispatchToCodex,
   installSorter,
   openListWorkshop,
@@ -376,15 +377,8 @@ test("runs an agent again from the drawer while another one's return waits there
   const app = await startOnBoard(async (begun) => {
     const run = await dispatchToCodex(begun, board, repository);
     await begun.ask("startAgentRun", run);
-    const { taskId, packetPath: filePath } = run;
-    const task = { boardFolderPath: board, taskId, filePath };
-    const { inboxPath, sandbox } = await begun.ask("dispatchPacket", {
-      ...{ ...task, agent: "claude", sandboxRepoPath: repository.top },
-    });
-    const workspace = sandbox?.workspace ?? null;
-    await begun.ask("startAgentRun", {
-      ...{ ...run, agent: "claude", handoffPath: inboxPath, workspace },
-    });
+    const task = { boardFolderPath: board, taskId: run.taskId, filePath: run.packetPath };
+    await begun.ask("startAgentRun", await dispatchTo("claude", begun, task, repository));
   });
   const { page } = app;
   await page

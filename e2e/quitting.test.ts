@@ -3,19 +3,17 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { repositoryAt } from "../main/repository/testing/testRepository.js";
 import { clickToClose } from "./machine.js";
-import { createTask, holdHook, openWorkshop } from "./workshop.js";
+import { createTask, dispatchToCodex, holdHook, openWorkshop } from "./workshop.js";
 
 /** The operator quits while a hook of his repository holds up a merge, and reads that Ostrand waits. */
 async function quitInMerge() {
   const { machine, board, repository } = await openWorkshop(["true"]);
   onTestFinished(machine.close);
   const app = await machine.start();
-  const task = await createTask(app, board, "codex");
-  const start = { ...task, agent: "Codex", sandboxRepoPath: repository.top };
-  const copy = repositoryAt((await app.ask("dispatchPacket", start)).sandbox?.workspace ?? "");
-  copy.commit({ "fix.txt": "small\n" });
+  const { taskId, workspace } = await dispatchToCodex(app, board, repository);
+  repositoryAt(workspace ?? "").commit({ "fix.txt": "small\n" });
   const hook = await holdHook(repository, "commit-msg");
-  const lane = { boardFolderPath: board, taskId: task.taskId, agentId: "codex" };
+  const lane = { boardFolderPath: board, taskId, agentId: "codex" };
   const how = { repoPath: repository.top, overrideReason: "I read it." };
   void app.ask("promoteLane", { ...lane, ...how }).catch(() => {});
   await hook.begun();

@@ -5,7 +5,7 @@ import { beforeEach, expect, test } from "vitest";
 import type { RunStartInput } from "../common/runs/runs.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
-import { createTask, enterNotes, openListWorkshop } from "./workshop.js";
+import { createTask, dispatchTo, enterNotes, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -25,19 +25,8 @@ beforeEach(async () => {
   app = await machine.running();
   page = app.page;
   const task = await createTask(app, board, "claude");
-  const give = async (agent: string): Promise<RunStartInput> => {
-    const sandboxRepoPath = repository.top;
-    const { inboxPath, sandbox } = await app.ask("dispatchPacket", {
-      ...{ ...task, agent, sandboxRepoPath },
-    });
-    const { boardFolderPath, taskId, filePath: packetPath } = task;
-    const workspace = sandbox?.workspace ?? null;
-    return {
-      ...{ boardFolderPath, taskId, agent, packetPath, workspace },
-      ...{ mode: "execute", handoffPath: inboxPath },
-    };
-  };
-  runs = { claude: await give("claude"), codex: await give("codex") };
+  const claude = await dispatchTo("claude", app, task, repository);
+  runs = { claude, codex: await dispatchTo("codex", app, task, repository) };
 });
 
 /** An agent that works until `returns` says how it ends. */

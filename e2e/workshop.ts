@@ -57,12 +57,18 @@ export async function holdHook(
   };
 }
 
+interface CreatedTask {
+  boardFolderPath: string;
+  filePath: string;
+  taskId: string;
+}
+
 /** Opens the folder as the application's board and creates one task. */
 export async function createTask(
   app: RunningApp,
   boardFolderPath: string,
   owner: string,
-): Promise<{ boardFolderPath: string; filePath: string; taskId: string }> {
+): Promise<CreatedTask> {
   await app.ask("scanBoardFolder", boardFolderPath, { connect: true });
   const { filePath, filename } = await app.ask("createTask", {
     folderPath: boardFolderPath,
@@ -164,30 +170,36 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=${state}\\nverdict=${ve
   );
 }
 
-/**
- * Dispatches a new task to Codex, in a copy of the repository. Returns the input that starts its
- * run.
- */
-export async function dispatchToCodex(
+/** Dispatches a task in a copy of the repository. Returns the input that starts the agent's run. */
+export async function dispatchTo(
+  agent: string,
   app: RunningApp,
-  board: string,
+  task: CreatedTask,
   repository: TestRepository,
 ): Promise<RunStartInput> {
-  const task = await createTask(app, board, "codex");
   const { inboxPath, sandbox } = await app.ask("dispatchPacket", {
     ...task,
-    agent: "Codex",
+    agent,
     sandboxRepoPath: repository.top,
   });
   return {
-    boardFolderPath: board,
+    boardFolderPath: task.boardFolderPath,
     taskId: task.taskId,
-    agent: "codex",
+    agent: agent.toLowerCase(),
     mode: "execute",
     packetPath: task.filePath,
     handoffPath: inboxPath,
     workspace: sandbox?.workspace ?? null,
   };
+}
+
+/** The same with a new task, for Codex. */
+export async function dispatchToCodex(
+  app: RunningApp,
+  board: string,
+  repository: TestRepository,
+): Promise<RunStartInput> {
+  return await dispatchTo("Codex", app, await createTask(app, board, "codex"), repository);
 }
 
 /** For the script of a replaced agent: prints the return of the task whose copy it runs in. */
