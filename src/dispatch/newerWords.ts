@@ -8,6 +8,7 @@ import { projectOfTask } from "../lanes/projectTasks.js";
 import { type ProjectsStore, projectsStore, useProjects } from "../project/projectsStore.js";
 import { notesOfBoard } from "./boardNotes.js";
 import { isOfTask } from "./canonPrompt.js";
+import { ownDecisions } from "./dispatchCanon.js";
 import { addedMessages } from "./launchWords.js";
 
 interface SentTask {
@@ -70,7 +71,6 @@ function decisionTimes(canon: ContinuityCanon | undefined): (string | undefined)
   if (!canon) return [];
   const { decisions, updatedAt, currentState, openThreads } = canon;
   const copied = decisions.filter(isOfTask);
-  const written = decisions.filter((decision) => !isOfTask(decision));
   // What agents returned is noted there too.
   const others = [
     ...copied.map(({ decidedAt }) => decidedAt),
@@ -78,7 +78,7 @@ function decisionTimes(canon: ContinuityCanon | undefined): (string | undefined)
     ...openThreads.flatMap(({ openedAt, resolvedAt }) => [openedAt, resolvedAt]),
   ];
   return [
-    ...written.map(({ decidedAt }) => decidedAt),
+    ...ownDecisions(canon).map(({ decidedAt }) => decidedAt),
     ...decisions.map(({ rewordedAt }) => rewordedAt),
     others.includes(updatedAt) ? undefined : updatedAt,
   ];

@@ -22,8 +22,8 @@ import { useChecksSetup } from "./useChecksSetup.js";
 const FILE = ".corvane/verify.json";
 
 /**
- * Offers to write a checks file for a repository that has none, and to commit an edited one. Also pass the repository as `key`,
- * so that another one starts from the beginning.
+ * Offers to write a checks file for a repository that has none, and to commit an edited one. Also
+ * pass the repository as `key`, so that another one starts from the beginning.
  */
 export function ChecksSetup({ repo }: { repo: string }) {
   const { state, look, write, lookAgain, close } = useChecksSetup(repo);

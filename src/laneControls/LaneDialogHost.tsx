@@ -40,7 +40,9 @@ export function LaneDialogHost() {
 }
 
 const placeOf = ({ boardFolderPath, target: { taskId, laneId } }: LaneDialog) => ({
-  ...{ boardFolderPath, taskId, lane: laneId },
+  boardFolderPath,
+  taskId,
+  lane: laneId,
 });
 
 /** What all of these dialogs have in common. */

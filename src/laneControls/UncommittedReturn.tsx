@@ -42,6 +42,14 @@ export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, diff 
       </div>
     );
   }
+  const commands = (
+    <CommitCommands
+      copy={pin.workspacePath}
+      branch={pin.branch}
+      taskId={taskId}
+      toLeaveOut={diff?.toLeaveOut}
+    />
+  );
   if (leavesReport(ops, taskId, agentId, diff)) {
     return (
       <div className="stack">
@@ -49,12 +57,7 @@ export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, diff 
           Only its report, {escapedName(diff?.onlyUncommitted ?? "")}, isn't committed, and it stays
           out of your branch. If you want it there, commit it and then run the checks:
         </p>
-        <CommitCommands
-          copy={pin.workspacePath}
-          branch={pin.branch}
-          taskId={taskId}
-          toLeaveOut={diff?.toLeaveOut}
-        />
+        {commands}
       </div>
     );
   }
@@ -66,12 +69,7 @@ export function UncommittedReturn({ ops, taskId, agentId, isCommitRefused, diff 
           ? "The agent's commit was refused. Commit it yourself and then run the checks, or request changes if a hook of the repository found fault with the work:"
           : "Request changes to have them committed, or commit them yourself and then run the checks:"}
       </p>
-      <CommitCommands
-        copy={pin.workspacePath}
-        branch={pin.branch}
-        taskId={taskId}
-        toLeaveOut={diff?.toLeaveOut}
-      />
+      {commands}
     </div>
   );
 }
