@@ -14,8 +14,8 @@ import { workTreeAround } from "../../repository/git/folders.js";
 import { commitAt, headCommit } from "../../repository/git/headCommit.js";
 import { objectIds } from "../../repository/git/objectIds.js";
 import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
+import { copiesOf } from "../lanes/dispatchRecord.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
-import { copiesOf } from "./revisionRepo.js";
 
 interface LaneName {
   name: string;

@@ -1,14 +1,9 @@
 import { stat } from "node:fs/promises";
-import { membersOf } from "../../../common/lib/json.js";
 import { findRegistration } from "../../copies/agentBridge.js";
 import { pathSyntaxOf, samePath } from "../../platform/paths.js";
-import {
-  type AnchoredEventChainWalk,
-  eventPathOf,
-  walkAnchoredEventChain,
-} from "../../record/headRecords.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { isCopyPlace, repositoryOfCopy } from "../../repository/copyPlaces.js";
-import { dispatchedAgent } from "../lanes/dispatchRecord.js";
+import { copiesOf } from "../lanes/dispatchRecord.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /**
@@ -80,24 +75,6 @@ const misplaced = (workspace: string) =>
   `the recorded isolated copy (${workspace}) is not where Ostrand makes copies for this task, so it was not used.`;
 const gone = (workspace: string) =>
   `the isolated copy this task was started in (${workspace}) is gone. Start the task again to make a new copy.`;
-
-/**
- * The copies that a lane's dispatches recorded, newest first. A record that doesn't verify gives
- * none; the dispatch is then refused elsewhere.
- */
-export function copiesOf(
-  walk: AnchoredEventChainWalk | undefined,
-  taskId: string,
-  agentId: string,
-): string[] {
-  if (!walk?.valid || !walk.anchorValid) return [];
-  return walk.chained.toReversed().flatMap((record) => {
-    const isLanes =
-      record.type === "dispatch" && record.taskId === taskId && dispatchedAgent(record) === agentId;
-    const copy = membersOf(record.pin).sandboxWorkspace;
-    return isLanes && typeof copy === "string" ? [copy] : [];
-  });
-}
 
 /**
  * Checks a recorded path by its text alone, before any file access, because a forged one could name

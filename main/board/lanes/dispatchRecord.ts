@@ -8,8 +8,9 @@ import type {
 import { type LaneTarget, laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import { addTo } from "../../../common/lib/groups.js";
-import { textOrEmpty } from "../../../common/lib/json.js";
+import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import type { DispatchPin } from "../../copies/dispatchPin.js";
+import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { isAgentId, isCanonicalTaskId, isOneLine, textFields } from "./fields.js";
 
@@ -98,6 +99,23 @@ export const dispatchesByTask = rememberedWithWalk(
     return tasks;
   },
 );
+
+/**
+ * The copies in which an agent was given a task, newest first. A record that doesn't verify gives
+ * none; whoever asks then refuses elsewhere.
+ */
+export function copiesOf(
+  walk: AnchoredEventChainWalk | undefined,
+  taskId: string,
+  agentId: string,
+): string[] {
+  if (!walk?.valid || !walk.anchorValid) return [];
+  const dispatches = dispatchesByTask(walk.chained).get(taskId) ?? [];
+  return dispatches.toReversed().flatMap((record) => {
+    const copy = membersOf(record.pin).sandboxWorkspace;
+    return dispatchedAgent(record) === agentId && typeof copy === "string" ? [copy] : [];
+  });
+}
 
 /** The agent to which a dispatch was sent: its id or, for older records, its slug. */
 export function dispatchedAgent({ agentId, agent }: BoardEventRecord): string {
