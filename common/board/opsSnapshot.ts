@@ -34,7 +34,7 @@ import type { StateRead } from "./packet/states.js";
  * used to judge work come from validated records only and cover the whole record. The `recent…`
  * lists cover its last 200 lines; there, only an entry with a chain position is proven.
  */
-export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllTimeFacts {
+export interface OpsSnapshot extends AssignmentFacts, OpenLaneFacts, ReviewFacts, AllTimeFacts {
   inboxRoot: string;
   eventPath: string;
   agentRegistryPath: string;
@@ -116,7 +116,7 @@ export type EventChainStatus =
  * Who works on each lane, and which commands it has received. All lists are empty unless the
  * integrity is "verified".
  */
-export interface LaneFacts {
+export interface AssignmentFacts {
   /** Whether lane commands can be applied safely. On an empty board they can. */
   laneControlIntegrity: ProjectionIntegrity;
   recentLaneControls: readonly (HeldLane | LaneRelease)[];

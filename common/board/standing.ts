@@ -388,13 +388,13 @@ function withStateAsReturn(written: StateRead, facts: TaskFacts): TaskFacts {
 }
 
 /** Older records show an acceptance only together with the packet. */
-function acceptedWork({ written, facts: { accepted } }: Task): AcceptedTask | undefined {
+function acceptThatCounts({ written, facts: { accepted } }: Task): AcceptedTask | undefined {
   return accepted?.byChecks && !acceptedStates.has(written) ? undefined : accepted;
 }
 
 /** The lane's stage without what happens on this computer. */
 function recordedStage(lane: LaneFacts, task: Task): Stage {
-  const accepted = acceptedWork(task);
+  const accepted = acceptThatCounts(task);
   if (accepted && isAcceptOf(accepted, lane.agent)) {
     const { isMerged, hasNothingLeft, isLookedFor } = accepted;
     return isMerged || hasNothingLeft || isLookedFor || !lane.hasCopy ? "merged" : "accepted";
@@ -408,7 +408,7 @@ function recordedStage(lane: LaneFacts, task: Task): Stage {
 /** The stage of a task without lanes. */
 function stageOfState(task: Task): Stage {
   const { written } = task;
-  if (acceptedWork(task)) return "merged";
+  if (acceptThatCounts(task)) return "merged";
   if (RETURN_ON_TABLE_STATES.has(written) || acceptedStates.has(written)) return "returned";
   return written === "IN_PROGRESS" ? "given" : "new";
 }
@@ -544,7 +544,7 @@ function actsWithoutLane(task: Task): StandingAct[] {
   const { setAside } = task;
   if (setAside === "CLOSED") return [];
   if (setAside === "BLOCKED") return ["unblock"];
-  const start: StandingAct[] = acceptedWork(task) ? [] : ["start"];
+  const start: StandingAct[] = acceptThatCounts(task) ? [] : ["start"];
   return setAside === "DEFERRED" ? ["unpark", ...start] : start;
 }
 

@@ -80,7 +80,7 @@ const MISLEADING_CHARACTERS =
   /[\u0000-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069\p{Cs}]/gu;
 
 /** A file name without characters that could break or reorder the sentence around it. */
-export function shownName(name: string): string {
+export function harmlessName(name: string): string {
   return name.replace(MISLEADING_CHARACTERS, "\ufffd");
 }
 

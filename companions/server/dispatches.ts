@@ -117,12 +117,12 @@ export async function standingOf(
   return recordedStanding(records, task.taskId, currentStateFromMarkdown(packet));
 }
 
-export function listOf(dispatches: readonly OpenDispatch[]): string {
+export function dispatchList(dispatches: readonly OpenDispatch[]): string {
   return dispatches
     .map(({ id, taskId, title, state }) => `- ${id}: ${taskId}, ${title} (${state})`)
     .join("\n");
 }
 
 export function yourDispatches(open: readonly OpenDispatch[]): string {
-  return `Your open dispatches, each with its task:\n${listOf(open)}`;
+  return `Your open dispatches, each with its task:\n${dispatchList(open)}`;
 }

@@ -2,7 +2,12 @@ import { textOrAbsent } from "../../common/lib/json.js";
 import { packetFileOf } from "../../main/board/packets/packetPlace.js";
 import { readForeignText } from "../../main/platform/foreignText.js";
 import { type Connection, shortened } from "./connection.js";
-import { type FoundDispatch, listOf, openDispatches, operatorsDispatch } from "./dispatches.js";
+import {
+  dispatchList,
+  type FoundDispatch,
+  openDispatches,
+  operatorsDispatch,
+} from "./dispatches.js";
 
 /** The brief and the packet of one dispatch. Without an id, the open tasks of the calling tool. */
 export async function getTask(connection: Connection, dispatchId?: string): Promise<string> {
@@ -34,5 +39,5 @@ async function listOpen(connection: Connection): Promise<string> {
   const waiting = (await openDispatches(connection)).filter(({ waitsForAgent }) => waitsForAgent);
   return waiting.length === 0
     ? `No task on the board ${connection.board} waits for ${connection.agent}.`
-    : `Read one of them with its dispatch_id:\n${listOf(waiting)}`;
+    : `Read one of them with its dispatch_id:\n${dispatchList(waiting)}`;
 }

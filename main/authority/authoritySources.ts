@@ -25,7 +25,7 @@ import { withoutSecrets } from "../../common/lib/redaction.js";
 import { byFixedCollation, requireString } from "../../common/lib/signalText.js";
 import { walkWithSecondLook } from "../board/lanes/secondLook.js";
 import { foreignTextWithoutMark } from "../platform/foreignText.js";
-import { namesIn, readBytes } from "../platform/wholeFiles.js";
+import { namesInFolder, readBytes } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireBoardRoot } from "../record/boardPathSafety.js";
 import { eventPathOf, type walkAnchoredEventChain } from "../record/headRecords.js";
 import { questionHash } from "./authority.js";
@@ -50,7 +50,8 @@ export async function readAuthoritySnapshot(
   // Read after the files, which are written first.
   const record = await walk(eventPath);
   const proven = provenDecisions(record);
-  const judged = (isProven: boolean) => (record.valid && record.anchorValid ? isProven : null);
+  const ifRecordIsWhole = (isProven: boolean) =>
+    record.valid && record.anchorValid ? isProven : null;
   return {
     boardFolderPath,
     canonRoot: canonRootOf(boardFolderPath),
@@ -59,15 +60,15 @@ export async function readAuthoritySnapshot(
     canonDocs,
     disputes: filed.disputes.map(({ dispute, stored }) => ({
       ...dispute,
-      isOnRecord: judged(proven.hasDispute(dispute, stored)),
+      isOnRecord: ifRecordIsWhole(proven.hasDispute(dispute, stored)),
     })),
     resolutions: filed.resolutions.map((resolution) => ({
       ...resolution,
-      isOnRecord: judged(proven.hasResolution(resolution)),
+      isOnRecord: ifRecordIsWhole(proven.hasResolution(resolution)),
     })),
     operatorOverrides: overrides.entries.map((ruling) => ({
       ...ruling,
-      isOnRecord: judged(proven.hasRuling(ruling)),
+      isOnRecord: ifRecordIsWhole(proven.hasRuling(ruling)),
     })),
     frameworkRefs,
   };
@@ -99,7 +100,7 @@ function canonRootOf(boardFolderPath: string): string {
 
 async function loadCanonDocs(boardFolderPath: string): Promise<CanonDoc[]> {
   const root = canonRootOf(boardFolderPath);
-  const files = (await namesIn(root)).filter((name) => /\.md$/i.test(name));
+  const files = (await namesInFolder(root)).filter((name) => /\.md$/i.test(name));
   const docs = await Promise.all(
     files.map(async (name) => {
       const file = path.join(root, name);
@@ -177,7 +178,7 @@ async function loadDisputesAndResolutions(
   boardFolderPath: string,
 ): Promise<{ disputes: DisputeFile[]; resolutions: ResolutionRecord[] }> {
   const root = disputesRootOf(boardFolderPath);
-  const names = (await namesIn(root)).filter((name) => name.endsWith(".json"));
+  const names = (await namesInFolder(root)).filter((name) => name.endsWith(".json"));
   const filesNamed = async (prefix: string) => {
     const files = names.filter((name) => name.startsWith(prefix));
     const stored = await Promise.all(files.map((name) => jsonOf(path.join(root, name))));

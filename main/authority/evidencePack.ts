@@ -26,7 +26,12 @@ import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
 import { cutIntoSlices, flatMapLines } from "../platform/slices.js";
 import { compactTimestamp } from "../platform/times.js";
-import { namesIn, pathPresent, removeQuietly, writeTempSynced } from "../platform/wholeFiles.js";
+import {
+  namesInFolder,
+  pathPresent,
+  removeQuietly,
+  writeTempSynced,
+} from "../platform/wholeFiles.js";
 import { eventPathOf } from "../record/headRecords.js";
 import type { EvidenceManifest } from "./evidenceManifest.js";
 import { evidenceReadme } from "./evidenceReadme.js";
@@ -93,7 +98,7 @@ interface MissionLog {
 async function selectMissionLogs(board: string, projectId: string): Promise<MissionLog[]> {
   const selected: (MissionLog & { at: string })[] = [];
   const folder = missionsFolder(board);
-  for (const name of await namesIn(folder)) {
+  for (const name of await namesInFolder(folder)) {
     if (!name.endsWith(LOG_SUFFIX)) continue;
     const text = await readRegularFile(path.join(folder, name), "utf8").catch(() => "");
     const [first = ""] = text.trimStart().split("\n", 1);

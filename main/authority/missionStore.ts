@@ -16,7 +16,7 @@ import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import { openRegularFile } from "../platform/regularFiles.js";
 import { flatMapLines } from "../platform/slices.js";
-import { createWholeFile, namesIn, readBytes } from "../platform/wholeFiles.js";
+import { createWholeFile, namesInFolder, readBytes } from "../platform/wholeFiles.js";
 import {
   assertBoardPathSafe,
   makeBoardFolder,
@@ -119,7 +119,7 @@ export async function loadMostRecentMission(
 /** The log that was written last comes first. */
 export async function listMissions(boardFolderPath: string): Promise<MissionListEntry[]> {
   const folder = missionsFolder(boardFolderPath);
-  const ids = (await namesIn(folder))
+  const ids = (await namesInFolder(folder))
     .filter((name) => name.endsWith(LOG_SUFFIX))
     .map((name) => name.slice(0, -LOG_SUFFIX.length))
     .filter((id) => MISSION_ID.test(id));

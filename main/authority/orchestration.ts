@@ -17,7 +17,7 @@ import {
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { compactTimestamp, readsAsDate } from "../platform/times.js";
-import { namesIn, writeFileAtomic } from "../platform/wholeFiles.js";
+import { namesInFolder, writeFileAtomic } from "../platform/wholeFiles.js";
 import {
   assertBoardPathSafe,
   makeBoardFolder,
@@ -295,7 +295,7 @@ export async function savePlan(boardFolderPath: string, plan: OrchestrationPlan)
 /** The newest valid plan is the board's current one. */
 export async function readLatestPlan(boardFolderPath: string): Promise<OrchestrationPlan | null> {
   const folder = plansFolder(boardFolderPath);
-  const planIds = (await namesIn(folder))
+  const planIds = (await namesInFolder(folder))
     .filter((name) => name.endsWith(PLAN_SUFFIX))
     .map((name) => name.slice(0, -PLAN_SUFFIX.length))
     .filter((id) => PLAN_ID.test(id))

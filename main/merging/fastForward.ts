@@ -6,7 +6,7 @@ import { type GitFailure, required } from "../repository/git/answers.js";
 import { checkedOut } from "../repository/git/checkedOut.js";
 import { containsCommit } from "../repository/git/containsCommit.js";
 import type { GitOptions } from "../repository/git/runner.js";
-import { type LaneMerge, type MergePlan, notCommittedText } from "./laneMerge.js";
+import { type LaneMerge, type MergePlan, wouldOverwriteText } from "./laneMerge.js";
 import { askWhenFree, failedMerge, putBack } from "./mergedFiles.js";
 
 export function movedText(branch: string, what = "has moved in the meantime"): string {
@@ -83,7 +83,7 @@ async function refusal(
   if (name !== undefined) {
     return new RefusalError(
       "REPOSITORY_NOT_READY",
-      `Nothing was merged: ${notCommittedText(name)}`,
+      `Nothing was merged: ${wouldOverwriteText(name)}`,
     );
   }
   // Git says this before it looks at any file. If it was stopped, or if the disk is full, nobody

@@ -70,7 +70,7 @@ export async function planMerge(
   });
 }
 
-export function notCommittedText(name: string): string {
+export function wouldOverwriteText(name: string): string {
   return `${name} isn't committed, and the merge would overwrite it — move it away or commit it first`;
 }
 
@@ -99,7 +99,7 @@ async function obstacleTo(
     return `another git program is at work in the repo — try again when it is done${left ?? ""}`;
   }
   const [, untracked] = /^Untracked working tree file '(.+)' would/s.exec(answer.detail) ?? [];
-  if (untracked) return notCommittedText(untracked);
+  if (untracked) return wouldOverwriteText(untracked);
   const [, edited] = /^Entry '(.+)' not uptodate/s.exec(answer.detail) ?? [];
   return edited
     ? `${edited} has changes that git was told to overlook, and the merge would overwrite them — let git see them again (git update-index --no-assume-unchanged or --no-skip-worktree), then commit or stash them`

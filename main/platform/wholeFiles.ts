@@ -97,7 +97,7 @@ export async function readBytes(file: string): Promise<Buffer | undefined> {
 }
 
 /** The names in a folder; empty when the folder doesn't exist. */
-export async function namesIn(folder: string): Promise<string[]> {
+export async function namesInFolder(folder: string): Promise<string[]> {
   try {
     return await readdir(folder);
   } catch (error) {

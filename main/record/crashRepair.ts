@@ -52,7 +52,7 @@ async function repairLocked(eventPath: string, effects: BoardEffects): Promise<C
     await carryOut(plan, eventPath, progress, effects);
     const { headBehind } = await appendEventLine(
       eventPath,
-      repairRecord(repaired, plan, progress.keptFile, effects),
+      crashRepairRecord(repaired, plan, progress.keptFile, effects),
       { assumeLocked: true, effects },
     );
     if (headBehind) {
@@ -122,7 +122,7 @@ async function setAside(
   return name;
 }
 
-function repairRecord(
+function crashRepairRecord(
   repaired: string[],
   { tail, late }: CrashRepairPlan,
   quarantineFile: string | null,

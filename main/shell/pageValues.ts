@@ -13,7 +13,7 @@ import {
 import { sweepAbandonedFiles } from "../platform/abandonedFiles.js";
 import { realFileEffects } from "../platform/fileEffects.js";
 import { retryWhileHeld, whyNotWritten } from "../platform/heldFiles.js";
-import { namesIn, readBytes, writeFileAtomic } from "../platform/wholeFiles.js";
+import { namesInFolder, readBytes, writeFileAtomic } from "../platform/wholeFiles.js";
 
 /**
  * Stores the page's data: one file for each project, and one for settings and the like. The values
@@ -65,7 +65,7 @@ export function openPageValues(folder: string, effects = realFileEffects): PageV
       if (typeof text === "string") values.set(key, text);
     }
     // The ids begin with the time, so this sorts the projects by creation.
-    for (const name of (await namesIn(projectsFolder)).sort()) {
+    for (const name of (await namesInFolder(projectsFolder)).sort()) {
       const id = basename(name, FILE_ENDING);
       if (name !== id + FILE_ENDING || !PROJECT_ID.test(id)) continue;
       const project = await readOrSetAside(join(projectsFolder, name), "project");

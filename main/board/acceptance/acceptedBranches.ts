@@ -54,11 +54,11 @@ export async function withBranches(
     Array.from(byBranch.values(), (itsLanes) => lookAtBranch(itsLanes, isFirst)),
   );
   const told = new Map(answers.flat().map((answer) => [answer.task, answer]));
-  const judged = (task: AcceptedTask) => ({ ...task, ...told.get(task)?.found });
+  const asFound = (task: AcceptedTask) => ({ ...task, ...told.get(task)?.found });
   // The operator has merged the newer work too.
-  const isOver = (task: AcceptedTask) => judged(task).isMerged || judged(task).isLookedFor;
+  const isOver = (task: AcceptedTask) => asFound(task).isMerged || asFound(task).isLookedFor;
   return {
-    acceptedTasks: [...acceptedTasks, ...outdatedAccepts.filter(isOver)].map(judged),
+    acceptedTasks: [...acceptedTasks, ...outdatedAccepts.filter(isOver)].map(asFound),
     outdatedAccepts: outdatedAccepts.filter((task) => !isOver(task)),
     ...(answers.flat().some(({ isLooking }) => isLooking) && { looksForMerges: true }),
   };

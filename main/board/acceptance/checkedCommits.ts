@@ -56,7 +56,7 @@ export async function withNewCommits(
     Array.from(byRepository, async ([repository, its]) => {
       const asked = its.map(({ branch }) => `${branch}^{commit}`);
       const tips = orNull(await objectIds(repository, asked, { timeLimitMs: 5000 })) ?? [];
-      return its.map(({ verify }, at) => [verify, judged(verify, tips[at])] as const);
+      return its.map(({ verify }, at) => [verify, comparedWithBranch(verify, tips[at])] as const);
     }),
   );
   const known = new Map(found.flat());
@@ -64,17 +64,20 @@ export async function withNewCommits(
     const work = works.get(verify.taskId);
     const { laneId } = places.get(workspaceKey(verify.workspace)) ?? {};
     const isOfWork = work && laneControlId(work.taskId, work.agent ?? "") === laneId;
-    return isOfWork ? comparedWith(verify, work) : (known.get(verify) ?? verify);
+    return isOfWork ? comparedWithAccept(verify, work) : (known.get(verify) ?? verify);
   });
 }
 
-function comparedWith(verify: RecentVerify, { commit, isMerged }: AcceptedTask): RecentVerify {
+function comparedWithAccept(
+  verify: RecentVerify,
+  { commit, isMerged }: AcceptedTask,
+): RecentVerify {
   const isOther = commit !== undefined && commit !== verify.workspaceHead;
   return isOther && !isMerged && !verify.isOffBranch ? { ...verify, hasNewCommits: true } : verify;
 }
 
 /** `tip` is the last commit of the lane's branch, if git could tell. */
-function judged(verify: RecentVerify, tip: string | null | undefined): RecentVerify {
+function comparedWithBranch(verify: RecentVerify, tip: string | null | undefined): RecentVerify {
   if (!tip) return verify;
   const { isOffBranch, ...checks } = verify;
   if (tip === verify.workspaceHead) return checks;

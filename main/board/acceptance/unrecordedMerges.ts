@@ -4,7 +4,7 @@ import { isText, membersOf } from "../../../common/lib/json.js";
 import { pause } from "../../platform/heldFiles.js";
 import { readProfileFile, writeProfileFile } from "../../platform/profileFiles.js";
 import { makeDataFolder } from "../../platform/userFolders.js";
-import { namesIn, removeQuietly } from "../../platform/wholeFiles.js";
+import { namesInFolder, removeQuietly } from "../../platform/wholeFiles.js";
 import { appendEventLine, type NewBoardEvent } from "../../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { containsCommit } from "../../repository/git/containsCommit.js";
@@ -48,7 +48,9 @@ const LONGEST_WAIT_MS = 60 * 60_000;
  */
 export async function recordEarlierMerges(dataFolder: string): Promise<void> {
   const folder = path.join(dataFolder, FOLDER);
-  const names = (await namesIn(folder).catch(() => [])).filter((name) => name.endsWith(".json"));
+  const names = (await namesInFolder(folder).catch(() => [])).filter((name) =>
+    name.endsWith(".json"),
+  );
   let files = names.map((name) => path.join(folder, name));
   for (let wait = FIRST_WAIT_MS; ; wait = Math.min(2 * wait, LONGEST_WAIT_MS)) {
     const areDone = await Promise.all(files.map(isDone));

@@ -188,7 +188,7 @@ async function policyOutcome(
   }
 }
 
-type Judged = Pick<
+type JudgedWork = Pick<
   PacketVerification,
   "workspace" | "allPassed" | "summary" | "checks" | "checkInputs" | "policy" | "configPin"
 >;
@@ -196,7 +196,7 @@ type Judged = Pick<
 /** Members stand in the order in which they are written. */
 function verifyRecord(
   taskId: string,
-  judged: Judged,
+  judged: JudgedWork,
   graded: Graded["commit"],
   startedWithoutChecks: boolean,
 ) {
@@ -235,7 +235,7 @@ function verifyRecord(
   };
 }
 
-function verifyBlock(taskId: string, packet: string, judged: Judged): string {
+function verifyBlock(taskId: string, packet: string, judged: JudgedWork): string {
   return signalBlock({
     taskId,
     state: currentStateFromMarkdown(packet),
@@ -257,7 +257,7 @@ function shortened(text: string): string {
   return text.length > PACKET_TEXT_MAX ? `${text.slice(0, PACKET_TEXT_MAX)}… (shortened)` : text;
 }
 
-function verdictText({ allPassed, summary, policy, configPin, checkInputs }: Judged): string {
+function verdictText({ allPassed, summary, policy, configPin, checkInputs }: JudgedWork): string {
   return [
     `verification ${allPassed ? "passed" : "FAILED"} — ${summary}`,
     ...(policy.error ? ["policy NOT CHECKED"] : []),

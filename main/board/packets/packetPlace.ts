@@ -9,7 +9,7 @@ import { addTo } from "../../../common/lib/groups.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { samePath } from "../../platform/paths.js";
-import { namesIn } from "../../platform/wholeFiles.js";
+import { namesInFolder } from "../../platform/wholeFiles.js";
 import { placeOnBoard } from "../../record/boardPathSafety.js";
 
 /**
@@ -40,7 +40,7 @@ export async function packetFileOf(
   if (recorded === "" || (recorded && packetHeading(recorded))) return packetPath;
   const queue = path.join(boardFolderPath, "queue");
   const fitting: string[] = [];
-  for (const name of await namesIn(queue)) {
+  for (const name of await namesInFolder(queue)) {
     if (!isNamedAfter(name, taskId)) continue;
     const file = path.join(queue, name);
     const text = await readForeignText(file).catch(() => "");
@@ -96,7 +96,7 @@ export async function packetNamesByTask(
   boardFolderPath: string,
 ): Promise<ReadonlyMap<string, readonly string[]>> {
   const names = new Map<string, string[]>();
-  for (const name of await namesIn(path.join(boardFolderPath, "queue"))) {
+  for (const name of await namesInFolder(path.join(boardFolderPath, "queue"))) {
     if (!TASK_FILE_RE.test(name)) continue;
     // The second part belongs to the id or to the title.
     const [long = "", short = ""] = /^(TASK-[a-z0-9]+)(?:-[a-z0-9]+)?(?=-)/i.exec(name) ?? [];

@@ -2,9 +2,9 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import type { GauntletArmedLane, GauntletLane } from "../../../common/board/laneReviews.js";
 import type {
   AllTimeFacts,
+  AssignmentFacts,
   GauntletArmedStanding,
   GauntletLaneStanding,
-  LaneFacts,
   ReviewFacts,
 } from "../../../common/board/opsSnapshot.js";
 import { textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
@@ -32,10 +32,10 @@ import { taskTimesOf } from "./taskTimes.js";
 
 const RECENT_MAX = 30;
 
-export function laneFactsOf(
+export function assignmentFactsOf(
   walk: AnchoredEventChainWalk,
   renamed: RenamedPackets = new Map(),
-): LaneFacts {
+): AssignmentFacts {
   const lanes = laneProjectionFromWalk(walk);
   const { recentLaneControls, taskDispatchCounts } = controlsAndDispatches(
     lanes.integrity === "verified" ? walk.chained : [],
@@ -69,7 +69,7 @@ function withPresentFiles<Entry extends { packetPath: string }>(
 const controlsAndDispatches = rememberedWithWalk(
   (
     records: readonly BoardEventRecord[],
-  ): Pick<LaneFacts, "recentLaneControls" | "taskDispatchCounts"> => {
+  ): Pick<AssignmentFacts, "recentLaneControls" | "taskDispatchCounts"> => {
     // Dispatches whose packet couldn't be updated count too.
     const counts = new Map<string, number>();
     for (const { type, taskId } of records) {
@@ -93,13 +93,13 @@ export function reviewFactsOf(
   return {
     gauntletIntegrity: rounds.integrity,
     recentGauntletRecords: withPresentFiles(newestOf(rounds.records), renamed),
-    gauntletLanes: withPresentFiles(Array.from(rounds.lanes.values(), laneStanding), renamed),
+    gauntletLanes: withPresentFiles(Array.from(rounds.lanes.values(), reviewStanding), renamed),
     gauntletArmingIntegrity: arming.integrity,
     gauntletArmedLanes: [...arming.lanes.values()].flatMap(armedStanding),
   };
 }
 
-function laneStanding({
+function reviewStanding({
   taskId,
   laneId,
   agent,

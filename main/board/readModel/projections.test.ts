@@ -6,7 +6,7 @@ import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { roundOpenedRecord, verdictRecord } from "../lanes/reviewRecords.js";
 import { chainOf, dispatchOf, packetOf, pinOf } from "../lanes/testing/chain.js";
-import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
+import { allTimeFactsOf, assignmentFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
 import { openLanesOf } from "./openLanes.js";
 import { recentFeedsOf } from "./recentFeeds.js";
@@ -128,14 +128,14 @@ it("an invalid record affects only its own part of the snapshot", () => {
     gauntletLanes: [],
     gauntletArmingIntegrity: "verified",
   });
-  expect(laneFactsOf(badVerdict).heldLanes).toHaveLength(1);
+  expect(assignmentFactsOf(badVerdict).heldLanes).toHaveLength(1);
   expect(allTimeFactsOf(badVerdict.chained)).toMatchObject({
     acceptOverrides: [{ taskId: TASK, chainPosition: 4, at: "" }],
     changeRequests: [],
   });
 
   const badHold = walkOf(chainOf({ ...hold, level: "SOME" }, dispatchOf(TASK, "codex"), opened));
-  expect(laneFactsOf(badHold)).toMatchObject({
+  expect(assignmentFactsOf(badHold)).toMatchObject({
     laneControlIntegrity: "unverifiable",
     heldLanes: [],
     taskDispatchCounts: {},

@@ -37,7 +37,7 @@ import { renamedPackets } from "../packets/packetPlace.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { unfilledReturnsOf } from "../returns/unfilledReturns.js";
 import { takeOverEarlierBoard } from "../whoseBoard.js";
-import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
+import { allTimeFactsOf, assignmentFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
 import { openLanesOf } from "./openLanes.js";
 import { othersOrdersOf, placesOfOthers, withOthersMarked } from "./othersOrders.js";
@@ -83,7 +83,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const allTime = allTimeFactsOf(trusted);
   const { assignments, heldLanes } = laneProjectionFromWalk(walk);
   const renamed = await renamedPackets(board, [...assignments, ...heldLanes]);
-  const lanes = laneFactsOf(walk, renamed);
+  const lanes = assignmentFactsOf(walk, renamed);
   const [accepts, openLaneVerifies, agentList, access] = await Promise.all([
     withBranches(allTime, openLanes, { boardFolderPath: board, records: trusted }),
     withNewCommits(openLanes, allTime.acceptedTasks),

@@ -34,7 +34,7 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
     if (record.taskId !== taskId) continue;
     const authors = authorsOf(record);
     const at = timeOf.get(record) ?? "";
-    const agent = textOrAbsent(record.agent) && slugOf(record.agent);
+    const agent = textOrAbsent(record.agent) && agentSlug(record.agent);
     switch (record.type) {
       case "dispatch":
         add({
@@ -62,9 +62,9 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
         break;
       case "operator_lane_command":
         if (record.toAgent !== undefined) {
-          const move: TaskStep = { kind: "move", at, agent: slugOf(record.toAgent) };
+          const move: TaskStep = { kind: "move", at, agent: agentSlug(record.toAgent) };
           add(move);
-          newest.set(slugOf(record.fromAgent), move);
+          newest.set(agentSlug(record.fromAgent), move);
         }
         break;
       case "accept":
@@ -79,6 +79,6 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
   return steps;
 }
 
-function slugOf(agent: unknown): string {
+function agentSlug(agent: unknown): string {
   return safeAgentSlug(textOrEmpty(agent));
 }

@@ -82,7 +82,7 @@ export async function readEventLinesWithIngestion(
   { limits, clock = Date.now, lookingMs = LOOKING_MS, effects }: IngestionOptions = {},
 ): Promise<IngestedBoard> {
   const memory = memoryOf(boardFolderPath);
-  const scan = await scanBoard(boardFolderPath, memory, limits);
+  const scan = await scanForReturns(boardFolderPath, memory, limits);
   const content = await contentOfSources(boardFolderPath, scan.sources, memory);
   const { tried, states } = content;
   const { returns, left } = await withScopeNotes(
@@ -228,7 +228,7 @@ async function readRecord(eventPath: string): Promise<RecordAsRead> {
   return { walk, lines: await recordLinesOf(eventPath, walk) };
 }
 
-async function scanBoard(
+async function scanForReturns(
   boardFolderPath: string,
   memory: BoardMemory,
   limits?: Partial<SignalScanLimits>,

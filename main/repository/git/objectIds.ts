@@ -41,12 +41,12 @@ export async function objectIds(
 }
 
 /** The hash function behind an id. A repository uses the same one for all. */
-export function hashOf(id: string): "sha1" | "sha256" {
+export function algorithmOf(id: string): "sha1" | "sha256" {
   return id.length === 40 ? "sha1" : "sha256";
 }
 
 /** The id that git gives a file's content, or a link's target, in the repository that has `other`. */
 export function blobId(content: Uint8Array, other: string): string {
-  const hash = createHash(hashOf(other));
+  const hash = createHash(algorithmOf(other));
   return hash.update(`blob ${content.length}\0`).update(content).digest("hex");
 }

@@ -10,7 +10,7 @@ import { readRegularFile, readRegularFileUpTo } from "../../platform/regularFile
 import { required } from "./answers.js";
 import { gitFoldersOf } from "./folders.js";
 import { FULL_ID } from "./headCommit.js";
-import { hashOf, objectIds } from "./objectIds.js";
+import { algorithmOf, objectIds } from "./objectIds.js";
 import { type GitOptions, runGit } from "./runner.js";
 
 /**
@@ -110,7 +110,7 @@ async function packEntry(id: string, stored: Buffer): Promise<Buffer | null> {
       : [promisify(inflate), promisify(deflate)];
   try {
     const whole = await read(stored, { maxOutputLength: SINGLE_MAX_BYTES });
-    if (createHash(hashOf(id)).update(whole).digest("hex") !== id) return null;
+    if (createHash(algorithmOf(id)).update(whole).digest("hex") !== id) return null;
     const kind = KINDS.indexOf(whole.toString("latin1", 0, whole.indexOf(" "))) + 1;
     const content = whole.subarray(whole.indexOf(0) + 1);
     return Buffer.concat([entryHead(kind, content.length), await write(content, { level: 1 })]);
@@ -161,7 +161,7 @@ export async function withPacksAlone<T>(
   const { common } = await gitFoldersOf(folder);
   return await withClosedFolder(async (own) => {
     const packs = path.join(own, "packs");
-    const hash = hashOf(id);
+    const hash = algorithmOf(id);
     await linkPacks(packs, common);
     await mkdir(path.join(own, "refs"));
     const files = {

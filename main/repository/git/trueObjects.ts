@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import { namesIn } from "../../platform/wholeFiles.js";
+import { namesInFolder } from "../../platform/wholeFiles.js";
 import { AgentBridgeError } from "../agentBridgeError.js";
 import { required } from "./answers.js";
 import { gitFoldersOf } from "./folders.js";
@@ -38,7 +38,7 @@ async function requireInPacks(
   range: readonly string[],
 ): Promise<void> {
   const { common } = await gitFoldersOf(folder);
-  const packNames = () => namesIn(path.join(common, "objects", "pack"));
+  const packNames = () => namesInFolder(path.join(common, "objects", "pack"));
   const question = JSON.stringify([common, commit, ...range]);
   const present = new Set(await packNames());
   if (found.get(question)?.every((name) => present.has(name))) return;
