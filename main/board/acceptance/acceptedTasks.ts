@@ -95,7 +95,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
         const landed = taken.get(taskId);
         if (landed && !isTaken) landed.byMerge = true;
         landed?.awaited.delete(safeAgentSlug(agent));
-        if (landed && isWorkOf(landed, agent)) landed.isMerged = true;
+        if (landed && namesAgent(landed, agent)) landed.isMerged = true;
         break;
       }
       case "verify": {
@@ -113,7 +113,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
       }
       case "operator_lane_command":
         // The operator gave the accepted work to another agent.
-        if (work && record.toAgent && isWorkOf(work, record.fromAgent)) end();
+        if (work && record.toAgent && namesAgent(work, record.fromAgent)) end();
         break;
       case "request_changes": {
         const judged = work ?? outdated.get(taskId);
@@ -134,7 +134,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
         }
         sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
         // What another agent gets to do changes nothing about the accepted work.
-        if (work?.agent !== undefined && !isWorkOf(work, agent)) return;
+        if (work && !isAcceptOf(work, agent)) return;
         if (record.startedFrom !== undefined) end();
         else if (work && record.mode !== "review") {
           work.awaited.add(agent);
@@ -164,7 +164,7 @@ export function isAcceptEndedBy(
   { taskId, fromAgent }: { taskId: string; fromAgent: string },
 ): boolean {
   const work = acceptedTasksOf(records).get(taskId);
-  return work !== undefined && !work.byChecks && !work.isMerged && isWorkOf(work, fromAgent);
+  return work !== undefined && !work.byChecks && !work.isMerged && namesAgent(work, fromAgent);
 }
 
 /** The commit of a copy, whether the copy held anything else, and what a merge would have brought. */
@@ -244,10 +244,11 @@ function isAboutOther(
   const agent = textOrAbsent(asked);
   // An agent that was never sent the task may be the accepted one under a new id.
   if (agent === undefined || !sentTo?.has(safeAgentSlug(agent))) return false;
-  return work.agent !== undefined && !isWorkOf(work, agent);
+  return !isAcceptOf(work, agent);
 }
 
-function isWorkOf({ agent }: AcceptedTask, other: unknown): boolean {
+/** Unlike `isAcceptOf`, this is false for an accept that names no agent. */
+function namesAgent({ agent }: AcceptedTask, other: unknown): boolean {
   const slug = safeAgentSlug(textOrEmpty(other));
   return agent !== undefined && safeAgentSlug(agent) === slug;
 }
