@@ -48,7 +48,7 @@ export interface Machine {
   close(): Promise<void>;
 }
 
-export interface StartedProgram {
+interface StartedProgram {
   pid: number;
   /** Everything that it has printed so far. */
   output(): string;

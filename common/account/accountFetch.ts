@@ -2,8 +2,8 @@ import { boundedFetch, type FetchBounds } from "../lib/boundedFetch.js";
 import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "../lib/json.js";
 import { serviceWords } from "../lib/serviceWords.js";
 
-export const ACCOUNT_REQUEST_TIMEOUT_MS = 15_000;
-export const ACCOUNT_RESPONSE_LIMIT_BYTES = 64 * 1024;
+const ACCOUNT_REQUEST_TIMEOUT_MS = 15_000;
+const ACCOUNT_RESPONSE_LIMIT_BYTES = 64 * 1024;
 const RETRY_AFTER_MAX_LENGTH = 128;
 const REDIRECTS = [301, 302, 303, 307, 308];
 

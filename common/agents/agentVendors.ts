@@ -33,9 +33,9 @@ export { MODEL_VENDOR_LABELS };
  * How many companies one agent may declare. Applies to writing only; longer stored lists are still
  * read.
  */
-export const MAX_MODEL_VENDORS = 4;
+const MAX_MODEL_VENDORS = 4;
 /** How many companies one referee request may exclude. */
-export const MAX_AVOID_VENDORS = 16;
+const MAX_AVOID_VENDORS = 16;
 const MAX_ITEMS_READ = 256;
 
 /** The companies that the hosted referee can be from. */

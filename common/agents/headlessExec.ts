@@ -7,18 +7,13 @@ export interface HeadlessExecDecl {
 }
 
 /** Each of these stands for a whole argument and is filled in when a run starts. */
-export const HEADLESS_EXEC_PLACEHOLDERS = [
-  "{cwd}",
-  "{prompt}",
-  "{handoffPath}",
-  "{packetPath}",
-] as const;
+const HEADLESS_EXEC_PLACEHOLDERS = ["{cwd}", "{prompt}", "{handoffPath}", "{packetPath}"] as const;
 
 export type HeadlessPlaceholder = (typeof HEADLESS_EXEC_PLACEHOLDERS)[number];
 
-export const HEADLESS_CMD_RE = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
-export const HEADLESS_LITERAL_ARG_RE = /^[A-Za-z0-9._=:@/-]{1,128}$/;
-export const HEADLESS_ARGS_MAX = 32;
+const HEADLESS_CMD_RE = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
+const HEADLESS_LITERAL_ARG_RE = /^[A-Za-z0-9._=:@/-]{1,128}$/;
+const HEADLESS_ARGS_MAX = 32;
 
 /**
  * Programs that can run arbitrary code named in their arguments, without any shell character. No

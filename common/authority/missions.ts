@@ -1,7 +1,7 @@
 import type { TypedLine } from "../lib/typedLine.js";
 
 /** A line of `<board>/missions/<missionId>.jsonl`. Members stand in the order of the file. */
-export type MissionEvent =
+type MissionEvent =
   | MissionInitEvent
   | BroadcastEvent
   | OperatorActionEvent
@@ -177,7 +177,7 @@ export interface SynthesizedResponse {
   findings: unknown[];
 }
 
-export interface MissionAction {
+interface MissionAction {
   id: string;
   label: string;
   actor: string;

@@ -65,7 +65,7 @@ export interface GauntletStandDown extends LaneTarget, ChainPlace {
   at: string;
 }
 
-export interface GauntletRound {
+interface GauntletRound {
   round: number;
   opened: GauntletRoundOpened;
   verdict?: GauntletVerdict;

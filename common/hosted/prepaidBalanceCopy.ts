@@ -32,7 +32,7 @@ export function paymentRequired(detail: unknown): PaymentRefusal {
   return { error: "backend_error", message };
 }
 
-export function insufficientCreditsMessage(requiredUsd: unknown, availableUsd: unknown): string {
+function insufficientCreditsMessage(requiredUsd: unknown, availableUsd: unknown): string {
   const ceiling = centsToCover(requiredUsd);
   const available = isAmount(availableUsd)
     ? Math.max(Math.round(availableUsd * 100), 0)

@@ -52,7 +52,7 @@ export function parseRoutingDecision(value: unknown): RoutingDecision | undefine
   };
 }
 
-export function parseRouteCandidate(value: unknown): RouteCandidate | undefined {
+function parseRouteCandidate(value: unknown): RouteCandidate | undefined {
   if (!isJsonObject(value)) return undefined;
   const provider = byoProviderOf(value.provider);
   const { model, catalogVersion, catalogHash, eligible, reasons, qualityValidated } = value;

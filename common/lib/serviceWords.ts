@@ -25,7 +25,7 @@ type Secrets = readonly (string | null | undefined)[];
 /** Shorter secrets aren't removed, because parts of ordinary words would match them. */
 const SHORTEST_SECRET = 4;
 
-export function scrubSecrets(message: string, secrets: Secrets): string {
+function scrubSecrets(message: string, secrets: Secrets): string {
   return secrets.reduce<string>(
     (text, secret) =>
       secret && secret.length >= SHORTEST_SECRET

@@ -14,7 +14,7 @@ import { UNKNOWN } from "./shellScope.js";
 const PROGRAMS = dirname(fileURLToPath(import.meta.url));
 const CLAUDE_SETTINGS = /(?:^|[\\/])\.claude[\\/]+settings[^\\/]*\.json$/i;
 
-export interface Change extends FileUse {
+interface Change extends FileUse {
   how: "write" | "remove";
 }
 

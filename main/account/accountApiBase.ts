@@ -12,7 +12,7 @@ export function getApiBase(isPackaged: boolean, environment = process.env): stri
   return resolveAccountApiBase(isPackaged, configured ?? "");
 }
 
-export function resolveAccountApiBase(isPackaged: boolean, configured: string): string {
+function resolveAccountApiBase(isPackaged: boolean, configured: string): string {
   return (isPackaged ? undefined : privateOrigin(configured)) ?? DEFAULT_API_BASE;
 }
 

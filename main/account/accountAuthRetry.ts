@@ -1,6 +1,6 @@
 import type { AccountFetchResponse } from "../../common/account/accountFetch.js";
 
-export type AccountRefreshOutcome<Response> =
+type AccountRefreshOutcome<Response> =
   | { ok: true; value: Response }
   | { ok: false; error: "signed_out" | "superseded" | "refresh_failed" };
 

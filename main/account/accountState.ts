@@ -20,7 +20,7 @@ export interface Account {
 }
 
 /** Counters that let an operation notice that something newer has overtaken it. */
-export interface CredentialMutationState {
+interface CredentialMutationState {
   /** Increases when tokens are written, restored or cleared, and when signing out begins. */
   version: number;
   /**

@@ -7,13 +7,13 @@ const MAX_EMAIL_LENGTH = 320;
 const MAX_LOCAL_PART_LENGTH = 64;
 const MAX_DOMAIN_LENGTH = 255;
 
-export const HIDDEN_CHARACTER_EMAIL_MESSAGE =
+const HIDDEN_CHARACTER_EMAIL_MESSAGE =
   "Ostrand refused this sign-in because the account email contains hidden or formatting characters that could disguise another address. Nothing was saved; start sign-in again.";
-export const CASE_FOLDING_EMAIL_MESSAGE =
+const CASE_FOLDING_EMAIL_MESSAGE =
   'Ostrand refused this sign-in because the account email contains a character that turns into a plain Latin letter when the address is lower-cased (such as the Kelvin sign, which becomes "k"), or unusual spacing at its start or end, either of which could disguise another address. Nothing was saved; start sign-in again.';
 
 /** The address as it is stored, or undefined when it isn't valid. */
-export function normalizeGrantEmail(raw: unknown): string | undefined {
+function normalizeGrantEmail(raw: unknown): string | undefined {
   if (typeof raw !== "string") return undefined;
   const address = raw.trim().toLowerCase();
   const at = address.lastIndexOf("@");

@@ -123,7 +123,7 @@ export function clearAllDrafts({ folder }: Pick<DraftsPlace, "folder">): Promise
 }
 
 /** Distinguishes accounts in the file without storing their addresses. */
-export function draftAccountKey(email: string): string {
+function draftAccountKey(email: string): string {
   return sha256(`ostrand.drafts.v1\n${email.trim().toLowerCase()}`);
 }
 

@@ -47,7 +47,7 @@ export type CredentialRecovery =
   /** Neither result could be confirmed, so the account stays blocked. */
   | "uncertain";
 
-export type CredentialBundleOutcome = { ok: true } | { ok: false; recovery: CredentialRecovery };
+type CredentialBundleOutcome = { ok: true } | { ok: false; recovery: CredentialRecovery };
 
 /** Stores the tokens and the identity of a session, either completely or not at all. */
 export function persistCredentialBundle(

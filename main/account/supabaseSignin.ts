@@ -77,7 +77,7 @@ function withoutSlashes(text: string | undefined): string | undefined {
 
 // Whether the hosted service offers this sign-in
 
-export type AuthConfigVerdict =
+type AuthConfigVerdict =
   | { kind: "enabled"; project: SupabaseProject }
   /** The service stated that it doesn't offer this sign-in. */
   | { kind: "dark_confirmed" }
@@ -218,7 +218,7 @@ export function goTrueSessionFrom(
 }
 
 /** The reason that the project gave for a refusal, or an empty text. */
-export function goTrueReason(body: JsonObject | null, secrets: readonly string[]): string {
+function goTrueReason(body: JsonObject | null, secrets: readonly string[]): string {
   const { msg, error_description, message, error_code, error } = body ?? {};
   for (const words of [msg, error_description, message, error_code, error]) {
     if (typeof words !== "string") continue;

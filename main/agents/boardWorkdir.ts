@@ -55,7 +55,7 @@ export async function assertRepositoryOutsideBoard(
     throw new RefusalError("AGENT_NOT_STARTED", refusalFor(label, finding, "repository"));
 }
 
-export type BoardOverlapFinding =
+type BoardOverlapFinding =
   | { subject: "folder" | "repository"; overlap: BoardOverlap }
   /** Git gave no usable answer, either for the folder or for the board. */
   | { subject: "unchecked" | "board-unchecked"; reason: string };

@@ -95,7 +95,7 @@ function isShortTextOrAbsent(value: unknown, maxLength: number): value is string
 
 // The service
 
-export async function requestSignedAcceptance(
+async function requestSignedAcceptance(
   body: AcceptanceSigningRequest,
   dependencies: SigningDependencies,
   anchors?: readonly string[],

@@ -7,7 +7,7 @@ import { signingCanonicalJson } from "./signingCanonicalJson.js";
 /**
  * What a signed acceptance enters into the comparison for its task, and the receipt that proves it.
  */
-export interface NominationPlan {
+interface NominationPlan {
   taskId: string;
   contractKey: string;
   applicabilityHash: string;
@@ -53,6 +53,6 @@ export function nominationPlanFor(receipt: JsonObject): NominationPlan | undefin
 }
 
 /** The same for every nomination of one task on one board. */
-export function taskApplicabilityHash(boardId: string, taskId: string): string {
+function taskApplicabilityHash(boardId: string, taskId: string): string {
   return sha256(signingCanonicalJson({ board_id: boardId, task_id: taskId }));
 }

@@ -19,12 +19,12 @@ import { removedPassages } from "../../common/lib/redaction.js";
 import { singleLine } from "../../common/lib/signalText.js";
 import { sha256 } from "../platform/sha256.js";
 
-export type PriorDecision = Pick<
+type PriorDecision = Pick<
   ResolutionRecord,
   "id" | "disputeId" | "questionHash" | "question" | "verdict" | "cascadeStop" | "resolvedAt"
 >;
 
-export interface AuthoritySources {
+interface AuthoritySources {
   /** In the order in which they are considered. */
   canonDocs: readonly CanonDoc[];
   /** Newest first. */

@@ -79,12 +79,12 @@ export async function buildEvidencePack(request: EvidencePackRequest): Promise<E
   }
 }
 
-export function evidencePackFilename(projectName: string, generatedAt: Date): string {
+function evidencePackFilename(projectName: string, generatedAt: Date): string {
   const stamp = compactTimestamp(generatedAt, { utc: true }).slice(0, "YYYYMMDDTHHMM".length);
   return `corvane-evidence-${projectSlug(projectName)}-${stamp}.tar.gz`;
 }
 
-export function projectSlug(projectName: string): string {
+function projectSlug(projectName: string): string {
   return slugOf(projectName, 40) || "project";
 }
 
@@ -142,7 +142,7 @@ async function selectAuthorityLines(board: string, projectId: string): Promise<s
 const GENESIS_PREVHASH = "0".repeat(64);
 
 /** Members stand in the order in which they are written. */
-export interface EvidenceChainRecord {
+interface EvidenceChainRecord {
   index: number;
   prevHash: string;
   /**
@@ -155,9 +155,7 @@ export interface EvidenceChainRecord {
   payload: JsonObject;
 }
 
-export async function deriveChainRecords(
-  missions: readonly MissionLog[],
-): Promise<EvidenceChainRecord[]> {
+async function deriveChainRecords(missions: readonly MissionLog[]): Promise<EvidenceChainRecord[]> {
   const slices = cutIntoSlices();
   const events: { missionId: string; at: string; line: string; payload: JsonObject }[] = [];
   for (const { missionId, lines } of missions) {

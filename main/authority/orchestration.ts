@@ -241,7 +241,7 @@ export function startableTaskIds(steps: readonly (StepStatus & { taskId: string 
 // Files
 
 /** Validates everything again, because agents can write to the file. */
-export function parsePlan(value: unknown): OrchestrationPlan | null {
+function parsePlan(value: unknown): OrchestrationPlan | null {
   if (!isJsonObject(value) || value.version !== 1) return null;
   const { planId, createdAt, maxAttempts, steps } = value;
   if (typeof planId !== "string" || !PLAN_ID.test(planId)) return null;

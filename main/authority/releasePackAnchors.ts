@@ -10,7 +10,7 @@ import { sha256 } from "../platform/sha256.js";
 // Trust anchors
 
 /** Further fingerprints that the operator trusts. */
-export const RELEASE_PACK_TRUST_ANCHOR_ENV = "CORVANE_RELEASE_PACK_KEY_FINGERPRINTS";
+const RELEASE_PACK_TRUST_ANCHOR_ENV = "CORVANE_RELEASE_PACK_KEY_FINGERPRINTS";
 
 export interface TrustAnchors {
   /** Fingerprints, sorted. */

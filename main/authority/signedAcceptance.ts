@@ -12,8 +12,8 @@ import { compactTimestamp } from "../platform/times.js";
 import { bareFingerprint, releasePackKeyFingerprint } from "./releasePackAnchors.js";
 import { signingCanonicalJson } from "./signingCanonicalJson.js";
 
-export const ACCEPTANCE_DOMAIN = "corvane.operator_acceptance.v1";
-export const ACCEPTANCE_RECEIPT_KIND = "corvane.operator_acceptance";
+const ACCEPTANCE_DOMAIN = "corvane.operator_acceptance.v1";
+const ACCEPTANCE_RECEIPT_KIND = "corvane.operator_acceptance";
 /** Keys that the operator added for packs aren't trusted here. */
 export const ACCEPTANCE_TRUST_ANCHORS = BUILTIN_RELEASE_PACK_TRUST_ANCHORS;
 

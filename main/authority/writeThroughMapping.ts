@@ -14,7 +14,7 @@ import {
 import { decodeJwtClaims } from "../account/sessionTokens.js";
 import { readBytes, writeFileAtomic } from "../platform/wholeFiles.js";
 
-export const TAVRIN_WRITE_THROUGH_FILENAME = "tavrin-write-through.json";
+const TAVRIN_WRITE_THROUGH_FILENAME = "tavrin-write-through.json";
 
 /** Members stand in the order in which they are written. */
 export interface WriteThroughEntry {

@@ -17,7 +17,7 @@ import { sha256 } from "../platform/sha256.js";
  * than other writers wait for theirs.
  */
 
-export const DEFAULT_SIGNAL_SCAN_LIMITS = {
+const DEFAULT_SIGNAL_SCAN_LIMITS = {
   maxFileBytes: 1_000_000,
   maxFiles: 2000,
   maxTotalBytes: 64 * 1024 * 1024,
@@ -170,7 +170,7 @@ async function listFolder(folder: string): Promise<FolderEntry[]> {
  * Returns at most `remaining` paths, the number of further ones, and the folders that can't be
  * listed.
  */
-export async function enumerateMarkdown(
+async function enumerateMarkdown(
   root: string,
   maxDepth: number,
   remaining: number,
@@ -247,7 +247,7 @@ interface FoundFile extends DatedFile {
 }
 
 /** Newest first, so that a fresh return is read even when the limits are reached. */
-export function byFreshness(a: DatedFile, b: DatedFile): number {
+function byFreshness(a: DatedFile, b: DatedFile): number {
   return b.mtimeMs - a.mtimeMs || byCollation(a.path, b.path);
 }
 

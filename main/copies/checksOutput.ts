@@ -46,7 +46,7 @@ export function isAsLeftBy(
 /** When files last changed, by name. */
 export type ChangeTimes = ReadonlyMap<string, LastChange>;
 
-export interface LastChange {
+interface LastChange {
   /**
    * In milliseconds. Unlike a file's other times, an agent can't set this one. Null for a deleted file,
    * and for a folder that can't be read.

@@ -18,7 +18,7 @@ import { newlyIgnored } from "./ignoreLists.js";
  */
 
 /** A part of a copy that isn't as in its commit. */
-export interface Uncommitted extends BeyondEntry {
+interface Uncommitted extends BeyondEntry {
   times: ChangeTimes;
 }
 

@@ -17,7 +17,7 @@ interface AnalyticsTransport {
   timeoutMs?: number;
 }
 
-export type AnalyticsSendVerdict = AnalyticsSendAnswer & { detail?: string };
+type AnalyticsSendVerdict = AnalyticsSendAnswer & { detail?: string };
 
 const SEND_TIMEOUT_MS = 10_000;
 const MAX_BATCH = 50;

@@ -184,7 +184,7 @@ const EMPTY_TREES: Partial<Record<number, string>> = {
   64: "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321",
 };
 
-export async function changesBetween(
+async function changesBetween(
   view: CommitView,
   before: string,
   after: string,
@@ -257,7 +257,7 @@ async function withoutUnseenWork(
 }
 
 /** The names of entries that are missing or different in a folder. */
-export async function namesOtherwiseIn(
+async function namesOtherwiseIn(
   folder: string,
   entries: readonly TrackedEntry[],
   view: CommitView,

@@ -8,7 +8,7 @@ import { type MergePreview, previewMerge } from "./mergePreview.js";
  * of its commit and through its uncommitted changes.
  */
 
-export interface ObservedChanges {
+interface ObservedChanges {
   /** Every changed name, including both names of a renamed file, sorted by code unit. */
   files: string[];
   /** The number of changed files. A renamed file counts once. */

@@ -77,7 +77,7 @@ export class EventLogCrashLeftoversError extends Error {
   }
 }
 
-export const EVENT_LOG_MISSING_TEXT =
+const EVENT_LOG_MISSING_TEXT =
   "the board's record (.tavrin/events.jsonl) is missing but its head records say it had records; nothing was written. Restore it from a backup; if you removed it on purpose to start over, also move these three files out of the board folder: .tavrin/events.head.json, .corvane-events.head.json and .corvane-events.era.json.";
 
 /** The record isn't where it was a moment ago, because its disk was away or somebody removed it. */

@@ -138,7 +138,7 @@ export type HeadAnchorRead =
   { state: "absent" } | { state: "invalid" } | { state: "present"; anchor: JsonObject };
 
 /** Reads only once: a file that another program blocks counts as invalid. */
-export async function readEventChainHeadAnchor(
+async function readEventChainHeadAnchor(
   file: string,
   effects = realEffects,
 ): Promise<HeadAnchorRead> {
@@ -171,7 +171,7 @@ type EraMarkerState = "absent" | "present" | "invalid" | "unreadable";
 /** How long to retry when another program blocks the marker. */
 const ERA_MARKER_HELD_RETRY_MS = 500;
 
-export async function readEventChainEraMarker(
+async function readEventChainEraMarker(
   eventPath: string,
   effects?: BoardEffects,
 ): Promise<EraMarkerState> {

@@ -12,7 +12,7 @@ import { askGit } from "./git/runner.js";
 import { listWorktrees } from "./git/worktrees.js";
 
 /** The repository to which a folder belongs, according to git. */
-export type RepositoryAnswer =
+type RepositoryAnswer =
   | { kind: "repository"; topLevel: string; storage: string; workingTrees: string[] }
   /** Git reported that neither the folder nor any above it is in a repository. */
   | { kind: "none" }

@@ -20,7 +20,7 @@ import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 
 /** A `never` rule forbids this action. */
-export class BoundaryDeniedError extends Error {
+class BoundaryDeniedError extends Error {
   override readonly name = "BoundaryDeniedError";
 
   constructor(
@@ -77,7 +77,7 @@ export async function enforceDispatchBoundary(
 }
 
 /** The agent id with which a caller's text is compared. */
-export function normalizeAgent(agent: string | null): string | null {
+function normalizeAgent(agent: string | null): string | null {
   if (agent === null) return null;
   return agentIdFromLabel(agent) ?? (agent.trim().toLowerCase() || null);
 }
@@ -86,7 +86,7 @@ export function boundaryStorePath(userDataDir: string): string {
   return path.join(userDataDir, "autonomy-boundaries.v1.json");
 }
 
-export async function loadBoundaryStore(userDataDir: string): Promise<BoundaryStoreState> {
+async function loadBoundaryStore(userDataDir: string): Promise<BoundaryStoreState> {
   try {
     return parseBoundaryRules(
       await readRegularFile(boundaryStorePath(userDataDir), "utf8"),

@@ -6,7 +6,7 @@ const readAt = promisify(read);
 const writeAt = promisify(write);
 const truncateTo = promisify(ftruncate);
 
-export interface Bounds {
+interface Bounds {
   /** The file gets only a little longer than this. */
   bytes: number;
   /** How much of the end is kept at least. */

@@ -12,7 +12,7 @@ import { boardUsageKey } from "./runFolders.js";
 
 /** Refuses to start agents on a board whose measured usage has reached the start brake. */
 
-export interface BudgetVerdict {
+interface BudgetVerdict {
   ceiling: number;
   measuredTokens: number;
   breached: boolean;

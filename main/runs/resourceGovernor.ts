@@ -19,7 +19,7 @@ const REEVALUATE_INTERVAL_MS = 500;
 type HostReader = () => Promise<HostSnapshot>;
 
 /** Reported to a waiting caller whenever it changes. */
-export interface GovernorWaitState {
+interface GovernorWaitState {
   /** How many requests are ahead of this one. */
   ahead: number;
   reason: "memory" | "concurrency";

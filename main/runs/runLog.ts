@@ -108,7 +108,7 @@ export function supervisorNote(text: string): string {
   return `\n${text}\n`;
 }
 
-export type RunLogFacts = Pick<RunRecord, "logBytes" | "lastWriteAgeSec" | "observedAtMs">;
+type RunLogFacts = Pick<RunRecord, "logBytes" | "lastWriteAgeSec" | "observedAtMs">;
 
 /** Reads the size and time of the file. Values that can't be read are null, never zero. */
 export function observeRunLogFacts(logPath: string, observedAtMs = Date.now()): RunLogFacts {

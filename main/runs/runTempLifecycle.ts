@@ -26,7 +26,7 @@ export interface RecordedLaunch {
   commandLine: string | null;
 }
 
-export interface RunTempMarker {
+interface RunTempMarker {
   v: 1;
   runId: string;
   /** The application's process and its start time, because process ids are reused. */
@@ -57,7 +57,7 @@ interface SweepOptions {
   measure?: boolean;
 }
 
-export interface RunTempSweepPlan {
+interface RunTempSweepPlan {
   root: string;
   entries: (RunTempFolder & { wouldRemove: boolean })[];
 }
@@ -269,7 +269,7 @@ function safeSegment(runId: string): string {
   return segment;
 }
 
-export function isRecordedLaunch(value: unknown): value is RecordedLaunch {
+function isRecordedLaunch(value: unknown): value is RecordedLaunch {
   return (
     isJsonObject(value) &&
     typeof value.file === "string" &&

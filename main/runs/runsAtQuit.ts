@@ -24,7 +24,7 @@ import {
 const QUIT_EXIT_WAIT_MS = 5000;
 const QUIT_NOTE_WAIT_MS = 1000;
 
-export interface StopOutcome {
+interface StopOutcome {
   stopped: string[];
   /** Runs that were asked to stop and are still active at the deadline. */
   unconfirmed: string[];

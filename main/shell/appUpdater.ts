@@ -37,8 +37,8 @@ const ADVICE = isSet(DOWNLOAD_URL)
     }
   : { retry: ".", instead: "" };
 export const UPDATE_CHECK_FAILED_MESSAGE = `Couldn't check for updates — check your connection and try again${ADVICE.retry}`;
-export const UPDATE_DOWNLOAD_FAILED_MESSAGE = `Couldn't download the update — check your connection and try again${ADVICE.retry}`;
-export const UPDATE_NOT_VERIFIED_MESSAGE = `This update couldn't be verified, so it wasn't installed.${ADVICE.instead}`;
+const UPDATE_DOWNLOAD_FAILED_MESSAGE = `Couldn't download the update — check your connection and try again${ADVICE.retry}`;
+const UPDATE_NOT_VERIFIED_MESSAGE = `This update couldn't be verified, so it wasn't installed.${ADVICE.instead}`;
 
 /**
  * Updates the application. It checks, downloads and installs only at the operator's request. Errors

@@ -79,7 +79,7 @@ export function captureWhenLoaded(
   });
 }
 
-export async function runSurfaceCapture(
+async function runSurfaceCapture(
   desktop: Desktop,
   window: AppWindow,
   config: CaptureConfig,
@@ -168,7 +168,7 @@ async function picture(window: AppWindow, label: string): Promise<Buffer> {
   throw new Error(`capture: empty frame for ${label} after retries`);
 }
 
-export async function waitForExpression(
+async function waitForExpression(
   window: AppWindow,
   expression: string,
   timeoutMs: number,

@@ -39,7 +39,7 @@ export function isTrustedSenderUrl(url: unknown, options: TrustOptions): boolean
  * The address of the frame that sent the request. If the frame no longer exists, the page's address
  * is used.
  */
-export function senderUrl(request: ChannelRequest): string | undefined {
+function senderUrl(request: ChannelRequest): string | undefined {
   return request.frameAddress || request.pageAddress || undefined;
 }
 

@@ -6,10 +6,10 @@ import type { RequestChannel } from "../../common/bridge.js";
 import { THEME_PREFERENCES } from "../../common/lib/theme.js";
 import type { ChannelRequest, Channels } from "../platform/desktop.js";
 
-export type Validated<T> = { ok: true; value: T } | { ok: false; message: string };
+type Validated<T> = { ok: true; value: T } | { ok: false; message: string };
 
 /** Validates a value. `location` says where it is, for example `payload.repoPaths[2]`. */
-export type Validator<T> = (value: unknown, location: string) => Validated<T>;
+type Validator<T> = (value: unknown, location: string) => Validated<T>;
 
 type ValueOf<V> = V extends Validator<infer T> ? T : never;
 
@@ -54,7 +54,7 @@ export function vNonEmptyString(limits: { max?: number } = {}): Validator<string
   };
 }
 
-export function vBoolean(): Validator<boolean> {
+function vBoolean(): Validator<boolean> {
   return (value, location) =>
     typeof value === "boolean"
       ? succeed(value)
@@ -86,7 +86,7 @@ export function vLiteral<const T extends string | number | boolean | null>(
     value === literal ? succeed(literal) : fail(location, `expected ${JSON.stringify(literal)}`);
 }
 
-export function vEnum<const T extends string>(words: readonly T[]): Validator<T> {
+function vEnum<const T extends string>(words: readonly T[]): Validator<T> {
   return (value, location) => {
     const word = words.find((candidate) => candidate === value);
     return word === undefined
@@ -101,15 +101,15 @@ export function vUnknown(): Validator<unknown> {
 
 // Combinations
 
-export function vOptional<T>(inner: Validator<T>): Validator<T | undefined> {
+function vOptional<T>(inner: Validator<T>): Validator<T | undefined> {
   return (value, location) => (value === undefined ? succeed(undefined) : inner(value, location));
 }
 
-export function vNullable<T>(inner: Validator<T>): Validator<T | null> {
+function vNullable<T>(inner: Validator<T>): Validator<T | null> {
   return (value, location) => (value === null ? succeed(null) : inner(value, location));
 }
 
-export function vArray<T>(item: Validator<T>, limits: { max?: number } = {}): Validator<T[]> {
+function vArray<T>(item: Validator<T>, limits: { max?: number } = {}): Validator<T[]> {
   return (value, location) => {
     if (!Array.isArray(value)) return fail(location, `expected array, got ${kindOf(value)}`);
     // Checked before the elements, so that a huge list takes no time.

@@ -1,11 +1,11 @@
 import { DRIFT_NOTIFICATION_KINDS, type DriftNotificationKind } from "../../common/bridge.js";
 
-export const NOTIFICATION_WINDOW_MS = 10 * 60 * 1000;
+const NOTIFICATION_WINDOW_MS = 10 * 60 * 1000;
 
 type Slot = "needs-you" | "heads-up" | "drift";
 
 /** Whether a notification asks the operator to act or merely informs him. */
-export function notificationSlot(kind: DriftNotificationKind): Slot {
+function notificationSlot(kind: DriftNotificationKind): Slot {
   return kind === "escalation" || kind === "scope-violation" ? "needs-you" : "heads-up";
 }
 

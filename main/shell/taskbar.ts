@@ -2,7 +2,7 @@ import type { AppWindow } from "../platform/desktop.js";
 
 type TaskbarProgress = Parameters<AppWindow["setProgress"]>[0];
 
-export function taskbarProgressFor(liveRunCount: number): TaskbarProgress {
+function taskbarProgressFor(liveRunCount: number): TaskbarProgress {
   return liveRunCount > 0 ? "indeterminate" : "none";
 }
 

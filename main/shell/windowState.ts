@@ -16,7 +16,7 @@ interface WindowState {
   theme: ThemePreference;
 }
 
-export const DEFAULT_WINDOW_STATE: WindowState = {
+const DEFAULT_WINDOW_STATE: WindowState = {
   bounds: null,
   maximized: false,
   theme: "system",
@@ -26,7 +26,7 @@ export const DEFAULT_WINDOW_STATE: WindowState = {
  * How much of a stored window position must be visible on a display, so that the window can be
  * found.
  */
-export const MIN_VISIBLE_PX = 100;
+const MIN_VISIBLE_PX = 100;
 const MIN_REMEMBERED_PX = 200;
 
 /** Invalid members get their default; the others are kept. */

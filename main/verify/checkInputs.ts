@@ -174,7 +174,7 @@ async function hashInput(
 
 // Folders
 
-export interface FolderDigestEntry {
+interface FolderDigestEntry {
   name: string;
   type: "link" | "exec" | "file" | "folder" | "other";
   /** The SHA-256 of a file or the target of a link; empty otherwise. */

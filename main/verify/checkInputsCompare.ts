@@ -22,7 +22,7 @@ export interface CheckInputChange {
   now: CheckInputState;
 }
 
-export interface CheckInputVerdict {
+interface CheckInputVerdict {
   /** Differences because of which the check isn't run. */
   refuse: CheckInputChange[];
   /** Changes of files that git tracks. They appear among the changed files anyway. */

@@ -8,7 +8,7 @@ import { windowsFolder, windowsSystemProgram } from "../platform/processFacts.js
 
 type Platform = NodeJS.Platform;
 
-export type CheckLaunch =
+type CheckLaunch =
   | { file: string; args: string[]; argv0: string; verbatim: boolean }
   | { refused: "cmd-would-rewrite" };
 

@@ -11,7 +11,7 @@ import { askGit } from "../repository/git/runner.js";
  * What the Pythons of a check noted at their end, each in a file of its own. The agent's code ran in
  * them, so a note can hold anything.
  */
-export interface PythonNotes {
+interface PythonNotes {
   /** The programs that ran. */
   pythons: string[];
   /** A file of the operator's folder that was imported in place of the copy's. Null if none was. */

@@ -22,7 +22,7 @@ import { type CheckedOut, checkedOut, requiredCommit } from "../repository/git/c
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
 
 /** The operator's rules for what an agent may change, from `.corvane/policy.json`. */
-export interface ScopePolicy {
+interface ScopePolicy {
   /** If there are any, every changed file must match one of them. */
   allowedPaths: string[];
   /** Takes precedence over `allowedPaths`. */
@@ -155,7 +155,7 @@ export async function violationsOf(
   return violations;
 }
 
-export interface Pattern {
+interface Pattern {
   length: number;
   matches: Matcher;
 }

@@ -233,7 +233,7 @@ export async function writeProposedVerifyConfig(
   return { ...result, checkCount: config.checks.length, root, commit };
 }
 
-export async function writeVerifyConfig(
+async function writeVerifyConfig(
   workspacePath: string,
   config: VerifyConfig,
   overwrite: boolean,

@@ -3,7 +3,7 @@
  * signed in or out since the request, it belongs to another account; if a newer request has
  * finished, it is outdated.
  */
-export interface AccountLane {
+interface AccountLane {
   /** Returns the number of a request that begins now. */
   begin(): number;
   /** Null when the request's answer is still valid. */
@@ -38,7 +38,7 @@ interface Overtaken {
  */
 type AccountChangeListener = (change: { own: boolean; quiet: boolean }) => void;
 
-export const ACCOUNT_CHANGE_OVERDUE_MS = 30_000;
+const ACCOUNT_CHANGE_OVERDUE_MS = 30_000;
 
 export function createAccountLane(): AccountLane {
   let sequence = 0;

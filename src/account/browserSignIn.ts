@@ -93,7 +93,7 @@ export async function answerConfirmation(bridge: TavrinBridge, isHim: boolean): 
 }
 
 /** What to do after asking for the state. A temporary network error doesn't end the sign-in. */
-export function browserSignInStep(
+function browserSignInStep(
   answer: BrowserSignInState,
 ): "complete" | "confirm" | "keep-waiting" | "fatal" {
   if (!answer.ok) return answer.error === "network" ? "keep-waiting" : "fatal";
@@ -129,7 +129,7 @@ export function continueAsText(email: string): string {
 
 export const signInConfirmNote =
   "Nothing is saved on this device until you continue. If this is not your account, choose Not me.";
-export const browserSignInCancelledText = "Sign-in cancelled. Nothing was saved on this device.";
+const browserSignInCancelledText = "Sign-in cancelled. Nothing was saved on this device.";
 export const signInSpamHint = "Didn't get it? Check spam.";
 
 /** The kind is known only while a second identity provider is offered. */

@@ -6,7 +6,7 @@ import { plainErrorText } from "../lib/errorTexts.js";
 import { pageAccount } from "./accountLane.js";
 
 /** The prepaid balance for hosted calls, in US dollars. */
-export interface CreditsWallet {
+interface CreditsWallet {
   provisioned: boolean;
   is_metered: boolean;
   low_balance: boolean;

@@ -138,7 +138,7 @@ interface BoardReadFailure {
 }
 
 /** The most important problem with reading the board. */
-export function boardReadFailure({
+function boardReadFailure({
   error,
   opsError,
   opsSnapshot,

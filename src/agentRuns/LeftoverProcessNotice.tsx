@@ -75,7 +75,7 @@ export function LeftoverProcessNotice({ processes, reclaim }: Leftovers) {
   );
 }
 
-export function reclaimFailureMessage(error: unknown): UserMessage {
+function reclaimFailureMessage(error: unknown): UserMessage {
   return userMessage({
     headline: "Couldn't stop the leftover processes",
     changed: "Some of them may still be running, and Ostrand can't tell which from here",

@@ -98,7 +98,7 @@ function RecordedTokens({ usage }: { usage: BoardUsage }) {
   );
 }
 
-export function unknownUsageByAgentText(
+function unknownUsageByAgentText(
   unknownByAgent: Readonly<Record<string, number>>,
   nameOf: (agent: string) => string,
 ): string {

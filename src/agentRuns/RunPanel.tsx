@@ -132,7 +132,7 @@ function useRunStop(run: RunRecord, onStop: Props["onStop"]) {
   return { stopping, note, failure, press: () => void press() };
 }
 
-export function stopFailureMessage(error: unknown): UserMessage {
+function stopFailureMessage(error: unknown): UserMessage {
   return userMessage({
     headline: "The stop request didn't go through",
     changed: "The run may still be going",
@@ -147,7 +147,7 @@ interface StopFailureProps {
 }
 
 /** Shown only while there is still something to stop. */
-export function StopFailureNote({ failure, run }: StopFailureProps) {
+function StopFailureNote({ failure, run }: StopFailureProps) {
   return failure && canStop(run) ? <UserMessageView message={failure} /> : null;
 }
 

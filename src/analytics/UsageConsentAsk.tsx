@@ -4,7 +4,7 @@ import { type UsageStore, usageAnalyticsStore } from "./usageStore.js";
 import { usageConsentTexts as texts } from "./usageTexts.js";
 import { useAnalyticsTransportReady } from "./useAnalyticsTransportReady.js";
 
-export function shouldAskUsageConsent(asked: boolean, optedIn: boolean, ready: boolean): boolean {
+function shouldAskUsageConsent(asked: boolean, optedIn: boolean, ready: boolean): boolean {
   return !asked && !optedIn && ready;
 }
 

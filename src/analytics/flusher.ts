@@ -6,7 +6,7 @@ const FIRST_FLUSH_MS = 5000;
 const FLUSH_EVERY_MS = 60_000;
 
 /** Null without the desktop, because a browser never sends events. */
-export function analyticsSender(): SendEvents | null {
+function analyticsSender(): SendEvents | null {
   const bridge = getTavrinBridge();
   if (!bridge) return null;
   return async (batch) => {

@@ -137,7 +137,7 @@ export function guardRowRuleIds({ rule, also }: Pick<GuardActivityRow, "rule" | 
   return [...new Set([rule, ...also])];
 }
 
-export interface GuardRowActions {
+interface GuardRowActions {
   /** The changes that would let such a command run. */
   allow?: GuardRuleChange[];
   /** The changes that would make the guard ask instead of refusing. */

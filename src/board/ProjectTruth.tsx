@@ -33,7 +33,7 @@ export function ProjectTruthSection({ folderPath }: { folderPath: string | null 
 }
 
 /** Also pass the folder as `key`, so that another board starts empty. */
-export function ProjectTruthPanel({ folderPath }: { folderPath: string }) {
+function ProjectTruthPanel({ folderPath }: { folderPath: string }) {
   const [read, setRead] = useState<ProjectTruthRead | null>(null);
   useEffect(() => {
     let isOver = false;

@@ -8,7 +8,7 @@ import { eventChainTexts } from "./eventChainProblem.js";
 
 /** One line about the open board, and a message for each read that failed. */
 
-export interface BoardStatusInput extends BoardReads {
+interface BoardStatusInput extends BoardReads {
   folderPath: string | null;
   packetCount: number;
   unparseableCount: number;
@@ -116,7 +116,7 @@ export function boardReadErrorMessage(
     : readProblem(error, READ_FAILURES[source]);
 }
 
-export function recordUnreadableMessage(reason: string): UserMessage {
+function recordUnreadableMessage(reason: string): UserMessage {
   const { headline, changed } = eventChainTexts.unreadable;
   return readProblem(reason, { headline, changed: `${RECORD_UNCHANGED}. ${changed}` });
 }

@@ -11,7 +11,7 @@ import { parseSignalBlocks } from "./signalBlocks.js";
  * can be a megabyte of anything, so each search passes over the text only once.
  */
 
-export interface PacketFileInfo {
+interface PacketFileInfo {
   fileHash?: string | undefined;
   mtimeMs?: number | undefined;
   size?: number | undefined;

@@ -172,7 +172,7 @@ export const truthGapBadges: Readonly<Record<TruthGap, { label: string; tone: To
   died_silently: { label: "DIED SILENTLY", tone: "urgent" },
 };
 
-export function hasTruthGap({ truthGap, lane }: LedgerRow): boolean {
+function hasTruthGap({ truthGap, lane }: LedgerRow): boolean {
   return truthGap === "died_silently" || truthGap === "drifted" || isUnseen(lane.attentionReason);
 }
 

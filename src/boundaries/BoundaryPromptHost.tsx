@@ -22,7 +22,7 @@ interface Props {
 }
 
 /** It can be closed only with its two buttons. */
-export function BoundaryConfirmDialog({ request, onDecide }: Props) {
+function BoundaryConfirmDialog({ request, onDecide }: Props) {
   const { title, body, detail, decline, approve } = textsOf(request);
   return (
     <Dialog

@@ -20,7 +20,7 @@ import {
 
 export const BOUNDARY_RULES_STORAGE_KEY = "corvane.autonomyBoundaries.v1";
 /** Raised on the window after each change made in it. */
-export const BOUNDARY_RULES_CHANGED_EVENT = "corvane:boundary-rules-changed";
+const BOUNDARY_RULES_CHANGED_EVENT = "corvane:boundary-rules-changed";
 
 /** Calls the listener for changes in this and other windows. Returns a function that stops it. */
 export function onBoundaryRulesChange(listener: () => void): () => void {
@@ -36,7 +36,7 @@ export function onBoundaryRulesChange(listener: () => void): () => void {
   };
 }
 
-export function isBoundaryRule(value: unknown): value is BoundaryRule {
+function isBoundaryRule(value: unknown): value is BoundaryRule {
   return hasBoundaryRuleShape(value) && (value.agent === "*" || isValidAgentId(value.agent));
 }
 

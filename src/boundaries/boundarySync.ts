@@ -12,7 +12,7 @@ export function startBoundaryRuleSync(): void {
 }
 
 /** Rules that can't be read aren't sent, so the main process keeps its previous ones. */
-export async function pushBoundaryRules(): Promise<void> {
+async function pushBoundaryRules(): Promise<void> {
   const stored = readBoundaryRules();
   if (stored.state === "unreadable") return;
   const rules = stored.state === "valid" ? stored.rules : [];

@@ -24,7 +24,7 @@ export function guardStatusRecheckDelay(look: GuardLook, now: number): number {
   return Math.min(Math.max(delay, 1_000), RECHECK_MS);
 }
 
-export function checkedAgoText(checkedAt: number, now: number): string {
+function checkedAgoText(checkedAt: number, now: number): string {
   const minutes = Math.floor((now - checkedAt) / 60_000);
   if (!(minutes >= 1)) return "less than a minute ago";
   if (minutes < 60) return `${countNoun(minutes, "minute")} ago`;

@@ -16,7 +16,7 @@ import {
   quarantineAdvice,
 } from "./antivirusAdvice.js";
 
-export interface GuardInstallView {
+interface GuardInstallView {
   tone: Tone;
   headline: string;
   body: string;
@@ -309,7 +309,7 @@ export function guardLookFailedView(message: string): GuardInstallView {
 
 // Trying the guard with an example
 
-export interface GuardDryRunView {
+interface GuardDryRunView {
   tone: Tone;
   headline: string;
   rule?: { title: string; why: string };

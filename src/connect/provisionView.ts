@@ -20,7 +20,7 @@ import {
   guardViaHelperSentence,
 } from "./antivirusAdvice.js";
 
-export interface ProvisionStatusChip {
+interface ProvisionStatusChip {
   agent: string;
   label: string;
   /** The tool's status, exactly as the connect helper wrote it. */

@@ -64,7 +64,7 @@ export function canonPromptLines(
   return page.lines;
 }
 
-export function canonDecisionLines(decision: CanonDecision): string[] {
+function canonDecisionLines(decision: CanonDecision): string[] {
   const { decidedAt, decisionText, verifyUrl, signedRecordId } = decision;
   const alternatives = rejectedDirections(decision);
   const record = signedRecordId ? ` (record ${signedRecordId})` : "";

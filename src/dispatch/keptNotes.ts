@@ -122,7 +122,7 @@ function joined(earlier: KeptNotes, later: KeptNotes): KeptNotes {
 }
 
 /** A message, a decision, or another entry of a canon. */
-export type Entry = ChatMessage | BoardCanon[(typeof CANON_LISTS)[number]][number];
+type Entry = ChatMessage | BoardCanon[(typeof CANON_LISTS)[number]][number];
 
 const CANON_LISTS = ["decisions", "currentState", "openThreads"] as const;
 

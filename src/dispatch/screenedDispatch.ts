@@ -40,7 +40,7 @@ export async function screenAndRecordDispatchVerdict(
 }
 
 /** Also lets the evidence service check the task's text and add what it knows. */
-export async function screenedDispatch(
+async function screenedDispatch(
   bridge: Pick<TavrinBridge, "dispatchPacket">,
   { packetsById, evidence }: DispatchedBoard,
   permit: StartPermit<"handOver">,

@@ -14,7 +14,7 @@ import { rejectedDirections } from "./textCheck/ruledOut.js";
 
 const DECISION_PROMPT_BUDGET_CHARS = 120_000;
 
-export interface DecisionPrompt {
+interface DecisionPrompt {
   text: string;
   /** The decisions that fit into the request, the newest first. */
   sentDecisionIds: readonly string[];

@@ -168,10 +168,7 @@ export function midFlightNotification(agentLabel: string, taskId: string): Drift
 }
 
 /** Whether the work still waits for the operator. Other work needs no notification. */
-export function awaitsReviewState(
-  state: StateRead | undefined,
-  hasActiveAssignment: boolean,
-): boolean {
+function awaitsReviewState(state: StateRead | undefined, hasActiveAssignment: boolean): boolean {
   return (
     hasActiveAssignment &&
     state !== undefined &&

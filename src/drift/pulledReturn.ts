@@ -4,7 +4,7 @@ import { newestAgentReturn } from "../board/agentReturn.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 
 /** An agent's report, prepared for a check. */
-export interface PulledReturn {
+interface PulledReturn {
   text: string;
   agent: string | null;
   state: string | null;
@@ -14,7 +14,7 @@ export interface PulledReturn {
 const RETURN_MAX_CHARS = 4000;
 
 /** The newest return with any content, from the packet or from the record. */
-export function latestReturnOfPacket(
+function latestReturnOfPacket(
   { signals }: Pick<PacketRecord, "signals">,
   onRecord?: LatestLaneReturn,
 ): PulledReturn | null {

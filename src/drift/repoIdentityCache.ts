@@ -19,7 +19,7 @@ export interface RepoIdentityLookup {
 
 type Resolver = TavrinBridge["repoIdentities"];
 
-export interface RepoIdentityCache {
+interface RepoIdentityCache {
   /** Requests the folders that are still missing. */
   ensure(
     board: string,

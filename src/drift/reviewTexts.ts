@@ -28,7 +28,7 @@ export function refereeLabelCounts(
 export const runChecksBelow = { act: "Run checks", place: " is below." } as const;
 
 /** What the agent says about its work, in its own words. */
-export interface SignalReportQuote {
+interface SignalReportQuote {
   quote: string;
   agent: string | null;
   state: string | null;

@@ -49,7 +49,7 @@ export function DispatchScreenStrip({ taskId }: { taskId: string }) {
   );
 }
 
-export function dispatchScreenSummary(verdict: DispatchVerdict) {
+function dispatchScreenSummary(verdict: DispatchVerdict) {
   const { action, trustScore, reason, trustReasoning, truncated } = verdict;
   return {
     label: `dispatch screen · ${action}`,
@@ -67,7 +67,7 @@ export function dispatchScreenSummary(verdict: DispatchVerdict) {
   };
 }
 
-export function autonomyAdvisoryText(advisory: AutonomyAdvisory | null | undefined): string | null {
+function autonomyAdvisoryText(advisory: AutonomyAdvisory | null | undefined): string | null {
   if (advisory?.advisory !== true) return null;
   const { mode, weakestDimensionName: name, weakestDimensionValue: value } = advisory;
   const weakest =

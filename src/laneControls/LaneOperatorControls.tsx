@@ -119,7 +119,7 @@ export function LaneOperatorControls(props: Props) {
   );
 }
 
-export function LaneControlsNote({ children }: { children: ReactNode }) {
+function LaneControlsNote({ children }: { children: ReactNode }) {
   return <p className="hint">{children}</p>;
 }
 

@@ -138,7 +138,7 @@ function Findings({ response }: { response: ReconcileResponse }) {
 }
 
 /** Comparing words can't prove a contradiction, so only findings by a model count as one. */
-export function reconcileView({ divergences }: Pick<ReconcileResponse, "divergences">) {
+function reconcileView({ divergences }: Pick<ReconcileResponse, "divergences">) {
   const isContradicted = ({ label, method }: Divergence) =>
     label === "contradicts" && method === "llm-nli";
   return {

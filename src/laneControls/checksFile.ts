@@ -27,7 +27,7 @@ export type ChecksSetupState =
 
 export type ChecksProposal = { kind: "ready" | "writing" } & Proposal;
 
-export interface Written {
+interface Written {
   kind: "written";
   root: string;
   path: string;

@@ -2,7 +2,7 @@
 import type { Tone } from "../components/ui/tone.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 
-export interface VerifyBanner {
+interface VerifyBanner {
   /** Only supports the text, which says everything on its own. */
   tone: Tone;
   label: string;
@@ -10,7 +10,7 @@ export interface VerifyBanner {
   canRun: boolean;
 }
 
-export const verifyScopeNote =
+const verifyScopeNote =
   "Scope: these are the checks the repo committed — not a judgment that the work is correct.";
 
 export function verifyStateBanner(state: VerifyState): VerifyBanner {

@@ -2,7 +2,7 @@ import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot, RecentDispatch } from "../../common/board/opsSnapshot.js";
 import { type LaneTarget, laneTarget, normalizeTaskId } from "./laneTarget.js";
 
-export type LaneResolution =
+type LaneResolution =
   | { kind: "resolved"; target: LaneTarget }
   | { kind: "ambiguous"; taskId: string; laneIds: readonly string[]; reason: string }
   | {

@@ -69,7 +69,7 @@ function blocked(why: string): LaneCommandOutcome {
   return { kind: "blocked", reason: `The command outcome is UNVERIFIABLE because ${why}.` };
 }
 
-export function matchesLaneCommand(uncertain: UncertainLaneCommand, command: LaneCommand): boolean {
+function matchesLaneCommand(uncertain: UncertainLaneCommand, command: LaneCommand): boolean {
   const { assignmentId, operatorText } = uncertain;
   if (
     command.requestId !== uncertain.requestId ||

@@ -40,7 +40,7 @@ export function clearDiagnosticEvents(): void {
  * Returns a copy, so that the caller can change its object afterwards without changing the log. The
  * operator may paste the log into a report, so it holds no secrets.
  */
-export function copyDiagnosticDetail(detail: unknown): unknown {
+function copyDiagnosticDetail(detail: unknown): unknown {
   if (!detail) return undefined;
   try {
     return withoutSecrets<unknown>(JSON.parse(JSON.stringify(detail)));

@@ -32,16 +32,16 @@ function cycleFocusRegions(event: KeyboardEvent): void {
   focusRegion(next);
 }
 
-export function focusRegionOf(element: Element | null): FocusRegion | null {
+function focusRegionOf(element: Element | null): FocusRegion | null {
   const name = element?.closest("[data-focus-region]")?.getAttribute("data-focus-region");
   return FOCUS_REGIONS.find((region) => region === name) ?? null;
 }
 
-export function presentFocusRegions(): FocusRegion[] {
+function presentFocusRegions(): FocusRegion[] {
   return FOCUS_REGIONS.filter((region) => elementOf(region));
 }
 
-export function nextFocusRegion(
+function nextFocusRegion(
   current: FocusRegion | null,
   present: readonly FocusRegion[],
   backwards: boolean,
@@ -52,7 +52,7 @@ export function nextFocusRegion(
   return present[(at + step + present.length) % present.length] ?? null;
 }
 
-export function focusRegion(region: FocusRegion): void {
+function focusRegion(region: FocusRegion): void {
   const element = elementOf(region);
   if (element) (focusableElements(element)[0] ?? element).focus();
 }

@@ -55,7 +55,7 @@ export function readThemeChoice(): ThemePreference {
   return THEME_PREFERENCES.find((each) => each === stored) ?? DEFAULT_THEME;
 }
 
-export function resolveTheme(choice: ThemePreference): ThemeName {
+function resolveTheme(choice: ThemePreference): ThemeName {
   if (choice !== "system") return choice;
   return darkQuery()?.matches ? "dark" : "light";
 }

@@ -15,7 +15,7 @@ export function byTime(a: string | null, b: string | null): number {
 }
 
 /** The unit is chosen before rounding, so 59.7 seconds are "60s". */
-export function compactAge(ms: number): string {
+function compactAge(ms: number): string {
   if (ms < 0) return "just now";
   if (ms < MINUTE_MS) return `${Math.round(ms / SECOND_MS)}s`;
   if (ms < HOUR_MS) return `${Math.round(ms / MINUTE_MS)}m`;

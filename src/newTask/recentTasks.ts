@@ -42,7 +42,7 @@ export function recentTaskList(
   return [...tasks.values()].sort(newestFirst).slice(0, limit);
 }
 
-export function packetRecentAt(packet: PacketRecord): string | undefined {
+function packetRecentAt(packet: PacketRecord): string | undefined {
   return (
     isoTime(packet.lastSignal?.at) ??
     isoTime(packet.created) ??

@@ -107,7 +107,7 @@ function ownerName(owner: string | undefined): string {
 }
 
 /** A planned measure doesn't prove anything, so this condition starts as open. */
-export function riskProofGate(risk: unknown): ProofGate | undefined {
+function riskProofGate(risk: unknown): ProofGate | undefined {
   if (!isJsonObject(risk)) return undefined;
   const [id, title, mitigation, severity] = [
     risk.id,

@@ -43,7 +43,7 @@ const SOURCE_STEP_TITLES: Readonly<Record<ProjectSource["kind"], string>> = {
   folder: "Map the working folder",
 };
 
-export function sourceStepTitle(source: ProjectSource | undefined): string {
+function sourceStepTitle(source: ProjectSource | undefined): string {
   return SOURCE_STEP_TITLES[source?.kind ?? "none"];
 }
 

@@ -93,7 +93,7 @@ function breaksOf(outcome: RecordVerdict, { checked }: EventChainCheck): ChainFi
   }
 }
 
-export function chainCheckSentence(
+function chainCheckSentence(
   outcome: RecordVerdict,
   { checked, length }: Pick<EventChainCheck, "checked" | "length">,
 ): string {

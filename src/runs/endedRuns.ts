@@ -16,12 +16,12 @@ const END_STATUSES = {
   "running-from-before": null,
 } as const satisfies Record<RunStatus, string | null>;
 
-export function runEndStatus(status: RunStatus) {
+function runEndStatus(status: RunStatus) {
   return END_STATUSES[status];
 }
 
 /** Null if the run hasn't ended or its times are invalid. */
-export function runEndedEvent(run: RunRecord): AnalyticsEvent | null {
+function runEndedEvent(run: RunRecord): AnalyticsEvent | null {
   const status = runEndStatus(run.status);
   const seconds = (Date.parse(run.endedAt ?? "") - Date.parse(run.startedAt)) / 1000;
   if (!status || Number.isNaN(seconds)) return null;

@@ -28,7 +28,7 @@ export function parseOrphanRuns(survey: unknown): OrphanRun[] {
   }));
 }
 
-export interface StopOutcome {
+interface StopOutcome {
   text: string;
   stoppedPids: number[];
 }

@@ -54,7 +54,7 @@ export function useLaunchRequests(): LaunchRequests {
   return { ...request, assign, clearDeclare };
 }
 
-export function declareAgentFromState(state: unknown): string | null {
+function declareAgentFromState(state: unknown): string | null {
   const agent = isJsonObject(state) ? state.declareAgent : undefined;
   return typeof agent === "string" ? agent.trim() : null;
 }

@@ -13,7 +13,7 @@ import { isChainHash, MESSAGE_MAX, parseTeamActivity, type TeamMessage } from ".
 import type { Teams } from "./teamsClient.js";
 
 /** The messages of one workspace, and the message being written. */
-export interface Conversation {
+interface Conversation {
   /** Oldest first. */
   messages: readonly TeamMessage[];
   /** Pass this to `refresh` to load older messages. Null when there are none. */

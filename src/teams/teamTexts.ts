@@ -14,7 +14,7 @@ export function underscoresToSpaces(role: string): string {
 }
 
 /** The error's message without its full stop, to be put into a longer sentence. */
-export function reasonOfError(error: unknown): string {
+function reasonOfError(error: unknown): string {
   return trimTrailingDots(plainErrorText(error)) || "no reason was given";
 }
 
@@ -22,12 +22,12 @@ export function reviewQueueErrorText(error: unknown): string {
   return `Couldn't read the review queue: ${reasonOfError(error)}. Refresh the queue to try again.`;
 }
 
-export function localTimeOrUnknown(isoTime: string | null | undefined): string {
+function localTimeOrUnknown(isoTime: string | null | undefined): string {
   const date = new Date(isoTime ?? Number.NaN);
   return Number.isNaN(date.getTime()) ? "an unknown time" : date.toLocaleString();
 }
 
-export interface Invitation {
+interface Invitation {
   status: string;
   redeemed_by?: string | null;
   expires_at?: string | null;

@@ -104,7 +104,7 @@ export function TaskDrawer(props: Props) {
   );
 }
 
-export function TaskWatchLine({ watch }: { watch: TaskWatch | null }) {
+function TaskWatchLine({ watch }: { watch: TaskWatch | null }) {
   if (!watch) return null;
   const { state, text } = watch;
   const notWatching = watch.notWatching.filter((item) => !text.includes(item));

@@ -12,7 +12,7 @@ import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 import type { JobCard } from "./jobCards.js";
 
-export interface Parking {
+interface Parking {
   /** The card being parked now. */
   busyJobId: string | null;
   /** Why a card couldn't be parked, by card id. */

@@ -203,7 +203,7 @@ export function isSettledState(state: StateRead): boolean {
  * The States that an agent's return may change. `UNKNOWN` isn't one of them, since an unreadable
  * State may be an approval.
  */
-export const ARRIVAL_ADVANCEABLE_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
+const ARRIVAL_ADVANCEABLE_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
   "PROPOSED",
   "READY",
   "IN_PROGRESS",
@@ -211,7 +211,7 @@ export const ARRIVAL_ADVANCEABLE_STATES: ReadonlySet<StateRead> = new Set<StateR
 ]);
 
 /** The States that a return pasted by the operator may change. */
-export const OPERATOR_PASTE_ADVANCEABLE_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
+const OPERATOR_PASTE_ADVANCEABLE_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
   ...ARRIVAL_ADVANCEABLE_STATES,
   "BLOCKED",
   "DEFERRED",

@@ -7,7 +7,7 @@ import type {
 } from "../../account/testing/accountService.js";
 import { openTestAccount, type TestAccount } from "../../account/testing/testAccount.js";
 
-export interface Ledger {
+interface Ledger {
   projects: JsonObject[];
   members: JsonObject[];
   tasks: JsonObject[];

@@ -25,7 +25,7 @@ import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDis
  */
 
 /** A copy before its checks run. */
-export interface FoundWork {
+interface FoundWork {
   exam: ExamPinGrade;
   /** Its commit, and what the agent left beside it. Otherwise what kept git from telling. */
   content: { head: string; times: ChangeTimes } | { error: unknown };

@@ -29,7 +29,7 @@ export interface LaneRequest {
   repoPath: string;
 }
 
-export interface JudgedLane {
+interface JudgedLane {
   /** The top folder of the operator's repository. */
   repository: string;
   laneBranch: string;

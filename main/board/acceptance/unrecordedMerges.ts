@@ -10,7 +10,7 @@ import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js
 import { containsCommit } from "../../repository/git/containsCommit.js";
 
 /** The record of a merge. */
-export interface PromotionRecord extends NewBoardEvent {
+interface PromotionRecord extends NewBoardEvent {
   type: "promotion";
   baseBranch: string;
   mergeCommit: string;

@@ -47,7 +47,7 @@ import {
 
 const VERIFY = "verifyReturnedPacket";
 
-export class VerifyDispatchMovedError extends Error {
+class VerifyDispatchMovedError extends Error {
   override readonly name = "VerifyDispatchMovedError";
 
   constructor() {

@@ -93,10 +93,7 @@ export async function takeBackUnlanded(
  * Null when no agent can be given the file any more, otherwise the code of the error that prevented
  * it.
  */
-export async function withdrawStartFile(
-  file: string,
-  effects = realEffects,
-): Promise<string | null> {
+async function withdrawStartFile(file: string, effects = realEffects): Promise<string | null> {
   try {
     await retryWhileHeld(() => effects.files.unlink(file), { ...RETRY, clock: effects });
     return null;

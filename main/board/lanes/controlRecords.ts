@@ -68,7 +68,7 @@ export function releaseRecord(
 }
 
 /** A lane that a repair puts on hold. Members stand in the order in which they are written. */
-export interface RecoveredHold extends LaneTarget {
+interface RecoveredHold extends LaneTarget {
   holdRecordId: string;
 }
 
@@ -157,7 +157,7 @@ export function expectedRepairHolds(
     }));
 }
 
-export function repairedHoldId(repairId: string, laneId: string): string {
+function repairedHoldId(repairId: string, laneId: string): string {
   return `${repairId}::${sha256(laneId).slice(0, 16)}`;
 }
 

@@ -27,7 +27,7 @@ import {
 } from "./refusals.js";
 
 /** The lanes that are held, as far as the record can tell. */
-export interface LaneControlEvaluation extends RepairGround {
+interface LaneControlEvaluation extends RepairGround {
   /** False when it isn't known which lanes are held. Then every lane is blocked. */
   valid: boolean;
   active: Map<string, HeldLane>;

@@ -15,7 +15,7 @@ const laneVerbs = createKeyedQueue();
  * Runs a lane action while no other action on the task and no other writer of the board runs.
  * Appends inside it must pass `assumeLocked`, and it can't be nested. Default purpose: `lane-verb`.
  */
-export function withLaneVerbLock<Result>(
+function withLaneVerbLock<Result>(
   boardFolderPath: string,
   taskId: string,
   action: (lease: EventLockLease) => Promise<Result>,

@@ -14,7 +14,7 @@ import { dispatchLaneAgentId } from "./dispatchRecord.js";
 import { isAgentId, isBlank, isCanonicalTaskId, textFields } from "./fields.js";
 import { gauntletStandDownFromTrustedRecord } from "./reviewRecords.js";
 
-export interface GauntletArmingEvaluation {
+interface GauntletArmingEvaluation {
   /** False once a single record is invalid. Then any lane of the board may need a review. */
   valid: boolean;
   /** By lane id: lanes that ever recorded a review policy, or took one over in a reassignment. */

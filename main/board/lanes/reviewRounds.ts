@@ -11,7 +11,7 @@ import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../recor
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { gauntletFromTrustedRecord } from "./reviewRecords.js";
 
-export interface GauntletEvaluation {
+interface GauntletEvaluation {
   /** False once a single record is invalid. Then no review of the board counts. */
   valid: boolean;
   /** By lane id, in the order in which they first occur. */

@@ -1,14 +1,14 @@
 import { byCodePoint, harmlessName } from "../../../common/lib/signalText.js";
 
 /** The highest task number, and so also the longest. */
-export const TASK_NUMBER_MAX = 999_999_999;
+const TASK_NUMBER_MAX = 999_999_999;
 
 /**
  * Places in which a task's number can outlive its packet. If the highest number is used up, the
  * refusal names the first place that contains it. The record comes first, because nothing can be
  * removed from it.
  */
-export const TASK_NUMBER_SOURCES = ["record", "queue", "claims", "inbox", "torn"] as const;
+const TASK_NUMBER_SOURCES = ["record", "queue", "claims", "inbox", "torn"] as const;
 type TaskNumberSource = (typeof TASK_NUMBER_SOURCES)[number];
 
 /**
@@ -90,7 +90,7 @@ function usedNumbers(sources: TaskIdSources): UsedNumber[] {
 }
 
 /** Returns 0 for a number beyond the highest allowed one, which no new task can collide with. */
-export function taskNumberFromDigits(digits: string): number {
+function taskNumberFromDigits(digits: string): number {
   const significant = digits.replace(/^0+/, "");
   return significant.length > String(TASK_NUMBER_MAX).length ? 0 : Number(significant);
 }
@@ -148,15 +148,11 @@ const UNREADABLE_SOURCE_WORDS: Record<UnreadableSource, string> = {
   record: "the board's record",
 };
 
-export function taskIdSourceUnreadableText(
-  source: UnreadableSource,
-  path: string,
-  code: string,
-): string {
+function taskIdSourceUnreadableText(source: UnreadableSource, path: string, code: string): string {
   return `No task was created: ${UNREADABLE_SOURCE_WORDS[source]} (${harmlessName(path)}) couldn't be read (${code}), so Ostrand can't tell which task numbers are already in use, and a new task could repeat one. Nothing was written. If another program (often antivirus or backup software) has it open, wait a moment and try again.`;
 }
 
-export function taskNumbersUsedUpText(source: TaskNumberSource, name: string): string {
+function taskNumbersUsedUpText(source: TaskNumberSource, name: string): string {
   const { where, next } = usedUpPlace(source, harmlessName(name));
   return `No task was created: ${where} names task number ${TASK_NUMBER_MAX}, the highest Ostrand gives out, so there is no unused number left. Nothing was written. ${next}`;
 }

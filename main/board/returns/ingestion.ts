@@ -53,8 +53,8 @@ import {
  * portions, so that another program that wants to hold a lane never waits long for the lock.
  */
 
-export const MAX_SIGNAL_INGESTS_PER_PASS = 200;
-export const SIGNAL_INGEST_LOCK_BUDGET_MS = 1500;
+const MAX_SIGNAL_INGESTS_PER_PASS = 200;
+const SIGNAL_INGEST_LOCK_BUDGET_MS = 1500;
 
 export interface IngestedBoard extends Pick<SourcesContent, "tried" | "states"> {
   /** The record after this read, validated under the lock. */

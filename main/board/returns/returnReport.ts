@@ -8,7 +8,7 @@ import { isPathInside } from "../../platform/paths.js";
 import { openRegularFile } from "../../platform/regularFiles.js";
 
 /** How much of a report is read at most, in bytes. */
-export const RETURN_REPORT_READ_CAP = 65_536;
+const RETURN_REPORT_READ_CAP = 65_536;
 
 /**
  * Reads the beginning of the report that a return names. Agents choose the path, so only files
@@ -44,7 +44,7 @@ export async function readReturnReportBody(request: unknown): Promise<ReturnRepo
 }
 
 /** Whether a path lies below the root. Compares the paths only and reads no file. */
-export function isUnderRoot(root: string, target: string): boolean {
+function isUnderRoot(root: string, target: string): boolean {
   return isPathInside(path.resolve(target), path.resolve(root), {
     self: false,
     dottedNames: false,

@@ -168,7 +168,7 @@ interface SignalProvenance {
 /**
  * If the console assigned the file's place to one agent, that counts more than what the block says.
  */
-export function inferSignalProvenance(
+function inferSignalProvenance(
   boardFolderPath: string,
   sourcePath: string,
   payload: SignalPayload,

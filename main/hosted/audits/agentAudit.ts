@@ -27,7 +27,7 @@ export type AuditProvider = (
   prompt: string,
 ) => Promise<{ ok: true; rawBody: string } | { ok: false; error: string; message: string }>;
 
-export interface RunAutoAuditOptions {
+interface RunAutoAuditOptions {
   provider: AuditProvider;
   /** The folder with the counts of past audits. */
   usageFolder: string;
@@ -101,7 +101,7 @@ function shouldEscalateFinding({ severity, confidence }: AuditFinding): boolean 
 }
 
 /** Undefined when any part of the answer isn't valid. */
-export function parseAuditResponse(raw: string): AuditResponse | undefined {
+function parseAuditResponse(raw: string): AuditResponse | undefined {
   const answer = parseJson(stripCodeFences(raw));
   if (!isJsonObject(answer) || !Array.isArray(answer.findings)) return undefined;
   const { auditor, target, overall } = answer;

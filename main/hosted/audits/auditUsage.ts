@@ -12,7 +12,7 @@ export const DAILY_AUTO_AUDIT_LIMIT = 25;
 /** Per day. */
 export const MAX_AUDITS_PER_MISSION = 5;
 
-export interface AuditUsageState {
+interface AuditUsageState {
   date: string;
   dailyUsed: number;
   perMission: Map<string, number>;

@@ -56,7 +56,7 @@ export function fireEventsToWebhooks(
   );
 }
 
-export async function deliverWebhook(
+async function deliverWebhook(
   webhook: WebhookConfig,
   event: AutomationEvent,
   options: DeliveryOptions,
@@ -141,7 +141,7 @@ const STRIPPABLE_FIELDS = [
 ];
 
 /** Replaces whole texts by their hash and length. */
-export function sanitizeEventPayload(event: AutomationEvent): AutomationEvent {
+function sanitizeEventPayload(event: AutomationEvent): AutomationEvent {
   const data = Object.entries(event.data).flatMap(
     ([name, value]): [string, JsonValue | undefined][] => {
       if (!STRIPPABLE_FIELDS.includes(name)) return [[name, value]];

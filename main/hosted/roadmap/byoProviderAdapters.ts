@@ -33,7 +33,7 @@ export interface StructuredRoadmapCall {
   outsideBase: string | null;
 }
 
-export interface StructuredRoadmapResult {
+interface StructuredRoadmapResult {
   payload: JsonObject;
   actualModel: string;
   inputTokens: number;

@@ -26,7 +26,7 @@ export interface SlackPlace {
   isEnabled: boolean;
 }
 
-export interface SlackConnector extends SlackConnection {
+interface SlackConnector extends SlackConnection {
   webhookUrl: string;
   addedAt: string;
 }

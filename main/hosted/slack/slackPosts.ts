@@ -37,7 +37,7 @@ interface Approval {
 }
 
 /** By id, oldest first. They are forgotten when the process ends. */
-export type SlackApprovals = Map<string, Approval>;
+type SlackApprovals = Map<string, Approval>;
 
 function issueApproval(approvals: SlackApprovals, connectorId: string, digest: string) {
   const now = Date.now();

@@ -7,7 +7,7 @@ import { attempt } from "./attempt.js";
 import type { Frames } from "./frames.js";
 import type { ProtocolConnection, ProtocolSession } from "./protocol.js";
 
-export interface Navigation {
+interface Navigation {
   load(address: string): void;
   isLoaded(): boolean;
   /** The page is about to be replaced by another address. */

@@ -25,7 +25,7 @@ export type LayerMessage =
   | [kind: "notice", id: string, title: string, body: string];
 
 /** Receives one piece of a message. `last` marks the final piece. */
-export type Deliver = (messageId: number, piece: string, last: boolean) => void;
+type Deliver = (messageId: number, piece: string, last: boolean) => void;
 
 interface PageScriptOptions {
   /**

@@ -12,7 +12,7 @@ interface StoredObject {
 /**
  * The objects that several revisions name, such as `HEAD^{tree}`. Null for each that names nothing.
  */
-export async function storedObjects(
+async function storedObjects(
   folder: string,
   revisions: readonly string[],
   options?: GitOptions,

@@ -18,7 +18,7 @@ import { answerOf, type GitAnswer, orNull, required } from "./answers.js";
  */
 
 const MIB = 1024 * 1024;
-export const GIT_MAX_BUFFER = 4 * MIB;
+const GIT_MAX_BUFFER = 4 * MIB;
 /** For lists of all untracked files: enough for about a million names. */
 export const OBSERVE_MAX_BUFFER = 64 * MIB;
 const GIT_OUTPUT_KEEP_BYTES = 64 * 1024;

@@ -33,7 +33,7 @@ export function ErrorScreen({ error, body = isWebShell() ? copy.bodyWeb : copy.b
 }
 
 /** Returns to the start page, because the page that failed would probably fail again. */
-export function reloadToFirstScreen(): void {
+function reloadToFirstScreen(): void {
   try {
     history.replaceState(null, "", "#/");
   } catch {

@@ -22,7 +22,7 @@ const LOOKS: Readonly<Record<string, Partial<NavItem>>> = {
 };
 
 /** The entries of the rail, in the order in which the menu numbers them. */
-export const SECONDARY_NAV: readonly NavItem[] = RAIL_DESTINATIONS.map((destination) => ({
+const SECONDARY_NAV: readonly NavItem[] = RAIL_DESTINATIONS.map((destination) => ({
   id: destination.path.slice(1),
   icon: Rows3,
   ...LOOKS[destination.path],

@@ -9,7 +9,7 @@ const ANSWER_KEY = "cv-auto-referee-consent";
 
 type RefereePermission = "granted" | "declined" | "unasked";
 
-export interface AutoRefereeConsent {
+interface AutoRefereeConsent {
   permission: RefereePermission;
   /** The question is on screen. */
   isAsking: boolean;

@@ -23,7 +23,7 @@ import { removedPassagesText } from "./refereeTexts.js";
 
 type Profiles = readonly AgentProfile[] | null | undefined;
 
-export type ConflictRefereeRequest =
+type ConflictRefereeRequest =
   | {
       ok: true;
       primaryVendor: string;

@@ -12,7 +12,7 @@ import {
 } from "../../../common/agents/agentVendors.js";
 import type { DriftCompareFailure, DriftCompareResult } from "../../../common/hosted/referee.js";
 
-export const REFEREE_SERVICE_ORDER = ["google", "openai", "anthropic", "perplexity"] as const;
+const REFEREE_SERVICE_ORDER = ["google", "openai", "anthropic", "perplexity"] as const;
 
 export type RefereeChoice =
   | { ok: true; primaryVendor: string; avoidVendors: string[] }

@@ -97,7 +97,7 @@ export async function runRefereeOnRequest(
       };
 }
 
-export function refereeFailureText({ code, error, message }: DriftCompareFailure): string {
+function refereeFailureText({ code, error, message }: DriftCompareFailure): string {
   const said = message.trim();
   if (code && said) return said;
   if (error === "expired") return "Your Ostrand session expired. Sign in again to run the referee.";

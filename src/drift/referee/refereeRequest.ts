@@ -49,7 +49,7 @@ export function refereeRunBlock({
   return null;
 }
 
-export interface RefereeVendorPick {
+interface RefereeVendorPick {
   /** Empty if no company can be named. */
   vendor: string;
   /** The companies whose models the agent uses. */

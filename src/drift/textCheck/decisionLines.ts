@@ -56,7 +56,7 @@ export function projectDecisionOption({ title, isDogfood, canon }: DecidedProjec
   return `${title}${isDogfood ? " (sample)" : ""} — ${countNoun(count, "recorded decision")}`;
 }
 
-export interface DecisionLoadCounts {
+interface DecisionLoadCounts {
   /** The new text of the field. */
   text: string;
   total: number;

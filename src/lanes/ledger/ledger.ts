@@ -70,10 +70,7 @@ interface MadeRow {
  */
 const madeRows = new WeakMap<PacketRecord, MadeRow>();
 
-export function ledgerRow(
-  packet: PacketRecord,
-  inputs: LedgerInputs & { nowMs: number },
-): LedgerRow {
+function ledgerRow(packet: PacketRecord, inputs: LedgerInputs & { nowMs: number }): LedgerRow {
   const { id } = packet;
   const made = madeRows.get(packet);
   const lastRun = runForTask(id, inputs.runsByTask, inputs.runSnapshotComplete ?? false);
@@ -201,7 +198,7 @@ function makeRow(facts: TaskFacts): JudgedRow {
   };
 }
 
-export function laneView(facts: TaskFacts, observation: LaneObservation): LaneView {
+function laneView(facts: TaskFacts, observation: LaneObservation): LaneView {
   const { packet, run } = facts;
   const proof = proofOfPacket(facts);
   const [hold] = facts.integrity === "verified" ? facts.heldLanes : [];

@@ -80,7 +80,7 @@ interface WitnessQuestion {
  * The returns of the lane that can be identified exactly. If two different ones claim the same
  * position, neither is used.
  */
-export function witnessReturnRefs(ops: OpsSnapshot, taskId: string, agentId: string): ChainRef[] {
+function witnessReturnRefs(ops: OpsSnapshot, taskId: string, agentId: string): ChainRef[] {
   const refs = [
     ...ops.recentSignals
       .filter((signal) => isLaneRecordFor(signal, taskId, agentId))

@@ -39,13 +39,13 @@ interface Milestone {
 }
 
 /** Which model made the plan, who allowed it and what it cost. */
-export interface RoutingReceipt {
+interface RoutingReceipt {
   decision: RoutingDecision;
   outcome: RoutingOutcome | null;
   contextBound: boolean;
 }
 
-export interface RoutingOutcome {
+interface RoutingOutcome {
   authorizationId?: string | null;
   status: string;
   actualProvider: (typeof BYO_PROVIDERS)[number];
@@ -212,7 +212,7 @@ function oneOf<Known extends string>(
 }
 
 /** Undefined if the receipt is incomplete. The plan can be used without it. */
-export function checkRoutingReceipt(value: unknown): RoutingReceipt | undefined {
+function checkRoutingReceipt(value: unknown): RoutingReceipt | undefined {
   if (!isJsonObject(value) || typeof value.contextBound !== "boolean") return undefined;
   const decision = parseRoutingDecision(value.decision);
   const outcome = value.outcome == null ? null : parseRoutingOutcome(value.outcome);
@@ -220,7 +220,7 @@ export function checkRoutingReceipt(value: unknown): RoutingReceipt | undefined 
   return { decision, outcome, contextBound: value.contextBound };
 }
 
-export function parseRoutingOutcome(value: unknown): RoutingOutcome | undefined {
+function parseRoutingOutcome(value: unknown): RoutingOutcome | undefined {
   if (!isJsonObject(value)) return undefined;
   const { authorizationId, status, actualModel, modelIdentityVerified, completedAt } = value;
   const { inputTokens, outputTokens, actualCostUsd, latencyMs, attestation } = value;

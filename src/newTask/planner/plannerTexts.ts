@@ -46,7 +46,7 @@ export function planningErrorText(code: string, message: string, web: boolean): 
   return PLANNING_ERRORS[code] || message || "Planning did not finish. Nothing was created.";
 }
 
-export function byoKeyHint(web: boolean): string {
+function byoKeyHint(web: boolean): string {
   return web
     ? "Your own provider key works in the installed app (Settings → Work mode)."
     : "Switch Work mode to your own provider key under Settings.";

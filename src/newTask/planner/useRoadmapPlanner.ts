@@ -10,7 +10,7 @@ import { getBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { type PlannedRoadmap, validateGeneratedRoadmap } from "./plannedRoadmap.js";
 
-export type PlannerState =
+type PlannerState =
   | { status: "idle" }
   | { status: "running"; startedAt: number }
   | {

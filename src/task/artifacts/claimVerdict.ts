@@ -9,7 +9,7 @@ import {
 } from "./claimVerification.js";
 
 /** What the hosted service found about the claims in a text. */
-export interface ClaimVerification {
+interface ClaimVerification {
   claims: Readonly<Record<keyof typeof EMPTY_CLAIM_COUNTS, number>>;
   /** Only the beginning of the text was checked. */
   truncated: boolean;
@@ -39,7 +39,7 @@ function countsOf(claims: JsonObject): ClaimVerification["claims"] {
   };
 }
 
-export interface VerificationView {
+interface VerificationView {
   status: VerificationStatus;
   label: string;
   detail: string;

@@ -29,7 +29,7 @@ export interface AttachedFile {
 export const ATTACHED_FILE_MAX_BYTES = 64 * 1024;
 const CONTEXT_MAX_CHARS = 160 * 1024;
 
-export function emptyIntake(): SourceIntake {
+function emptyIntake(): SourceIntake {
   return { files: [] };
 }
 

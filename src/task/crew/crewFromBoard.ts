@@ -217,7 +217,7 @@ function wokenLane(wake: RecentWake, capability: string | undefined): Lane {
   };
 }
 
-export function wakeLaneNote({ cwd }: Pick<RecentWake, "cwd">, capability = "manual"): string {
+function wakeLaneNote({ cwd }: Pick<RecentWake, "cwd">, capability = "manual"): string {
   const where = cwd ? ` in ${cwd}` : "";
   switch (capability) {
     case "cli-return":

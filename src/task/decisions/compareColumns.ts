@@ -1,7 +1,7 @@
 import type { Artifact } from "../../project/artifact.js";
 
 /** The candidates side by side, with the one that the operator chose. */
-export interface CompareLayout {
+interface CompareLayout {
   columns: readonly { artifact: Artifact; chosen: boolean }[];
   chosen?: Artifact;
   /** The summaries of the rejected candidates. */

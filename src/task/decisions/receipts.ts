@@ -3,7 +3,7 @@ import { isWebShell, savedBoardFolderPath } from "../../lib/bridge.js";
 
 /** Decides how much a decision's signed receipt may claim. */
 
-export type ReceiptStatus =
+type ReceiptStatus =
   | { kind: "verified"; label: string }
   | { kind: "bound"; label: string }
   | { kind: "recorded"; label: string; note: string };
@@ -67,8 +67,7 @@ export function hasPolicyDetails(policy: {
   return Boolean(policy.decisionId || policy.policyName || policy.ruleId || policy.rationale);
 }
 
-export const DECISION_UNCONFIRMED_LABEL =
-  "not confirmed yet — the thread shows whether it was recorded";
+const DECISION_UNCONFIRMED_LABEL = "not confirmed yet — the thread shows whether it was recorded";
 
 export function decisionRecordLabel(decision: {
   hasPlatformProof: boolean;

@@ -42,7 +42,7 @@ export const SEVERITY_TONES: Readonly<Record<Severity, Tone>> = {
 };
 
 /** What a card or a heading shows about an artifact. */
-export interface ArtifactView {
+interface ArtifactView {
   kind: ArtifactKind;
   kindLabel: string;
   icon: LucideIcon;

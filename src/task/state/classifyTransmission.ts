@@ -17,7 +17,7 @@ import {
 import { artifactName } from "./artifactView.js";
 import { returnSummary } from "./returnSummary.js";
 
-export interface Transmission {
+interface Transmission {
   id: string;
   author: string;
   body: string;

@@ -68,7 +68,7 @@ export function isHostedReviewNext(project: ProjectRecord, web: boolean): boolea
   return web && !hasLaunchedCrew(project) && (!needsSource(project) || hasAttachedSource(project));
 }
 
-export interface PrimaryAction {
+interface PrimaryAction {
   label: string;
   icon: LucideIcon;
   /** `next-step` is the control in the task panel that does it. */

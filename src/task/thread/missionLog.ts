@@ -19,7 +19,7 @@ export type MissionPost =
   | { ok: false; reason: "no_board_folder" | "no_bridge" | "write_failed"; message: string };
 
 /** `init` becomes the first line of the log if there is no log yet. This never throws. */
-export async function postMissionEvent(
+async function postMissionEvent(
   event: BroadcastEvent | OperatorActionEvent,
   init: MissionInitEvent,
 ): Promise<MissionPost> {

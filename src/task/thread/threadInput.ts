@@ -161,7 +161,7 @@ export async function updateTaskSource(
   reportLogProblem(projectId, await appendBroadcastForMessage(before, notice), "source-log");
 }
 
-export function sourceUpdateBody(source: ProjectSource | undefined): string {
+function sourceUpdateBody(source: ProjectSource | undefined): string {
   if (!source) return taskPanelCopy.sourceCleared;
   return [
     taskPanelCopy.sourceUpdated(sourceKindLabels[source.kind]),

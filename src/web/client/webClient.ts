@@ -90,7 +90,7 @@ export function createWebClient(fetch = globalThis.fetch): HostedBridge {
 }
 
 /** Thrown by every operation that exists only on the desktop. */
-export class WebShellUnsupportedError extends Error {
+class WebShellUnsupportedError extends Error {
   override name = "WebShellUnsupportedError";
 
   constructor(operation: string) {

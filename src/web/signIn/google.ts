@@ -27,7 +27,7 @@ export const googleSignInConfigured = googleClientId !== "";
 let identity: Promise<GoogleIdentity | null> | undefined;
 
 /** Null when the script can't be loaded. It is requested only once. */
-export function loadGoogleIdentity(): Promise<GoogleIdentity | null> {
+function loadGoogleIdentity(): Promise<GoogleIdentity | null> {
   identity ??= new Promise((resolve) => {
     const loaded = () => resolve(window.google?.accounts?.id ?? null);
     if (window.google?.accounts?.id) {
