@@ -46,29 +46,6 @@ export function GitCommands({ folder, branch, commands, label }: Props) {
   );
 }
 
-interface CommitProps {
-  copy: string;
-  branch: string;
-  taskId: string;
-  /** Folders that don't belong into the commit. */
-  toLeaveOut?: readonly string[] | undefined;
-}
-
-/** Commits all that an agent left in its copy. */
-export function CommitCommands({ copy, branch, taskId, toLeaveOut = [] }: CommitProps) {
-  // Agents choose these names, and the operator gives them to a shell.
-  const others = toLeaveOut.filter((folder) => /^[\w./ +@-]+$/.test(folder));
-  const add = ["add --all", ...others.map((folder) => `":(exclude)${folder}"`)].join(" ");
-  return (
-    <GitCommands
-      folder={copy}
-      branch={branch}
-      commands={[add, `commit -m "chore: add work of ${taskId}"`]}
-      label="Commands that commit the changes"
-    />
-  );
-}
-
 interface CopyProps {
   text: string;
   title?: string;

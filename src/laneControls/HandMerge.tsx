@@ -6,6 +6,7 @@ import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { acceptedWork } from "../lanes/acceptedWork.js";
+import { nothingToMerge } from "../lanes/mergeObstacle.js";
 import { escapedName } from "../lib/fileNames.js";
 import { noteHandMerge } from "./acts/mergeLane.js";
 import { GitCommands } from "./GitCommands.js";
@@ -120,7 +121,5 @@ function finishedText(accepted: AcceptedTask, isUnknown = false): string {
     return "Ostrand doesn't look at this task's repository, so it can't tell whether this was merged.";
   }
   if (hasNothingLeft) return "Git has nothing left of this work that could be merged.";
-  return leavesReport
-    ? "Nothing to merge — only its report isn't committed, and it stays out of your branch."
-    : "Nothing to merge — your branch has all of this work.";
+  return nothingToMerge(leavesReport);
 }

@@ -4,7 +4,7 @@ import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
-import { LEFT_REPORT } from "../lanes/leftReport.js";
+import { type MergeObstacle, mergeObstacles } from "../lanes/mergeObstacle.js";
 import { shownCommitOf } from "../lanes/useLaneDiff.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
@@ -24,8 +24,8 @@ interface Props {
   isNext: boolean;
   /** It has to pass an adversarial review first. */
   isUnderReview: boolean;
-  /** The reason that most likely applies if the work has to be accepted without passed checks. */
-  reason?: string | undefined;
+  /** Why the work can't be merged as it is. */
+  obstacle: MergeObstacle | undefined;
   disabled?: boolean | undefined;
   onAccepted: (withOverride: boolean) => void;
   /** The record or git knows more than the page does. */
@@ -38,6 +38,7 @@ interface Props {
  */
 export function LaneAcceptControl(props: Props) {
   const { verifyState, boardFolderPath, target, workspacePath, disabled, onAccepted } = props;
+  const { obstacle } = props;
   const { taskId, agentId, laneId, packetPath } = target;
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
   const [phase, act] = useLaneAct("accept", place);
@@ -67,7 +68,7 @@ export function LaneAcceptControl(props: Props) {
   const isVerified = verifyState.kind === "passed";
   // No check can tell more about it, so that the operator's reason is all that is missing.
   const isReasonNext =
-    !props.isUnderReview && (verifyState.kind === "no_exam" || props.reason === LEFT_REPORT);
+    !props.isUnderReview && (verifyState.kind === "no_exam" || obstacle === "onlyReport");
   const askForReason = () => act.set({ kind: "draft" });
   const hasDispatch = verifyState.kind !== "no_target" || verifyState.reason !== "no_dispatch";
   const accept = async (overrideReason?: string) => {
@@ -136,7 +137,7 @@ export function LaneAcceptControl(props: Props) {
           question="Why is this acceptable without verified checks?"
           form={laneDrafts.acceptOverride}
           place={place}
-          proposal={props.reason}
+          proposal={obstacle && mergeObstacles[obstacle].acceptReason}
           maxLength={OVERRIDE_REASON_MAX}
           submit="Accept with recorded override"
           disabled={!canAccept}

@@ -42,22 +42,9 @@ const named = (files: readonly string[]) => namesInWords(files.map(escapedName))
  * the operator's, and what a merge does beyond the changes that are shown.
  */
 export function MergeNotes({ diff }: { diff: LaneDiff }) {
-  const { into, conflicts, differing, movedFrom, branch, toMoveHere, workspace } = diff;
+  const { into, conflicts, differing, movedFrom } = diff;
   return (
     <>
-      {toMoveHere && (
-        <div className="stack">
-          <p className="pending">
-            This work is on {branch === "HEAD" ? "no branch" : branch}, and a merge takes{" "}
-            {toMoveHere}. Move it there:
-          </p>
-          <GitCommands
-            folder={workspace}
-            commands={[`checkout -B ${toMoveHere}`]}
-            label="Command that moves the work to its branch"
-          />
-        </div>
-      )}
       {conflicts.length > 0 && (
         <p className="pending">
           {named(conflicts)}: {into} changed the same lines. Send it back to have them merged.

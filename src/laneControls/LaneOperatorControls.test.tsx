@@ -33,7 +33,7 @@ import { inspectRepository as inspectFolder } from "../../main/repository/reposi
 import { runningCheckIn } from "../../main/verify/verifyWorkspace.js";
 import { boardClient } from "../board/useBoard.js";
 import { startBridge } from "../dispatch/testing/startBridge.js";
-import { leavesWork } from "../lanes/returnStep.js";
+import { mergeObstacle } from "../lanes/mergeObstacle.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { shownCommitOf, useLaneDiff } from "../lanes/useLaneDiff.js";
 import { runRecord } from "../runs/testing/runRecord.js";
@@ -142,18 +142,19 @@ test("checked work that isn't committed goes back to its agent, unless only the 
 
 test("what an agent left beside its commits can be from the checks, until they have told", async () => {
   const work = await returnedTask();
-  const isLeft = async (isCommitRefused = false) => {
+  const obstacle = async (isCommitRefused = false) => {
     const ops = await readOpsSnapshot(work.request.boardFolderPath);
     const diff = await diffReturnedCopy(work.request);
-    return leavesWork(ops, TASK, { agent: "claude", isCommitRefused }, diff);
+    const [lane] = standingOnBoard({ ops, taskId: TASK, state: "REVIEW_READY", runs: [] }).lanes;
+    return lane && mergeObstacle(ops, TASK, { ...lane, isCommitRefused }, diff);
   };
   work.copy.git("reset", "--quiet", "--soft", "main");
-  expect(await isLeft()).toBe(true);
+  expect(await obstacle()).toBe("uncommitted");
   work.copy.commit({});
   work.copy.write({ "left.txt": "Not committed.\n" });
-  expect([await isLeft(), await isLeft(true)]).toEqual([false, true]);
+  expect([await obstacle(), await obstacle(true)]).toEqual([undefined, "commitRefused"]);
   await verifyReturnedPacket(work.request);
-  expect(await isLeft()).toBe(true);
+  expect(await obstacle()).toBe("uncommitted");
 });
 
 test("work that was committed on another branch goes back to its agent, until it is moved", async () => {

@@ -40,6 +40,7 @@ import { isJudgeable, isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneV
 import { MergeAccepted } from "./MergeLane.js";
 import { ResumeTask } from "./ResumeTask.js";
 import { StartNotes } from "./StartNotes.js";
+import { useNextStep } from "./useNextStep.js";
 import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
 import "./laneOperatorControls.css";
 
@@ -62,8 +63,6 @@ interface Props {
    * the panel opens.
    */
   layout?: "stack" | "review";
-  /** That return holds changes that aren't committed, so checks wouldn't help. */
-  isUncommitted?: boolean | undefined;
   /** The agent whose return is on screen, if there are several. The verdict applies to that one. */
   reviewedAgent?: string | null;
   onReviewed?: (verdict: ReviewVerdict) => void;
@@ -264,7 +263,7 @@ function Lanes({ views, isSeveral, isReview, ...props }: LanesProps) {
     if (first) open(first.target.laneId);
   }
   return views.map((view) => {
-    const { target, own, isCurrent } = view;
+    const { target, isCurrent } = view;
     const { laneId, agentId } = target;
     const canFold = isSeveral && isCurrent && props.reviewedAgent === undefined;
     const isOpen = isCurrent && (!canFold || laneId === opened);
@@ -295,10 +294,9 @@ function Lanes({ views, isSeveral, isReview, ...props }: LanesProps) {
             )}
             <LaneReviews {...props} laneId={laneId} />
             {view.isJudged && <LaneVerdict {...props} target={target} />}
-            {own && boardFolderPath && !isParkedState(standing.state) && (
+            {boardFolderPath && !isParkedState(standing.state) && (
               <MergeAccepted
-                {...{ ops, taskId, boardFolderPath }}
-                standing={{ ...standing, lanes: [own] }}
+                {...{ ops, boardFolderPath, taskId, agentId, standing }}
                 onPromoted={props.onPromoted}
               />
             )}
@@ -324,8 +322,9 @@ interface LaneProps extends TaskProps {
 
 function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: LaneProps) {
   const { state, pin } = laneVerifyRecord(ops, target.taskId, target.agentId);
-  const own = laneOf(props.standing, target.agentId);
-  const isAtWork = own === undefined || own.stage === "working";
+  const lane = laneOf(props.standing, target.agentId);
+  const { next } = useNextStep({ ops, boardFolderPath, taskId: target.taskId, lane });
+  const isAtWork = lane === undefined || lane.stage === "working";
   return (
     pin && (
       <WorkspaceVerifyStrip
@@ -334,7 +333,7 @@ function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: Lane
         packetPath={pin.packetPath || target.packetPath}
         taskId={target.taskId}
         workspacePath={pin.workspacePath}
-        isNext={own?.acts[0] === "checks" && !props.isUncommitted}
+        isNext={next === "checks"}
         // Another agent works in a copy of its own.
         disabled={verifyDisabled && isAtWork}
         onVerified={props.onRefresh}

@@ -55,7 +55,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null, disabled };
   const isUnderReview = isReviewDue(ops, taskId, laneId);
   const own = laneOf(standing, agentId);
-  const { chainPosition: checkedAt, isOffBranch } = latestVerifyOnPin(ops, taskId, agentId) ?? {};
+  const checkedAt = latestVerifyOnPin(ops, taskId, agentId)?.chainPosition;
   const judged = { stage: own?.stage, isUnderReview, checkedAt };
   useCurrentRefusals(boardFolderPath ?? "", taskId, judged);
   // Its agent runs, so the result of the request is no longer that nothing was started.
@@ -68,12 +68,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
     if (changes.phase()?.kind === "sent") changes.set(undefined);
   });
   const canJudge = own !== undefined && isJudgeable(own);
-  const { next, isForAgent, acceptReason } = useNextStep({
-    ops,
-    boardFolderPath,
-    taskId,
-    lane: own,
-  });
+  const { next, obstacle } = useNextStep({ ops, boardFolderPath, taskId, lane: own });
   const tell = (verdict: ReviewVerdict) => {
     props.onRefresh();
     props.onReviewed?.(verdict);
@@ -93,7 +88,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
           verifyState={state}
           isNext={next === "accept" && !isUnderReview}
           isUnderReview={isUnderReview}
-          reason={acceptReason}
+          obstacle={obstacle}
           onRefused={props.onRefresh}
           onAccepted={(withOverride) => tell(withOverride ? "accepted_with_override" : "accepted")}
         />
@@ -107,8 +102,8 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
               ({ name, place, phase }) =>
                 name === "merge" && place.lane === laneId && isMergeConflict(phase),
             ),
-            isUncommitted: isForAgent,
-            missedBranch: isOffBranch && pin?.branch,
+            obstacle,
+            branch: pin?.branch,
             failedChecks: state.kind === "failed" ? state.summary : undefined,
           })}
           onRequested={() => tell("changes_requested")}

@@ -19,6 +19,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+const lane = { taskId: TASK, agentId: "claude" };
+
 test("work counts as merged only if git or the record says so, not by the packet's State", async () => {
   const laneDiff = vi.fn(diffReturnedCopy);
   vi.stubGlobal("tavrin", { laneDiff });
@@ -33,7 +35,7 @@ test("work counts as merged only if git or the record says so, not by the packet
     const ops = await readWholeBoard(request.boardFolderPath);
     const standing = standingOnBoard({ ops, taskId: TASK, state, runs: [] });
     const { boardFolderPath } = request;
-    return { ops, boardFolderPath, taskId: TASK, standing, onPromoted: () => {} };
+    return { ...lane, ops, boardFolderPath, standing, onPromoted: () => {} };
   };
   const page = async (state?: StateRead) => <MergeAccepted {...(await props(state))} />;
   const { rerender } = render(await page());
@@ -94,7 +96,7 @@ test("the operator himself says that his branch has work which git can't find th
   const page = async () => {
     const ops = await readWholeBoard(boardFolderPath);
     const standing = standingOnBoard({ ops, taskId: TASK, state: "AUDITED", runs: [] });
-    return <MergeAccepted {...{ ops, boardFolderPath, taskId: TASK, standing, onPromoted }} />;
+    return <MergeAccepted {...{ ...lane, ops, boardFolderPath, standing, onPromoted }} />;
   };
   const { rerender } = render(await page());
   await screen.findByText(/^main has changed the same lines of done\.txt since\./);

@@ -12,7 +12,7 @@ import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
 import { acceptedWork } from "../lanes/acceptedWork.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
-import { leavesReport } from "../lanes/leftReport.js";
+import { mergeObstacle, nothingToMerge, uncommittedNote } from "../lanes/mergeObstacle.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { timeAgo } from "../lib/times.js";
@@ -24,26 +24,22 @@ import { isMergeConflict } from "./acts/mergeLane.js";
 import { AlreadyMerged, FinishedWork, WayToBranch } from "./HandMerge.js";
 import { HistoryNotes } from "./LaneChanges.js";
 import { PromoteLane } from "./PromoteLane.js";
-import { uncommittedNote } from "./UncommittedReturn.js";
 
-interface Props {
+interface LaneProps {
   ops: OpsSnapshot;
   boardFolderPath: string;
   taskId: string;
+  agentId: string;
   standing: TaskStanding;
+  disabled?: boolean;
   onPromoted: () => void;
 }
 
-/** The merge of the work that the operator accepted. */
-export function MergeAccepted(props: Props) {
-  return props.standing.lanes
-    .filter(({ stage, acts }) => stage === "merged" || acts.includes("merge"))
-    .map(({ laneId, agent }) => <MergeLane key={laneId} agentId={agent} {...props} />);
-}
-
-interface LaneProps extends Props {
-  agentId: string;
-  disabled?: boolean;
+/** The merge of one lane's work, if the operator accepted it. */
+export function MergeAccepted(lane: LaneProps) {
+  const own = laneOf(lane.standing, lane.agentId);
+  const isAccepted = own?.stage === "merged" || own?.acts.includes("merge");
+  return isAccepted && <MergeLane {...lane} />;
 }
 
 /** Lets the operator merge one lane's work, or shows the result. */
@@ -82,12 +78,11 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   useEffectOnTurn(isNext, () => {
     if (phase?.kind === "draft" && phase.problem !== undefined) merge.set(undefined);
   });
-  const isReportLeft = leavesReport(ops, taskId, agentId, diff);
-  // A merge takes only what is committed.
-  const toMerge = diff?.files.filter(({ status }) => !isReportLeft || status !== "??");
+  const isReportLeft = own && mergeObstacle(ops, taskId, own, diff) === "onlyReport";
   const accepted = own?.stage === "accepted" ? acceptedWork(ops, taskId) : undefined;
   const isElsewhere = accepted?.missing === "branch";
-  const isAllMerged = !phase && !isElsewhere && toMerge?.length === 0 && diff?.undone.length === 0;
+  const isEmpty = diff?.undone.length === 0 && diff.files.length === (isReportLeft ? 1 : 0);
+  const isAllMerged = isEmpty && !phase && !isElsewhere;
   // He merged it by hand, and the board was read before that.
   useEffectOnTurn(isAllMerged && accepted !== undefined, lane.onPromoted);
   const pin = trustedDispatchPin(ops, taskId, agentId);
@@ -102,13 +97,7 @@ function Merge({ ops, own, ...lane }: MergeProps) {
     if (accepted) return already;
     // Its agent hasn't returned any work.
     if (own && NOTHING_YET.has(own.stage)) return null;
-    return (
-      <p className="muted">
-        {isReportLeft
-          ? "Nothing to merge — only its report isn't committed, and it stays out of your branch."
-          : "Nothing to merge — your branch has all of this work."}
-      </p>
-    );
+    return <p className="muted">{nothingToMerge(isReportLeft)}</p>;
   }
   // The default repository may have changed since the copy was made.
   const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();

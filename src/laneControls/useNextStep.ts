@@ -1,8 +1,14 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { type LaneStanding, lacksCommit, type StandingAct } from "../../common/board/standing.js";
-import { LEFT_REPORT, leavesOnlyReport, leavesReport } from "../lanes/leftReport.js";
-import { leavesWork, uncommittedStep } from "../lanes/returnStep.js";
+import type { LaneStanding, StandingAct } from "../../common/board/standing.js";
+import type { LaneDiff } from "../../common/verify/laneDiff.js";
+import { type MergeObstacle, mergeObstacle, mergeObstacles } from "../lanes/mergeObstacle.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
+
+interface NextStep {
+  next: StandingAct | undefined;
+  /** Why work that the agent returned, or the operator accepted, can't be merged as it is. */
+  obstacle: MergeObstacle | undefined;
+}
 
 interface Question {
   ops: OpsSnapshot | null;
@@ -11,36 +17,23 @@ interface Question {
   lane: LaneStanding | undefined;
 }
 
-/**
- * The next step with a lane. Git also shows returned work that isn't committed, before any check of
- * it.
- */
-export function useNextStep({ lane, ...place }: Question): {
-  next: StandingAct | undefined;
-  /** The agent has to commit something first. */
-  isForAgent: boolean;
-  /** Why returned work can be accepted as it is, in the operator's words. */
-  acceptReason?: string;
-} {
-  const isReturned = lane?.stage === "returned" && lane.acts.includes("accept");
-  const isAccepted = lane?.stage === "accepted";
-  const diff = useLaneDiff({ ...place, agentId: isReturned || isAccepted ? lane.agent : null });
-  const isLeft = (judge: typeof leavesReport) =>
-    isReturned && judge(place.ops, place.taskId, lane.agent, diff.value);
-  if (isLeft(leavesOnlyReport)) {
-    return { next: "accept", isForAgent: false, acceptReason: LEFT_REPORT };
-  }
-  const leaves = isReturned && leavesWork(place.ops, place.taskId, lane, diff.value);
-  if (leaves && !isLeft(leavesReport)) {
-    const isForOperator = lane.isCommitRefused || diff.value?.unpushed.length !== 0;
-    return { next: uncommittedStep(isForOperator), isForAgent: !isForOperator };
-  }
-  const isUncommitted = isAccepted && (lacksCommit(lane) || diff.value?.uncommitted === true);
-  // Its agent only reported something, or the operator has merged it by hand.
-  const isNothingLeft = isReturned && diff.value?.files.length === 0;
-  return {
-    next: lane?.acts[0],
-    isForAgent: isUncommitted && !lane.isCommitRefused,
-    ...(isNothingLeft && { acceptReason: "There is nothing to merge." }),
-  };
+/** The next step with a lane, also by what git finds in its copy. */
+export function useNextStep({ lane, ...place }: Question): NextStep {
+  const isJudged = lane && (lane.stage === "accepted" || lane.acts.includes("accept"));
+  const diff = useLaneDiff({ ...place, agentId: isJudged ? lane.agent : null });
+  return nextStepOf(place.ops, place.taskId, lane, diff.value);
+}
+
+export function nextStepOf(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  lane: LaneStanding | undefined,
+  diff: LaneDiff | null,
+): NextStep {
+  const [next] = lane?.acts ?? [];
+  if (lane?.stage !== "returned" && lane?.stage !== "accepted")
+    return { next, obstacle: undefined };
+  const obstacle = mergeObstacle(ops, taskId, lane, diff);
+  const canAccept = lane.acts.includes("accept");
+  return { next: (canAccept && obstacle && mergeObstacles[obstacle].next) || next, obstacle };
 }

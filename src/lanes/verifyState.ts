@@ -6,6 +6,7 @@
 
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot, RecentDispatch, RecentVerify } from "../../common/board/opsSnapshot.js";
+import type { ReturnAct } from "../../common/board/standing.js";
 import { textOrAbsent, textOrEmpty } from "../../common/lib/json.js";
 import {
   noChecksReason,
@@ -44,6 +45,28 @@ export type VerifyState =
   | { kind: "pin_mismatch"; details: readonly string[] }
   | { kind: "pin_unanchored"; details: readonly string[] }
   | { kind: "passed"; checkCount: number; caveats?: readonly string[] };
+
+/**
+ * The operator's next step with a return, by its checks alone. If running them again can't change the
+ * result, he has to decide.
+ */
+export const STEP_BY_CHECKS: Readonly<Record<VerifyState["kind"], ReturnAct>> = {
+  never_run: "checks",
+  running: "checks",
+  stale: "checks",
+  untrusted: "checks",
+  infra_blocked: "checks",
+  failed: "requestChanges",
+  scope_violated: "requestChanges",
+  passed: "accept",
+  no_target: "accept",
+  no_exam: "accept",
+  legacy_record: "checks",
+  policy_unchecked: "accept",
+  pin_drift: "accept",
+  pin_mismatch: "accept",
+  pin_unanchored: "accept",
+};
 
 type TrustedPin =
   | {

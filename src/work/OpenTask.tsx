@@ -29,16 +29,14 @@ import { LaneOperatorControls } from "../laneControls/LaneOperatorControls.js";
 import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
 import { nextStepIn } from "../laneControls/nextStepPlace.js";
-import { UncommittedReturn } from "../laneControls/UncommittedReturn.js";
+import { ObstacleNote } from "../laneControls/ObstacleNote.js";
+import { nextStepOf } from "../laneControls/useNextStep.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { overrideAcceptedTaskIds } from "../lanes/ledger/overrides.js";
-import { leavesOnlyReport, leavesReport } from "../lanes/leftReport.js";
-import { leavesWork } from "../lanes/returnStep.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
   isVerifyAttempted,
-  latestVerifyOnPin,
   resolveLaneVerifyState,
   trustedDispatchPin,
 } from "../lanes/verifyState.js";
@@ -98,23 +96,16 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const isVerdictFirst = (isReviewed && stage !== "ended") || isAccepted;
   const hasCopy = agentId !== null && trustedDispatchPin(ops, taskId, agentId).ok;
   const lane = { ops, boardFolderPath, taskId, agentId };
-  const diff = useLaneDiff(onScreen ? lane : { ...lane, agentId: null });
-  const isUncommitted =
-    onScreen?.stage === "returned" && leavesWork(ops, taskId, onScreen, diff.value);
-  const isReportLeft = isUncommitted && leavesReport(ops, taskId, onScreen.agent, diff.value);
-  const { isCommitRefused = false } = onScreen ?? {};
-  const unpushed = (isUncommitted && diff.value?.unpushed) || [];
+  const unmerged = onScreen ?? (accepted && lacksCommit(accepted) ? accepted : undefined);
+  const diff = useLaneDiff(unmerged ? lane : { ...lane, agentId: null });
+  const { obstacle } = nextStepOf(ops, taskId, unmerged, diff.value);
 
   const guidance = whereItStands(
     standingFactsOf(guided && guided.stage !== "working" ? rowOfLane(row, guided, ops) : row, {
       verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
       isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
       isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
-      isUncommitted: isUncommitted && !isReportLeft,
-      leavesReport: isReportLeft && leavesOnlyReport(ops, taskId, onScreen.agent, diff.value),
-      isUnpushed: unpushed.length > 0,
-      isCommitRefused,
-      isOffBranch: onScreen && latestVerifyOnPin(ops, taskId, onScreen.agent)?.isOffBranch,
+      obstacle,
       isAcceptOutdated: onScreen?.isAcceptOutdated,
       heldBecause: row.lane.held
         ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
@@ -180,8 +171,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       actions={
         <div ref={actions} className="stack">
           <LostReturns returns={row.lostReturns} />
-          {agentId !== null && (isUncommitted || (accepted && lacksCommit(accepted))) && (
-            <UncommittedReturn {...{ ops, taskId, agentId, isCommitRefused }} diff={diff.value} />
+          {agentId !== null && obstacle && diff.value && (
+            <ObstacleNote {...{ ops, taskId, agentId, obstacle }} diff={diff.value} />
           )}
           <LockInDrawer ops={present} boardFolderPath={boardFolderPath} onRefresh={refresh} />
           <LaneOperatorControls
@@ -191,7 +182,6 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             taskId={taskId}
             packetPath={packetPath}
             standing={standing}
-            isUncommitted={isUncommitted && !isCommitRefused && unpushed.length === 0}
             reviewedAgent={agentId}
             verifyDisabled={isAtWork(row.run)}
             startAgents={startersOf(standing, packet).map((id) => assigneeToAgent(id, agents))}

@@ -146,7 +146,7 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
   ],
   [
     "a return of which only the report isn't committed",
-    told("returned", { acts: ["requestChanges", "accept"] }, { leavesReport: true }),
+    told("returned", { acts: ["requestChanges", "accept"] }, { obstacle: "onlyReport" }),
     "An agent says this is done — only its report isn’t committed.",
     "Accept it with your reason on the record, or request changes",
     "accept",
@@ -217,14 +217,14 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
   ],
   [
     "a return that isn't committed",
-    told("returned", { acts: ["checks"] }, { isUncommitted: true }),
+    told("returned", { acts: ["checks"] }, { obstacle: "uncommitted" }),
     "An agent says this is done — but some of its changes aren’t committed, so they can’t be merged.",
     "Request changes",
     "requestChanges",
   ],
   [
     "a return that only the operator can commit",
-    told("returned", { acts: ["checks"] }, { isUncommitted: true, isCommitRefused: true }),
+    told("returned", { acts: ["checks"] }, { obstacle: "commitRefused" }),
     "An agent says this is done — but some of its changes aren’t committed, so they can’t be merged.",
     "Commit its changes yourself",
     "checks",

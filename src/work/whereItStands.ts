@@ -6,7 +6,8 @@ import type { StepButton } from "../laneControls/nextStepPlace.js";
 import { agentReportLine, reportAge } from "../lanes/ledger/agentReport.js";
 import type { AgentReport, LedgerRow, ObservedRun } from "../lanes/ledger/ledgerRow.js";
 import { visibleAgentReport } from "../lanes/ledger/whoseMove.js";
-import { uncommittedStep, WORKED_SINCE_CHECKS } from "../lanes/returnStep.js";
+import { type MergeObstacle, mergeObstacles } from "../lanes/mergeObstacle.js";
+import { WORKED_SINCE_CHECKS } from "../lanes/returnStep.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { readingReturnText, runFailureReason, unwrittenReturnText } from "../runs/runOutcome.js";
 import { neverStarted } from "../runs/runStatus.js";
@@ -34,16 +35,8 @@ export interface Guidance {
 interface LaneDetails {
   /** The check state of the return under review. */
   verify?: VerifyState | undefined;
-  /** The return under review holds changes that aren't committed. */
-  isUncommitted?: boolean | undefined;
-  /** The agent's report is all that isn't committed, so the work can be accepted as it is. */
-  leavesReport?: boolean | undefined;
-  /** All that is missing is a push, of a submodule's commit. */
-  isUnpushed?: boolean | undefined;
-  /** Git refused the agent's own commit, so the operator has to make it. */
-  isCommitRefused?: boolean | undefined;
-  /** The return under review lies on another branch than a merge takes. */
-  isOffBranch?: boolean | undefined;
+  /** Why the work under review can't be merged as it is. */
+  obstacle?: MergeObstacle | undefined;
   /** The operator accepted the work under review, and its agent has worked on it since. */
   isAcceptOutdated?: boolean | undefined;
   /** A merge of the work is on the record. */
@@ -290,7 +283,7 @@ const ACCEPTED_AND_CHANGED: Guidance = {
 
 const ACCEPTED_UNCOMMITTED: Guidance = {
   ...ACCEPTED_AND_FAILED,
-  stands: "You accepted this — but some of its changes aren’t committed, so they can’t be merged.",
+  stands: `You accepted this${mergeObstacles.uncommitted.said}.`,
   why: "A merge takes commits alone. Request changes, and its agent commits them.",
   steps: [...ACCEPTED_AND_FAILED.steps, ...stepsFrom("Have its changes committed", MERGE_IT)],
 };
@@ -303,31 +296,18 @@ const ONLY_MERGED: Guidance = {
 };
 
 function returned(facts: StandingFacts): Guidance {
-  const { verify, isUncommitted, isUnpushed, isCommitRefused = false, standing } = facts;
-  const isForOperator = isCommitRefused || isUnpushed === true;
-  const next = facts.leavesReport
-    ? "accept"
-    : isUncommitted
-      ? uncommittedStep(isForOperator)
-      : standing.acts[0];
+  const { verify, standing } = facts;
+  const obstacle = facts.obstacle && mergeObstacles[facts.obstacle];
+  const next = obstacle?.next ?? standing.acts[0];
   const isPassed = verify?.kind === "passed" && next === "accept";
   const { said, why } = facts.isAcceptOutdated ? ACCEPTED_BEFORE : CLAIMED;
-  const hindrance =
-    (facts.leavesReport && " — only its report isn’t committed") ||
-    (isUnpushed && UNPUSHED) ||
-    (isUncommitted && UNCOMMITTED) ||
-    (facts.isOffBranch && verify?.kind === "passed" && OFF_BRANCH);
   return {
-    stands: `${said}${hindrance || whatChecksSay(verify)}.`,
+    stands: `${said}${obstacle?.said ?? whatChecksSay(verify)}.`,
     why,
     steps: isPassed
       ? PASSED_STEPS
-      : isUncommitted && isForOperator
-        ? stepsFrom(
-            isUnpushed ? "Push the submodule’s commit" : "Commit its changes yourself",
-            "Run the checks",
-            ACCEPT_IT,
-          )
+      : obstacle?.first
+        ? stepsFrom(obstacle.first, "Run the checks", ACCEPT_IT)
         : (RETURN_STEPS[next ?? "checks"] ?? []),
     action: "review",
     actionLabel: "Review what changed",
@@ -344,13 +324,6 @@ const ACCEPTED_BEFORE = {
   said: "You accepted an earlier state of this. Its agent has worked on it since",
   why: "Your accept covers only what you saw. Look at what changed, and accept it again.",
 };
-
-const UNCOMMITTED = " — but some of its changes aren’t committed, so they can’t be merged";
-
-const OFF_BRANCH = " — but it lies on another branch than a merge takes";
-
-const UNPUSHED =
-  " — but a submodule is at a commit that isn’t pushed, so nobody could get it after a merge";
 
 const RETURN_STEPS: Readonly<Partial<Record<StandingAct, readonly Step[]>>> = {
   checks: stepsFrom("Run the checks", ACCEPT_IT),

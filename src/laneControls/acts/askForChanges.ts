@@ -1,3 +1,4 @@
+import { type MergeObstacle, mergeObstacles } from "../../lanes/mergeObstacle.js";
 import { type LanePlace, laneAct } from "./laneActs.js";
 
 /** Opens the form for requested changes. */
@@ -8,9 +9,9 @@ export function askForChanges(place: LanePlace): void {
 interface ReturnedWork {
   /** The operator's branch changed the same lines. */
   isConflict: boolean;
-  isUncommitted: boolean;
-  /** The lane's branch, if the agent committed its work on another one. */
-  missedBranch: string | undefined;
+  obstacle: MergeObstacle | undefined;
+  /** The lane's branch, if it is known. */
+  branch: string | undefined;
   /** The result of failed checks, as the record has it. */
   failedChecks: string | undefined;
 }
@@ -20,12 +21,8 @@ export function proposedChanges(work: ReturnedWork): string | undefined {
   if (work.isConflict) {
     return "My branch changed the same lines meanwhile. Merge it into yours, so that what both sides meant holds.";
   }
-  if (work.isUncommitted) {
-    return "Some of your changes aren't committed. Commit everything that belongs to this task, and return it again.";
-  }
-  if (work.missedBranch) {
-    return `Your work isn't on the branch ${work.missedBranch}. Move it there, and return it again.`;
-  }
+  const request = work.obstacle && mergeObstacles[work.obstacle].request;
+  if (request) return request(work.branch ?? "");
   const failed = work.failedChecks
     ?.split(", ")
     .flatMap((check) => /^(.+):fail\b/.exec(check)?.[1] ?? []);

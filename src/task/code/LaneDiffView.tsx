@@ -6,8 +6,8 @@ import { Chip } from "../../components/ui/Chip.js";
 import { Choice } from "../../components/ui/Choice.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
 import { LaneChanges, MergeNotes } from "../../laneControls/LaneChanges.js";
-import { UncommittedReturn } from "../../laneControls/UncommittedReturn.js";
-import { leavesWork } from "../../lanes/returnStep.js";
+import { ObstacleNote } from "../../laneControls/ObstacleNote.js";
+import { mergeObstacle } from "../../lanes/mergeObstacle.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { useLaneDiff } from "../../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../../lanes/verifyState.js";
@@ -57,6 +57,8 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
   }
   const { agentId, taskId } = lane;
   const standing = laneOf(standingOnBoard({ ops, taskId, state, runs }), agentId);
+  const isReturned = lane.status === "returned" && standing !== undefined;
+  const obstacle = isReturned ? mergeObstacle(ops, taskId, standing, value) : undefined;
   return (
     <div className="stack">
       <Choice
@@ -80,13 +82,7 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
           {value.uncommitted && lane.status !== "returned" && (
             <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>
           )}
-          {lane.status === "returned" && standing && leavesWork(ops, taskId, standing, value) && (
-            <UncommittedReturn
-              {...{ ops, taskId, agentId }}
-              isCommitRefused={standing.isCommitRefused}
-              diff={value}
-            />
-          )}
+          {obstacle && <ObstacleNote {...{ ops, taskId, agentId, obstacle }} diff={value} />}
           <MergeNotes diff={value} />
           <LaneChanges diff={value} isMerged={standing?.stage === "merged"} />
         </>

@@ -9,6 +9,7 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
 import type { SetAsideTask } from "../../laneControls/acts/resumeTask.js";
 import type { LostReturn } from "../../lanes/lostReturns.js";
+import { uncommittedNote } from "../../lanes/mergeObstacle.js";
 import { WORKED_SINCE_CHECKS } from "../../lanes/returnStep.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import {
@@ -188,14 +189,15 @@ function takenStatus(
   return {
     headline,
     explanation: withOverride ? `${taken}, though its checks had not passed.` : `${taken}.`,
-    next: lane && lacksCommit(lane) ? TO_COMMIT : (TAKEN_STEPS[standing.stage] ?? ALL_MERGED),
+    next:
+      lane && lacksCommit(lane)
+        ? `${uncommittedNote} Request changes, and its agent commits them.`
+        : (TAKEN_STEPS[standing.stage] ?? ALL_MERGED),
     tone: withOverride ? "muted" : "verified",
   };
 }
 
 const ALL_MERGED = "Nothing is left to merge.";
-const TO_COMMIT =
-  "Some of its changes aren't committed. Request changes, and its agent commits them.";
 const TAKEN_STEPS: Partial<Record<Stage, string>> = {
   accepted: "Land it: merge it into your branch, from its row in Crew status.",
 };

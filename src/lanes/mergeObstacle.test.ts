@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import type { LatestLaneReturn } from "../../common/board/opsSnapshot.js";
+import type { LaneDiff } from "../../common/verify/laneDiff.js";
+import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
+import { pinOf } from "../../main/board/lanes/testing/chain.js";
+import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { type MergeObstacle, mergeObstacle } from "./mergeObstacle.js";
+import { standingOnBoard } from "./standingOnBoard.js";
+import { laneDiffOf } from "./testing/laneDiffOf.js";
+
+const COPY = "/work/claude-copy";
+const REPORT = { path: "audit.md", status: "??" };
+const CODE = { path: "src/a.js", status: "M" };
+
+const LEFT = { uncommitted: true, onlyUncommitted: "audit.md" };
+
+test.each<[what: string, found: Partial<LaneDiff>, isChecked: boolean, MergeObstacle | undefined]>([
+  ["committed work", {}, true, undefined],
+  ["a report alone", { ...LEFT, files: [REPORT] }, false, "onlyReport"],
+  ["a report beside unchecked work", { ...LEFT, files: [CODE, REPORT] }, false, undefined],
+  ["a report beside checked work", { ...LEFT, files: [CODE, REPORT] }, true, "onlyReport"],
+  [
+    "an edit of a file that it calls its report",
+    { ...LEFT, files: [{ ...REPORT, status: "M" }] },
+    true,
+    "uncommitted",
+  ],
+  ["a submodule's commit", { uncommitted: true, unpushed: ["lib"] }, false, "unpushed"],
+  ["work on a branch of its own", { toMoveHere: "cv/claude/TASK-1" }, false, "otherBranch"],
+  ["no change", { files: [] }, true, "nothing"],
+])("%s", async (_what, found, isChecked, obstacle) => {
+  const { boardFolderPath, dispatch, record } = await makeActBoard();
+  await dispatch("claude", { pin: pinOf(COPY) });
+  if (isChecked) {
+    await record({
+      ...{ type: "verify", id: "v-1", taskId: TASK, workspace: COPY, allPassed: true },
+      ...{ checkCount: 1, failCount: 0, infraCount: 0, policyAllowed: true },
+      ...{ pinStatus: "intact", pinDetails: [], at: "2026-03-02T10:00:00.000Z" },
+    });
+  }
+  const returned: Partial<LatestLaneReturn> = { taskId: TASK, agent: "claude", report: "audit.md" };
+  const latestLaneReturns = [{ ...returned, chainPosition: 1 } as LatestLaneReturn];
+  const ops = { ...(await readOpsSnapshot(boardFolderPath)), latestLaneReturns };
+  const [lane] = standingOnBoard({ ops, taskId: TASK, state: "REVIEW_READY", runs: [] }).lanes;
+  const diff = laneDiffOf({ workspace: COPY, ...found });
+  expect(lane && mergeObstacle(ops, TASK, lane, diff)).toBe(obstacle);
+});
