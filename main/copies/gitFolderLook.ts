@@ -9,9 +9,9 @@ import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { orNull } from "../repository/git/answers.js";
+import { containsCommit } from "../repository/git/containsCommit.js";
 import { gitFoldersOf, linkedWorktrees } from "../repository/git/folders.js";
 import { commitAt, headCommit } from "../repository/git/headCommit.js";
-import { mergeBase } from "../repository/git/mergeBase.js";
 
 /**
  * An agent may write in the git folder of its copy, where its branch lies, and where that branch's log
@@ -97,5 +97,5 @@ async function wayBack(folder: string, branch: string): Promise<string> {
 export async function isBehind(folder: string, branch: string, commit: string): Promise<boolean> {
   const tip = orNull(await commitAt(folder, `refs/heads/${branch}`));
   if (!isPlainInShell(branch) || tip === commit) return false;
-  return tip === null || orNull(await mergeBase(folder, tip, commit)) === tip;
+  return tip === null || (await containsCommit(folder, commit, tip).catch(() => false));
 }

@@ -16,6 +16,7 @@ import { ignoredNames } from "../copies/ignoreLists.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { checkedOut } from "../repository/git/checkedOut.js";
+import { containsCommit } from "../repository/git/containsCommit.js";
 import {
   ABSENT,
   type BoundGit,
@@ -118,7 +119,7 @@ async function previewApart(
   const { commit, origin } = view;
   const begun = origin?.commit ?? null;
   const holdsStart = async (branch: string) =>
-    begun !== null && orNull(await mergeBase(repository, begun, branch)) === begun;
+    begun !== null && (await containsCommit(repository, branch, begun).catch(() => false));
   const rebase = `rebase --onto ${into !== "HEAD" && isPlainInShell(into) ? into : onto} ${begun}`;
   const replacedStart: ReplacedStart | null = (await holdsStart(commit))
     ? { by: "operator", commands: [rebase] }

@@ -33,6 +33,7 @@ vi.mock("../../main/repository/git/headCommit.js", async (original) => ({
 }));
 vi.mock("../../main/repository/git/objectIds.js", async () => (await played()).objectIds);
 vi.mock("../../main/repository/git/mergeBase.js", async () => (await played()).mergeBase);
+vi.mock("../../main/repository/git/containsCommit.js", async () => (await played()).containsCommit);
 vi.mock("../../main/repository/git/mergedCommits.js", async () => (await played()).mergedCommits);
 vi.mock("../../main/repository/git/topFolder.js", async (original) => ({
   ...(await original<object>()),

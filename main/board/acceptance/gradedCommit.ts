@@ -9,9 +9,9 @@ import { ignoredNames } from "../../copies/ignoreLists.js";
 import { sortByWriter, timesBeforeChecks, uncommittedIn } from "../../copies/uncommitted.js";
 import { previewMerge } from "../../merging/mergePreview.js";
 import { orNull, required } from "../../repository/git/answers.js";
+import { containsCommit } from "../../repository/git/containsCommit.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
 import { commitAt, headCommit } from "../../repository/git/headCommit.js";
-import { mergeBase } from "../../repository/git/mergeBase.js";
 import { runGit } from "../../repository/git/runner.js";
 import { ReplacedObjectsError } from "../../repository/git/trueObjects.js";
 import { loadVerifyConfig } from "../../verify/verifyConfig.js";
@@ -197,7 +197,7 @@ async function offBranchText(
   const branch = orNull(await currentBranch(folder)) ?? "HEAD";
   const place = branch === "HEAD" ? "no branch" : branch;
   const isContained =
-    laneHead === null || orNull(await mergeBase(folder, laneHead, head)) === laneHead;
+    laneHead === null || (await containsCommit(folder, head, laneHead).catch(() => false));
   const move = isPlainInShell(laneBranch)
     ? `“git checkout -B ${laneBranch}” in the copy moves it there`
     : "have the agent move it there";

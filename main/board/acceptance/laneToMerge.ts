@@ -8,8 +8,8 @@ import type { MergePlan } from "../../merging/laneMerge.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
-import { orNull, required } from "../../repository/git/answers.js";
-import { mergeBase } from "../../repository/git/mergeBase.js";
+import { required } from "../../repository/git/answers.js";
+import { containsCommit } from "../../repository/git/containsCommit.js";
 import { workTreeOf } from "../../repository/git/topFolder.js";
 import { workTreeElsewhere } from "../../repository/git/workTreeSetting.js";
 import { assertOwnCopy, isBranchOfOther } from "../lanes/copyHolder.js";
@@ -158,7 +158,7 @@ async function reasonAgainstLane(
     !byChecks &&
     !byMerge &&
     accepted !== commit &&
-    orNull(await mergeBase(repository, accepted, commit)) !== commit;
+    !(await containsCommit(repository, accepted, commit).catch(() => false));
   return outdated.has(taskId) || hasGoneOn
     ? `${agentId} has worked on ${taskId} since you accepted it — look at what changed, and accept it again`
     : undefined;

@@ -107,6 +107,11 @@ export const mergeBase = {
   },
 };
 
+export const containsCommit = {
+  containsCommit: async (_: string, revision: string, commit: string) =>
+    hasCommit(revision, commit),
+};
+
 export const mergedCommits = {
   mergedCommits: async (folder: string, into: string | undefined, revisions: readonly string[]) => {
     const commits = new Map(
