@@ -3,7 +3,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { requireString } from "../../../common/lib/signalText.js";
-import { commandInWords } from "../../../common/repository/toldCommand.js";
+import { commandInWords, type ToldCommand } from "../../../common/repository/toldCommand.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
 import {
@@ -19,7 +19,7 @@ import {
 import type { DispatchPin } from "../../copies/dispatchPin.js";
 import { emptySubmodules } from "../../copies/emptySubmodules.js";
 import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
-import { conflictOfCopy, type MergeConflict, REBASE_ON } from "../../merging/mergePreview.js";
+import { conflictOfCopy, REBASE_ON } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { eventPathOf } from "../../record/headRecords.js";
@@ -31,35 +31,17 @@ import {
   captureConfigPin,
   noteCheckInputsAhead,
 } from "../../verify/examPin.js";
-import { type LaterChecks, laterChecksOf } from "../../verify/laterChecks.js";
+import { laterChecksOf } from "../../verify/laterChecks.js";
 import { fetchSubmodules } from "../../verify/missingTools.js";
-import { missingPackagesOf, type PackageInstall } from "../../verify/packageInstall.js";
+import { missingPackagesOf } from "../../verify/packageInstall.js";
 import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
 import { claimCopy } from "../lanes/copyHolder.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
+import type { BriefedCopy } from "./brief.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
 import { laneNameFor } from "./laneName.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
-
-/**
- * A copy of the repository for one agent and task, with the exam by which the work will be judged.
- */
-interface AgentCopy {
-  workspace: string;
-  branch: string;
-  pin: DispatchPin;
-  conflict: MergeConflict | null;
-  laterChecks: LaterChecks | null;
-  /** Submodules whose files the copy lacks. */
-  emptySubmodules: readonly string[];
-  /** The command with which the agent installs the packages that the copy lacks, or null. */
-  install: string | null;
-  /** A problem that didn't prevent the copy. */
-  warning: string | undefined;
-  /** Commands that the warning tells the operator to run, if they work from any folder. */
-  remedy: string;
-}
 
 /** A copy that no recorded dispatch uses yet. */
 export interface MadeCopy {
@@ -67,15 +49,22 @@ export interface MadeCopy {
   copy: {
     prepared: PreparedWorkspace;
     found: DispatchPin;
-    /** Conflicts between work that is already in the copy and the operator's branch. */
-    conflict: MergeConflict | null;
-    laterChecks: LaterChecks | null;
-    emptySubmodules: readonly string[];
-    /** Packages that the copy lacks. */
-    packages: (PackageInstall & { canAgentInstall: boolean }) | null;
+    briefed: BriefedCopy;
+    /** The command for the packages that the copy lacks and its agent can't install. */
+    operatorsInstall: ToldCommand | null;
   } | null;
   /** Set only when the operator asked for changes. */
   revisionRepo: RevisionRepo | undefined;
+}
+
+/** A copy with the exam by which the work will be judged. */
+interface BoundCopy {
+  briefed: BriefedCopy;
+  pin: DispatchPin;
+  /** A problem that didn't prevent the copy. */
+  warning: string | undefined;
+  /** Commands that the warning tells the operator to run, if they work from any folder. */
+  remedy: string;
 }
 
 /** Prevents two dispatches at the same time from creating the same copy twice. */
@@ -128,12 +117,16 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
             }),
             await laterChecksOf(prepared, commit).catch(() => null),
           ];
-    const empty = await emptySubmodules(workspace);
-    const missing = await missingPackagesOf(workspace);
+    const packages = await missingPackagesOf(workspace);
     // Codex has no network.
-    const packages = missing && { ...missing, canAgentInstall: kind !== "codex" };
-    const copy = { prepared, found, conflict, laterChecks, emptySubmodules: empty, packages };
-    return { copy, revisionRepo };
+    const canInstall = kind !== "codex";
+    const briefed: BriefedCopy = {
+      ...{ workspace, branch, conflict, laterChecks },
+      emptySubmodules: await emptySubmodules(workspace),
+      install: canInstall && packages ? packages.command : null,
+    };
+    const operatorsInstall = !canInstall && packages ? packages.told : null;
+    return { copy: { prepared, found, briefed, operatorsInstall }, revisionRepo };
   });
 }
 
@@ -180,13 +173,14 @@ export async function bindAgentCopy(
   { copy, revisionRepo }: MadeCopy,
   { boardFolderPath, taskId }: AskedDispatch,
   agentId: string,
-): Promise<AgentCopy | null> {
+): Promise<BoundCopy | null> {
   const round =
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
   if (round?.kind === "refused") throw new Error(round.message);
   if (copy === null) return null;
-  const { prepared, found, conflict, laterChecks, emptySubmodules, packages } = copy;
-  const { workspace, branch, hookFailure } = prepared;
+  const { prepared, found, briefed, operatorsInstall } = copy;
+  const { conflict, laterChecks, emptySubmodules } = briefed;
+  const { workspace, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
   const merges = (conflict ?? laterChecks)?.into;
@@ -197,20 +191,17 @@ export async function bindAgentCopy(
     ...(apart && { reconnects: [...apart.commands, REBASE_ON] }),
   };
   const submodules = emptySubmodules.length > 0 ? fetchSubmodules(workspace) : null;
-  const told = packages && !packages.canAgentInstall ? packages.told : null;
   const { warning } = withLandedWarning(
     {},
     hookFailure &&
       `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`,
     submodules &&
       `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run ${commandInWords(submodules)} before its checks.`,
-    told &&
-      `${SAVED_PREFIX}the isolated copy lacks the project's packages, and its agent has no network. Run ${commandInWords(told)} first, so that it can run the tests.`,
+    operatorsInstall &&
+      `${SAVED_PREFIX}the isolated copy lacks the project's packages, and its agent has no network. Run ${commandInWords(operatorsInstall)} first, so that it can run the tests.`,
   );
-  const remedy = [submodules, told].flatMap((command) =>
+  const remedy = [submodules, operatorsInstall].flatMap((command) =>
     command?.folder === null ? [command.text] : [],
   );
-  const install = packages?.canAgentInstall ? packages.command : null;
-  const toBrief = { conflict, laterChecks, emptySubmodules, install };
-  return { workspace, branch, pin, ...toBrief, warning, remedy: remedy.join("\n") };
+  return { briefed, pin, warning, remedy: remedy.join("\n") };
 }

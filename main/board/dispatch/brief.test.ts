@@ -86,7 +86,10 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
       records: [record],
       note: old,
     }),
-    sandbox: { workspace: "/copies/codex-TASK-0042", branch: "cv/codex/TASK-0042" },
+    copy: {
+      ...{ workspace: "/copies/codex-TASK-0042", branch: "cv/codex/TASK-0042" },
+      ...{ conflict: null, laterChecks: null, emptySubmodules: [], install: null },
+    },
   });
   expect(parseSignalPayloads(brief).map(({ payload }) => payload.get("dispatch_id"))).toEqual([
     plain.dispatchId,

@@ -41,13 +41,21 @@ export interface BriefInput {
   /** In the order of the record, as are the regrounds. */
   steeringNotes: readonly BriefNote[];
   regroundNotes: readonly (BriefNote & { regroundedDecisionId: string })[];
-  sandbox?: { workspace: string; branch: string } | null;
-  conflict?: MergeConflict | null;
-  laterChecks?: Pick<LaterChecks, "into"> | null;
+  /** Missing when the task has no repository. */
+  copy?: BriefedCopy | undefined;
+}
+
+/** What an agent must know of its copy of the repository. */
+export interface BriefedCopy {
+  workspace: string;
+  branch: string;
+  /** Conflicts between work that is already in the copy and the operator's branch. */
+  conflict: MergeConflict | null;
+  laterChecks: LaterChecks | null;
   /** Submodules whose files the copy lacks. */
-  emptySubmodules?: readonly string[] | undefined;
-  /** The command that installs the packages which the copy lacks. */
-  install?: string | null | undefined;
+  emptySubmodules: readonly string[];
+  /** The command with which the agent installs the packages that the copy lacks, or null. */
+  install: string | null;
 }
 
 interface BriefNote {
@@ -282,14 +290,14 @@ function field(text: string): string {
   return singleLine(quoted(text));
 }
 
-function workspaceLines(input: BriefInput): string[] {
-  const { sandbox, conflict, laterChecks, emptySubmodules = [], install } = input;
-  if (!sandbox) return [];
+function workspaceLines({ copy }: BriefInput): string[] {
+  if (!copy) return [];
+  const { workspace, branch, conflict, laterChecks, emptySubmodules, install } = copy;
   return [
     "## Workspace (Zozaz Ezidod sandbox)",
     "",
-    `- workspace: ${sandbox.workspace}`,
-    `- branch: ${sandbox.branch}`,
+    `- workspace: ${workspace}`,
+    `- branch: ${branch}`,
     "",
     "Work ONLY inside the workspace above — never edit the shared repo tree.",
     "Never use git stash: the operator's folder shares its list. Commit instead.",
@@ -344,7 +352,7 @@ function returnContractLines(input: BriefInput): string[] {
     `verdict=${RETURN_TEMPLATE.verdict}`,
     `report=${RETURN_TEMPLATE.report}`,
     `next=${RETURN_TEMPLATE.next}`,
-    ...(input.sandbox ? [`workspace=${input.sandbox.workspace}`] : []),
+    ...(input.copy ? [`workspace=${input.copy.workspace}`] : []),
     "```",
   ];
 }

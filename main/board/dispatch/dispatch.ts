@@ -101,7 +101,7 @@ async function dispatchLocked(
   const wendrelBundle = sanitizeWendrelBundle(asked.wendrelBundle);
   const continuityCanon = sanitizeContinuityCanon(asked.continuityCanon);
   const copy = await bindAgentCopy(made, asked, agentId);
-  const sandbox = copy && { workspace: copy.workspace, branch: copy.branch };
+  const briefed = copy?.briefed;
 
   const stateBefore = currentStateFromMarkdown(packet);
   const starts = mode === "execute" && isAllowedTransition(stateBefore, "start", "IN_PROGRESS");
@@ -149,11 +149,7 @@ async function dispatchLocked(
       ({ regroundedDecisionId: id, note: words }) =>
         !standingDecisions || standingDecisions.get(id) === words,
     ),
-    sandbox,
-    conflict: copy?.conflict,
-    laterChecks: copy?.laterChecks,
-    emptySubmodules: copy?.emptySubmodules,
-    install: copy?.install,
+    copy: briefed,
   });
   const warning = await recordStart(boardFolderPath, record, brief, effects);
 
@@ -167,7 +163,7 @@ async function dispatchLocked(
     action: "dispatch",
     verdict: `Sent to ${agent} via Ostrand Desktop.`,
     next: `${agent} reads ${record.inboxPath} and returns a TAVRIN_SIGNAL.`,
-    workspace: sandbox?.workspace,
+    workspace: briefed?.workspace,
   });
   const packetNow = await changeRecordedPacket(
     {
@@ -191,7 +187,7 @@ async function dispatchLocked(
     inboxPath: record.inboxPath,
     handoffPath: record.handoffPath,
     eventPath: eventPathOf(boardFolderPath),
-    sandbox,
+    sandbox: briefed ? { workspace: briefed.workspace, branch: briefed.branch } : null,
     continuityCanonIncluded: (continuityCanon?.lines.length ?? 0) > 0,
     ...(copy?.remedy && { remedy: copy.remedy }),
   };

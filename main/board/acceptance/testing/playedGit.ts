@@ -177,6 +177,7 @@ export const agentCopy = {
       ...{ sandboxWorkspace: workspace, sandboxBranch: branch, sandboxHeadCommit: copy.commit },
       ...{ verifyConfig: config, policyConfig: { present: false, sha256: null } },
     };
-    return { workspace, branch, pin, conflict: null, laterChecks: null, emptySubmodules: [] };
+    const known = { conflict: null, laterChecks: null, emptySubmodules: [], install: null };
+    return { briefed: { workspace, branch, ...known }, pin };
   },
 };
