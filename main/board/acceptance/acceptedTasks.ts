@@ -95,7 +95,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
         const landed = taken.get(taskId);
         if (landed && !isTaken) landed.byMerge = true;
         landed?.awaited.delete(safeAgentSlug(agent));
-        if (landed && namesAgent(landed, agent)) landed.isMerged = true;
+        if (landed && acceptNames(landed, agent)) landed.isMerged = true;
         break;
       }
       case "verify": {
@@ -113,7 +113,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
       }
       case "operator_lane_command":
         // The operator gave the accepted work to another agent.
-        if (work && record.toAgent && namesAgent(work, record.fromAgent)) end();
+        if (work && record.toAgent && acceptNames(work, record.fromAgent)) end();
         break;
       case "request_changes": {
         const judged = work ?? outdated.get(taskId);
@@ -164,7 +164,7 @@ export function isAcceptEndedBy(
   { taskId, fromAgent }: { taskId: string; fromAgent: string },
 ): boolean {
   const work = acceptedTasksOf(records).get(taskId);
-  return work !== undefined && !work.byChecks && !work.isMerged && namesAgent(work, fromAgent);
+  return work !== undefined && !work.byChecks && !work.isMerged && acceptNames(work, fromAgent);
 }
 
 /** The commit of a copy, whether the copy held anything else, and what a merge would have brought. */
@@ -248,7 +248,7 @@ function isAboutOther(
 }
 
 /** Unlike `isAcceptOf`, this is false for an accept that names no agent. */
-function namesAgent({ agent }: AcceptedTask, other: unknown): boolean {
+function acceptNames({ agent }: AcceptedTask, other: unknown): boolean {
   const slug = safeAgentSlug(textOrEmpty(other));
   return agent !== undefined && safeAgentSlug(agent) === slug;
 }
