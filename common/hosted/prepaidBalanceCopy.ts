@@ -4,6 +4,8 @@
  * some.
  */
 
+import { isFiniteNumber } from "../lib/json.js";
+
 interface PaymentRefusal {
   error: "insufficient_credits" | "backend_error";
   message: string;
@@ -34,7 +36,7 @@ export function paymentRequired(detail: unknown): PaymentRefusal {
 
 function insufficientCreditsMessage(requiredUsd: unknown, availableUsd: unknown): string {
   const ceiling = centsToCover(requiredUsd);
-  const available = isAmount(availableUsd)
+  const available = isFiniteNumber(availableUsd)
     ? Math.max(Math.round(availableUsd * 100), 0)
     : undefined;
   const short = "Not enough prepaid balance to run this";
@@ -48,15 +50,11 @@ function insufficientCreditsMessage(requiredUsd: unknown, availableUsd: unknown)
  * make 0.07 cost 8 cents.
  */
 function centsToCover(usd: unknown): number | undefined {
-  if (!isAmount(usd)) return undefined;
+  if (!isFiniteNumber(usd)) return undefined;
   if (usd <= 0) return 0;
   const cents = Math.ceil(usd * 100);
   if ((cents - 1) / 100 >= usd) return cents - 1;
   return cents / 100 < usd ? cents + 1 : cents;
-}
-
-function isAmount(value: unknown): value is number {
-  return typeof value === "number" && Number.isFinite(value);
 }
 
 function dollars(cents: number): string {

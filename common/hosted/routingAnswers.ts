@@ -1,5 +1,5 @@
 /** Validates the answers of the service that chooses a model. Unknown fields are dropped. */
-import { isJsonObject, isTextList } from "../lib/json.js";
+import { isJsonObject, isTextList, isTextOrNull } from "../lib/json.js";
 import {
   byoProviderOf,
   type GrantedRoute,
@@ -108,8 +108,4 @@ export function parseRouteAuthorization(value: unknown): RoutingAuthorization | 
 /** Whether the value is an amount of money, tokens or time. */
 export function isAmount(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value) && value >= 0;
-}
-
-export function isTextOrNull(value: unknown): value is string | null {
-  return value === null || typeof value === "string";
 }

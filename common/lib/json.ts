@@ -14,6 +14,14 @@ export function isText(value: unknown): value is string {
   return typeof value === "string";
 }
 
+export function isTextOrNull(value: unknown): value is string | null {
+  return value === null || isText(value);
+}
+
+export function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
 /** Whether the value is a string of at least one character, blanks included. */
 export function isNonEmptyText(value: unknown): value is string {
   return isText(value) && value !== "";

@@ -7,7 +7,13 @@ import {
   type WendrelLinksDocument,
   type WendrelSignalLink,
 } from "../../common/board/evidenceLinks.js";
-import { isJsonObject, isNonEmptyText, type JsonValue } from "../../common/lib/json.js";
+import {
+  isFiniteNumber,
+  isJsonObject,
+  isNonEmptyText,
+  isTextOrNull,
+  type JsonValue,
+} from "../../common/lib/json.js";
 import {
   loadSidecar,
   logDroppedEntries,
@@ -134,12 +140,4 @@ function moduleOf(stored: JsonValue): DispatchVerdict["modules"][number] | undef
     return undefined;
   }
   return { module, status, riskScore };
-}
-
-function isTextOrNull(value: unknown): value is string | null {
-  return value === null || typeof value === "string";
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return typeof value === "number" && Number.isFinite(value);
 }

@@ -1,5 +1,5 @@
 import { readFile, writeFile } from "node:fs/promises";
-import { isJsonObject, type JsonValue, parseJson } from "../../common/lib/json.js";
+import { isFiniteNumber, isJsonObject, type JsonValue, parseJson } from "../../common/lib/json.js";
 import {
   DAY_OPS_GROUND,
   NIGHT_OPS_GROUND,
@@ -132,8 +132,4 @@ function parseBounds(value: JsonValue | undefined): Rectangle | null {
     width: Math.round(width),
     height: Math.round(height),
   };
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return Number.isFinite(value);
 }

@@ -1,4 +1,11 @@
-import { isJsonObject, isText, isTextList, membersOf, textsIn } from "../../common/lib/json.js";
+import {
+  isJsonObject,
+  isText,
+  isTextList,
+  isTextOrNull,
+  membersOf,
+  textsIn,
+} from "../../common/lib/json.js";
 import {
   type Check,
   isFlag,
@@ -194,10 +201,6 @@ const isDecisionProof = objectOf<DecisionProof>({
     eventId: isTextOrNull,
   }),
 });
-
-function isTextOrNull(value: unknown): value is string | null {
-  return value === null || isText(value);
-}
 
 function readDecisionProofs(value: unknown): DecisionProof[] | undefined {
   const proofs = entriesOf(isDecisionProof, value);

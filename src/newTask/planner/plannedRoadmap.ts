@@ -1,14 +1,11 @@
 import { BYO_PROVIDERS } from "../../../common/account/account.js";
 import type { RoutingDecision } from "../../../common/hosted/roadmapRouting.js";
-import {
-  isAmount,
-  isTextOrNull,
-  parseRoutingDecision,
-} from "../../../common/hosted/routingAnswers.js";
+import { isAmount, parseRoutingDecision } from "../../../common/hosted/routingAnswers.js";
 import {
   isJsonObject,
   isNonEmptyText,
   isTextList,
+  isTextOrNull,
   type JsonObject,
   type JsonValue,
 } from "../../../common/lib/json.js";
