@@ -5,7 +5,7 @@ import { type LiveProcess, processStartMark, readProcessTable } from "../platfor
 import { readProcessInventory } from "./processInventory.js";
 import {
   findRecordedRun,
-  isRecorded,
+  isRecordedProcess,
   type ProcessFinder,
   type RecordedProcess,
   runProcessFinder,
@@ -128,7 +128,7 @@ function markEvidence(record: OwnChildRecord, pid: number): ProcessEvidence[] {
 /** Returns a function that finds the running processes of one recorded run. */
 export function ownProcessFinder(record: OwnChildRecord): ProcessFinder {
   if (process.platform === "win32") return () => findOnWindows(record);
-  return runProcessFinder(record.runId, (process) => isRecorded(record, process));
+  return runProcessFinder(record.runId, (process) => isRecordedProcess(record, process));
 }
 
 async function findOnWindows(record: OwnChildRecord): Promise<LiveProcess[]> {

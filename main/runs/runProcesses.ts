@@ -38,7 +38,10 @@ export interface RecordedProcess {
   startMark?: string | undefined;
 }
 
-export function isRecorded({ pid, startMark }: RecordedProcess, process: LiveProcess): boolean {
+export function isRecordedProcess(
+  { pid, startMark }: RecordedProcess,
+  process: LiveProcess,
+): boolean {
   return process.pid === pid && process.startMark === startMark;
 }
 
@@ -50,5 +53,5 @@ export function findRecordedRun(
   table: readonly TableEntry[],
   recorded: RecordedProcess,
 ): LiveProcess[] {
-  return findStarted(table, recorded.runId, (process) => isRecorded(recorded, process));
+  return findStarted(table, recorded.runId, (process) => isRecordedProcess(recorded, process));
 }

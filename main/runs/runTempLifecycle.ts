@@ -170,7 +170,7 @@ export async function planRunTempSweep(
       path: folder,
       runId: marker?.runId ?? null,
       ownerPid: marker?.ownerPid ?? null,
-      ...judgeFolder(marker, livingPid, ageMs, graceMs),
+      ...judgeTempFolder(marker, livingPid, ageMs, graceMs),
       removed: false,
       sizeBytes: measure ? await dirSizeBytes(folder) : null,
     });
@@ -216,7 +216,7 @@ function livingPidOf(
 }
 
 /** The first rule that applies decides. */
-function judgeFolder(
+function judgeTempFolder(
   marker: RunTempMarker | undefined,
   livingPid: number | undefined,
   ageMs: number,

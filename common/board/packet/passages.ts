@@ -37,14 +37,14 @@ export function passagesIn(text: string): Passage[] {
   return passages;
 }
 
-const LIST_MARK_RE = /^(?:[#>*-]|\d+[.)])\s/;
+const LINE_MARK_RE = /^(?:[#>*-]|\d+[.)])\s/;
 
 /** Removes Markdown formatting. Empty if the line is code, markup or data. */
 function wordsOf(line: string): string {
   const words = line
     .replaceAll("**", "")
     .replace(/^[#>*\s-]+/, "")
-    .replace(LIST_MARK_RE, "")
+    .replace(LINE_MARK_RE, "")
     .trim();
   return CODE_LINE_RE.test(words) ? "" : words;
 }
@@ -56,6 +56,6 @@ const WRAPPED_FROM = 50;
  * lower-case letter.
  */
 function isWrapped(before: string, line: string): boolean {
-  if (before === "" || LIST_MARK_RE.test(line)) return false;
+  if (before === "" || LINE_MARK_RE.test(line)) return false;
   return before.length >= WRAPPED_FROM || /^\p{Ll}/u.test(line);
 }

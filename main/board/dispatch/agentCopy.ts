@@ -113,7 +113,7 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
             await conflictOfCopy({
               folder: workspace,
               commit,
-              origin: await originOf(asked, workspace),
+              origin: await recordedOrigin(asked, workspace),
             }),
             await laterChecksOf(prepared, commit).catch(() => null),
           ];
@@ -130,7 +130,7 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
   });
 }
 
-async function originOf({ boardFolderPath, taskId }: AskedDispatch, copy: string) {
+async function recordedOrigin({ boardFolderPath, taskId }: AskedDispatch, copy: string) {
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined);
   return laneOriginIn(walk?.chained ?? [], taskId, copy);
 }

@@ -100,23 +100,23 @@ function placesOf(records: readonly BoardEventRecord[]): Places {
     const position = index + 1;
     const taskId = textOrAbsent(record.taskId);
     if (taskId === undefined) return;
-    const laneOf = (agent: unknown) => laneControlId(taskId, textOrEmpty(agent));
-    for (const author of authorsOf(record)) places.returned.set(laneOf(author), position);
+    const laneIdOf = (agent: unknown) => laneControlId(taskId, textOrEmpty(agent));
+    for (const author of authorsOf(record)) places.returned.set(laneIdOf(author), position);
     switch (record.type) {
       case "dispatch": {
-        const laneId = laneOf(dispatchLaneAgentId(record));
+        const laneId = laneIdOf(dispatchLaneAgentId(record));
         places.opened.set(laneId, position);
         if (copyOf(record) !== undefined) places.pinned.set(laneId, position);
         break;
       }
       case "operator_lane_command":
-        if (record.toAgent !== undefined) places.opened.set(laneOf(record.toAgent), position);
+        if (record.toAgent !== undefined) places.opened.set(laneIdOf(record.toAgent), position);
         break;
       case "request_changes":
         places.opened.set(taskId, position);
         break;
       case "promotion":
-        places.merged.set(laneOf(record.agent), position);
+        places.merged.set(laneIdOf(record.agent), position);
         break;
       case "verify":
         addTo(places.verified, taskId, position);

@@ -172,10 +172,10 @@ async function withScopeNotes(
     const { signal } = found;
     const hasNoCopy = signal.sourceKind === "report" || isConsoleAct(signal);
     if (hasNoCopy || scopeNotes.has(found)) continue;
-    addTo(lanes, laneOf(signal), found);
+    addTo(lanes, laneIdOf(signal), found);
   }
   const all = new Map<string, FoundReturn[]>();
-  for (const found of lanes.size > 0 ? returns : []) addTo(all, laneOf(found.signal), found);
+  for (const found of lanes.size > 0 ? returns : []) addTo(all, laneIdOf(found.signal), found);
   const begun = performance.now();
   await mapWithConcurrency([...lanes.values()], LOOKS_AT_ONCE, async (ofLane, index) => {
     const signal = ofLane.at(-1)?.signal;
@@ -185,7 +185,7 @@ async function withScopeNotes(
       return;
     }
     const filesChanged = ofLane.findLast((found) => found.filesChanged !== undefined)?.filesChanged;
-    const others = all.get(laneOf(signal)) ?? [];
+    const others = all.get(laneIdOf(signal)) ?? [];
     const fresh = { signal, filesChanged, others };
     const note = await scopeNoteOf(boardFolderPath, walk.chained, fresh);
     for (const found of ofLane) scopeNotes.set(found, note);
@@ -198,7 +198,7 @@ async function withScopeNotes(
   return { returns: noted, left: left.size };
 }
 
-const laneOf = ({ taskId, agent }: FoundReturn["signal"]) => laneControlId(taskId, agent);
+const laneIdOf = ({ taskId, agent }: FoundReturn["signal"]) => laneControlId(taskId, agent);
 
 /**
  * Puts new returns on the record before an action that depends on them or overwrites them. Never
