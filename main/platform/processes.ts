@@ -256,8 +256,6 @@ interface SyncRunOptions extends ProgramOptions {
   input?: string | Uint8Array;
   /** Required, because the whole application waits. Only the program itself is stopped. */
   timeLimitMs: number;
-  /** More output ends the program. Default: 1 MiB for each output. */
-  outputAtMost?: number;
 }
 
 /**
@@ -279,7 +277,7 @@ export function runProgramSync(
     input: options.input ?? "",
     timeout: options.timeLimitMs,
     killSignal: "SIGKILL",
-    maxBuffer: options.outputAtMost ?? 1024 * 1024,
+    maxBuffer: 1024 * 1024,
   });
   const outputs = {
     stdout: programOutput(done.stdout ?? Buffer.alloc(0), false),
