@@ -24,11 +24,11 @@ export type Issuer = AccountIdentity["kind"];
 /** A record that exists but can't be understood must not count as absent. */
 export type SessionIdentity = AccountIdentity | { kind: "absent" } | { kind: "unreadable" };
 
-export function sessionRecordText(identity: AccountIdentity, now = new Date()): string {
+export function sessionRecordText(identity: AccountIdentity): string {
   const isOwn = identity.kind === "orvel";
   const record = {
     email: identity.email,
-    updatedAt: now.toISOString(),
+    updatedAt: new Date().toISOString(),
     provenance: isOwn ? ACCOUNT_SESSION_PROVENANCE : OIDC_SESSION_PROVENANCE,
     ...(!isOwn && {
       issuer: identity.project.issuer,

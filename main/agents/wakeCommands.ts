@@ -48,12 +48,12 @@ export interface Wake extends ProgramCommand {
 }
 
 /** Known programs can be opened on Windows only; any other agent through its own command. */
-export function canWake(
-  { kind, launchCommand }: Pick<AgentEntry, "kind" | "launchCommand">,
-  platform: NodeJS.Platform = process.platform,
-): boolean {
+export function canWake({
+  kind,
+  launchCommand,
+}: Pick<AgentEntry, "kind" | "launchCommand">): boolean {
   if (kind === "human") return false;
-  return isKnownAgent(kind) ? platform === "win32" : Boolean(launchCommand?.trim());
+  return isKnownAgent(kind) ? process.platform === "win32" : Boolean(launchCommand?.trim());
 }
 
 /** These commands are written for PowerShell only. */

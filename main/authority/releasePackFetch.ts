@@ -23,7 +23,6 @@ export type FetchedReleasePack = HostedResult<Omit<SavedReleasePack, "ok">, "wri
 export async function fetchReleasePack(
   { projectId, outputDir }: { projectId: string; outputDir: string },
   { apiBase, fetch, getToken }: HostedDependencies,
-  verify = verifyReleasePackSignature,
 ): Promise<FetchedReleasePack> {
   const token = await getToken();
   if (!token) {
@@ -57,7 +56,7 @@ export async function fetchReleasePack(
       filename: path.basename(saved),
       sizeBytes: loaded.size,
       sha256: await hashOfFile(saved, "sha256"),
-      signatureVerification: await verify(saved).catch((error) => ({
+      signatureVerification: await verifyReleasePackSignature(saved).catch((error) => ({
         status: "broken",
         message: `Release-pack signature verification raised an exception: ${errorMessageOf(error)}`,
       })),

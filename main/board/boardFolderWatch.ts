@@ -18,11 +18,10 @@ export const WATCHED_FOLDERS: readonly string[] = ["queue", "inbox", "handoffs"]
 export async function watchBoardFolders(
   boardFolderPath: string,
   onChange: (name: string, change: FileChange) => void,
-  platform: NodeJS.Platform = process.platform,
 ): Promise<() => void> {
   // Linux has no recursive watch. The one that Node.js emulates stops reporting a file that was
   // replaced by renaming.
-  if (platform === "linux") return await watchEachFolder(boardFolderPath, onChange);
+  if (process.platform === "linux") return await watchEachFolder(boardFolderPath, onChange);
   const options = { recursive: true, persistent: false } as const;
   const watcher = watch(boardFolderPath, options, (change, name) => {
     if (name !== null) onChange(name, change);

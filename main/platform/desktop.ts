@@ -95,8 +95,6 @@ interface ProcessGone {
   type: string;
   reason: string;
   exitCode: number;
-  serviceName?: string;
-  name?: string;
 }
 
 // Windows
@@ -164,8 +162,6 @@ export interface AppWindow {
   flash(on: boolean): void;
   /** Throws where the taskbar can't show progress. */
   setProgress(progress: "indeterminate" | "none"): void;
-  /** Closes the window without asking. */
-  destroy(): void;
 
   isFocused(): boolean;
   isMinimized(): boolean;

@@ -47,8 +47,8 @@ export function sameBootInstant(one: number, other: number): boolean {
 }
 
 /** The folder in which Windows is installed. */
-export function windowsFolder(environment: NodeJS.ProcessEnv = process.env): string {
-  return environment.SystemRoot?.trim() || environment.windir?.trim() || "C:\\Windows";
+export function windowsFolder(): string {
+  return process.env.SystemRoot?.trim() || process.env.windir?.trim() || "C:\\Windows";
 }
 
 /**

@@ -40,14 +40,10 @@ async function stopProcessGroup(child: ChildProcess, pid: number): Promise<void>
 }
 
 /** Kills a program and everything that it started, without asking. */
-export async function killProcessTreeAtOnce(
-  child: ChildProcess,
-  graceMs: number,
-  taskkill: (pid: number) => Promise<boolean> = taskkillTree,
-): Promise<void> {
+export async function killProcessTreeAtOnce(child: ChildProcess, graceMs: number): Promise<void> {
   if (child.pid === undefined) return;
   if (process.platform === "win32") {
-    await stopWindowsTree(child, child.pid, taskkill);
+    await stopWindowsTree(child, child.pid, taskkillTree);
     return;
   }
   const sent = signalGroup(child.pid, "SIGKILL");

@@ -166,15 +166,8 @@ async function appendLocked(
  * Throws the same refusal as an append if the record can't take an entry. For callers that act
  * before they append. They must hold the lock.
  */
-export async function requireVerifiableRecord(
-  eventPath: string,
-  effects = realEffects,
-): Promise<void> {
-  await refuseUnverifiable(
-    eventPath,
-    await walkAnchoredEventChain(eventPath, { effects }),
-    effects,
-  );
+export async function requireVerifiableRecord(eventPath: string): Promise<void> {
+  await refuseUnverifiable(eventPath, await walkAnchoredEventChain(eventPath), realEffects);
 }
 
 async function refuseUnverifiable(

@@ -5,12 +5,9 @@ import { runProgram } from "../platform/processes.js";
  * The memory that is available to programs. On macOS, Node.js counts only unused pages, which are
  * normally close to zero, so that hardly any run could start.
  */
-export async function freeMemoryBytes(
-  platform = process.platform,
-  readVmStat: () => Promise<string> = runVmStat,
-): Promise<number> {
-  if (platform !== "darwin") return os.freemem();
-  return parseVmStat(await readVmStat()) ?? os.freemem();
+export async function freeMemoryBytes(): Promise<number> {
+  if (process.platform !== "darwin") return os.freemem();
+  return parseVmStat(await runVmStat()) ?? os.freemem();
 }
 
 export function parseVmStat(text: string): number | undefined {

@@ -2,8 +2,8 @@ import path from "node:path";
 import { normalizedPath } from "../platform/paths.js";
 
 /** The same key for every spelling of a board's path. */
-export function boardUsageKey(boardFolderPath: string, platform = process.platform): string {
-  return normalizedPath(boardFolderPath, platform);
+export function boardUsageKey(boardFolderPath: string): string {
+  return normalizedPath(boardFolderPath);
 }
 
 export function runLogFolder(boardFolderPath: string): string {

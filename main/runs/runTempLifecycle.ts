@@ -109,27 +109,28 @@ export async function registerRunChild(
 ): Promise<boolean> {
   const { runId, pid: childPid } = run;
   if (!isPid(childPid)) return false;
-  return await changeMarker(runId, base, {
+  const changes = {
     childPid,
     childRecordedAt: new Date().toISOString(),
     childStartMark: await processStartMark(childPid),
     ...(isRecordedLaunch(launch) && { launch }),
     run,
-  });
+  };
+  return await changeMarker(runId, changes, base);
 }
 
 /**
  * Records the end of a run that left processes behind, so that a later session knows whose they
  * are.
  */
-export async function registerRunEnd(run: RunRecord, base?: string): Promise<boolean> {
-  return await changeMarker(run.runId, base, { run });
+export async function registerRunEnd(run: RunRecord): Promise<boolean> {
+  return await changeMarker(run.runId, { run });
 }
 
 async function changeMarker(
   runId: string,
-  base: string | undefined,
   changes: Partial<RunTempMarker>,
+  base?: string,
 ): Promise<boolean> {
   try {
     const root = tempRoot(base);

@@ -33,7 +33,6 @@ const DANGEROUS_OPEN_EXTS = new Set(
 export async function openReference(
   system: Pick<SystemServices, "openAddress" | "openPath">,
   reference: unknown,
-  platform: NodeJS.Platform = process.platform,
 ): Promise<true> {
   const target = requireString(reference, "openReference: reference");
   if (/^https?:\/\//i.test(target)) {
@@ -41,7 +40,7 @@ export async function openReference(
     return true;
   }
   const file = path.resolve(target);
-  const danger = await dangerOf(file, platform);
+  const danger = await dangerOf(file);
   if (danger !== undefined) {
     throw new Error(
       `openReference: refusing to launch an executable/script (${danger}). Open it manually if you trust it.`,
@@ -57,11 +56,11 @@ export async function openReference(
  * drives, every file has the execute bit. So one with an extension must also begin like a program, as
  * `a.out` does.
  */
-async function dangerOf(file: string, platform: NodeJS.Platform): Promise<string | undefined> {
+async function dangerOf(file: string): Promise<string | undefined> {
   const linked = await realpath(file).catch(() => file);
   const extension = [file, linked].map(extensionOf).find((found) => DANGEROUS_OPEN_EXTS.has(found));
   if (extension !== undefined) return extension;
-  if (platform === "win32") return undefined;
+  if (process.platform === "win32") return undefined;
   const status = await stat(file).catch(() => undefined);
   if (!status?.isFile() || (status.mode & 0o111) === 0) return undefined;
   const isNamed = [file, linked].every((each) => /\.[a-z]\w*$/i.test(path.parse(each).ext));

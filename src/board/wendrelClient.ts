@@ -22,8 +22,8 @@ import {
 const RECORDS = "/v1/wendrel/records";
 const INJECTIONS = "/v1/wendrel/injections";
 
-export function isWendrelConfigured(service = EVIDENCE_SERVICE): boolean {
-  return isServiceConfigured(service);
+export function isWendrelConfigured(): boolean {
+  return isServiceConfigured(EVIDENCE_SERVICE);
 }
 
 /** The address where anybody can verify a bound record. */

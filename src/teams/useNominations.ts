@@ -5,11 +5,8 @@ import { type NominationRow, parseNominations, type WorkspaceSummary } from "./t
 import { reviewQueueErrorText } from "./teamTexts.js";
 
 /** The work that waits for review in a workspace. */
-export function useNominations(
-  workspace: WorkspaceSummary | null,
-  isEnabled = ARBITRATOR_FLOWS_ENABLED,
-): KeyedRead<NominationRow[]> {
-  return useKeyedBridgeRead(isEnabled ? workspace : null, readNominations, {
+export function useNominations(workspace: WorkspaceSummary | null): KeyedRead<NominationRow[]> {
+  return useKeyedBridgeRead(ARBITRATOR_FLOWS_ENABLED ? workspace : null, readNominations, {
     identity: ({ workspace_id, tenant_id }) => `${tenant_id} ${workspace_id}`,
   });
 }

@@ -40,7 +40,6 @@ export async function scopeNoteOf(
   board: string,
   records: readonly BoardEventRecord[],
   { signal, filesChanged, others = [] }: NewReturn,
-  deadline = performance.now() + OBSERVING_MS,
 ): Promise<string | undefined> {
   const { taskId, report } = signal;
   const copy = copyOf(records, signal);
@@ -51,7 +50,7 @@ export async function scopeNoteOf(
   try {
     return await byDeadline(
       () => observe({ board, records, taskId, copy, lists, report }),
-      deadline,
+      performance.now() + OBSERVING_MS,
       () => "could not observe — git took too long",
     );
   } catch (error) {

@@ -204,11 +204,6 @@ export async function openAppWindow(
     setTitle: title.set,
     flash: title.flash,
     setProgress: taskbar.setProgress,
-    destroy() {
-      if (destroyed) return;
-      attempt(connection.send("Target.closeTarget", { targetId }));
-      end();
-    },
 
     isFocused: () => focused,
     isMinimized: bounds.isMinimized,

@@ -7,12 +7,10 @@ const ANSWER_TIME_MS = 2000;
  * Whether the display that the environment names exists. Returns true when that isn't certain,
  * because the application should refuse to start only if there is definitely no display.
  */
-export async function displayAnswers(
-  { DISPLAY = "", WAYLAND_DISPLAY }: NodeJS.ProcessEnv = process.env,
-  platform = process.platform,
-): Promise<boolean> {
+export async function displayAnswers(): Promise<boolean> {
+  const { DISPLAY = "", WAYLAND_DISPLAY } = process.env;
   const [, host = "", number] = /^([^:/]*):(\d+)(?:\.\d+)?$/.exec(DISPLAY) ?? [];
-  if (platform !== "linux" || WAYLAND_DISPLAY || number === undefined) return true;
+  if (process.platform !== "linux" || WAYLAND_DISPLAY || number === undefined) return true;
   if (host !== "" && host !== "unix") return await listens({ host, port: 6000 + Number(number) });
   const socket = `/tmp/.X11-unix/X${number}`;
   // Some displays listen only on an abstract socket, which has no file.

@@ -272,13 +272,6 @@ function createFakeWindow(
     setProgress(progress) {
       state.progress = progress;
     },
-    destroy() {
-      if (state.destroyed) return;
-      state.destroyed = true;
-      state.focused = false;
-      events.emit("destroyed", undefined);
-      afterClose();
-    },
     isFocused: () => state.focused,
     isMinimized: () => state.minimized,
     isMaximized: () => state.maximized,
@@ -298,7 +291,11 @@ function createFakeWindow(
     onNewWindow() {},
     close() {
       if (wasHeld((detail) => events.emit("closing", detail))) return false;
-      window.destroy();
+      if (state.destroyed) return true;
+      state.destroyed = true;
+      state.focused = false;
+      events.emit("destroyed", undefined);
+      afterClose();
       return true;
     },
     mayNavigate: (address) => judge(address),

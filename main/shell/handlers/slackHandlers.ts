@@ -17,14 +17,15 @@ interface SlackShell extends Pick<Shell, "dataFolder"> {
   launch: Pick<Shell["launch"], "outsideBase">;
 }
 
-export function slackHandlers(
-  { dataFolder, desktop: { secrets }, launch: { outsideBase } }: SlackShell,
-  isEnabled = SLACK_CONNECTOR_ENABLED,
-) {
+export function slackHandlers({
+  dataFolder,
+  desktop: { secrets },
+  launch: { outsideBase },
+}: SlackShell) {
   const slack: SlackDependencies = {
     dataFolder,
     secrets,
-    isEnabled,
+    isEnabled: SLACK_CONNECTOR_ENABLED,
     outsideBase,
     approvals: new Map(),
   };

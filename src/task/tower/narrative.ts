@@ -17,19 +17,18 @@ const MAX_SENTENCES = 40;
 const SENTENCE_CHARS = 500;
 const TIMEOUT_MS = 60_000;
 
-export function towerNarrativeEnabled(service = EVIDENCE_SERVICE): boolean {
-  return isServiceConfigured(service) && NARRATIVE_ENABLED;
+export function towerNarrativeEnabled(): boolean {
+  return isServiceConfigured(EVIDENCE_SERVICE) && NARRATIVE_ENABLED;
 }
 
 export async function synthesizeTowerNarrative(
   sentences: readonly string[],
-  service = EVIDENCE_SERVICE,
 ): Promise<TowerNarrative> {
-  if (!towerNarrativeEnabled(service)) {
+  if (!towerNarrativeEnabled()) {
     const message = "Davuz narrative is feature-flagged OFF — no network call is made";
     throw new EvidenceServiceError("Veldrum", 0, "flag_off", message);
   }
-  const { prose, text, model } = await askService(service, {
+  const { prose, text, model } = await askService(EVIDENCE_SERVICE, {
     part: "Veldrum",
     path: "/v1/veldrum/synthesize",
     body: {
