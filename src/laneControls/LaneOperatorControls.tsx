@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import { nextLane } from "../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import { isParkedState } from "../../common/board/packet/states.js";
+import { isParkedState, isPausedState } from "../../common/board/packet/states.js";
 import {
   isAcceptedStage,
   type LaneStanding,
@@ -25,9 +25,11 @@ import { AnswerAgent } from "./AnswerAgent.js";
 import {
   type BegunAct,
   dropFinishedActs,
+  isRefused,
   useActsWhileOpen,
   useLaneActsOfTask,
 } from "./acts/laneActs.js";
+import { useLaneRounds } from "./acts/laneRound.js";
 import type { ResumableRun } from "./acts/resumeRun.js";
 import type { StartAgent } from "./acts/startLane.js";
 import { formerWork } from "./commandLimits.js";
@@ -74,28 +76,11 @@ export function LaneOperatorControls(props: Props) {
   const board = props.boardFolderPath ?? "";
   const taskId = normalizeTaskId(props.taskId);
   useActsWhileOpen(board, taskId);
-  const dropStart = () => dropFinishedActs(board, taskId, ({ name }) => name === "start");
-  const isReturned = standing.stage === "returned";
-  // A new return has come in, so the results on screen are about the previous one. Those of accepted
-  // work stay: another agent has returned.
-  const accepted = standing.lanes.find(({ stage }) => isAcceptedStage(stage));
-  useEffectOnTurn(isReturned, () =>
-    dropFinishedActs(board, taskId, ({ place }) => place.lane !== accepted?.laneId),
-  );
-  // The run on screen is over: its return was judged, or the task can be started again.
-  useEffectOnTurn(!isReturned, dropStart);
-  // An agent that couldn't go on has returned, so that it was started before.
-  useEffectOnTurn(
-    standing.lanes.some(({ returned }) => returned !== undefined),
-    dropStart,
-  );
-  // A task that was set aside goes on, and its last run says nothing about the next.
-  useEffectOnTurn(standing.state !== "BLOCKED" && standing.state !== "DEFERRED", dropStart);
-  const { startAgents = [] } = props;
-  useEffectOnTurn(startAgents.length > 0, dropStart);
-  // Removes refusals that were caused by the hold.
-  useEffectOnTurn(!ops?.heldLanes.some((lane) => lane.taskId === taskId), () =>
-    dropFinishedActs(board, taskId, ({ name }) => name === "start" || name === "accept"),
+  useLaneRounds(ops, board, taskId);
+  // What a hold or a pause refused may be possible now.
+  const isHeld = ops?.heldLanes.some((lane) => lane.taskId === taskId);
+  useEffectOnTurn(!isHeld && !isPausedState(standing.state), () =>
+    dropFinishedActs(board, taskId, isRefused),
   );
 
   if (!ops) {

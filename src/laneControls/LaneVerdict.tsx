@@ -10,14 +10,8 @@ import { isReviewDue } from "../lanes/gauntletArming.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { laneVerifyRecord, latestVerifyOnPin } from "../lanes/verifyState.js";
-import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { proposedChanges } from "./acts/askForChanges.js";
-import {
-  type LaneActName,
-  laneAct,
-  useCurrentRefusals,
-  useLaneActsOfTask,
-} from "./acts/laneActs.js";
+import { type LaneActName, useCurrentRefusals, useLaneActsOfTask } from "./acts/laneActs.js";
 import { isMergeConflict } from "./acts/mergeLane.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
@@ -58,15 +52,6 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const checkedAt = latestVerifyOnPin(ops, taskId, agentId)?.chainPosition;
   const judged = { stage: own?.stage, isUnderReview, checkedAt };
   useCurrentRefusals(boardFolderPath ?? "", taskId, judged);
-  // Its agent runs, so the result of the request is no longer that nothing was started.
-  useEffectOnTurn(own?.stage === "working", () => {
-    const changes = laneAct("changes", {
-      boardFolderPath: boardFolderPath ?? "",
-      taskId,
-      lane: laneId,
-    });
-    if (changes.phase()?.kind === "sent") changes.set(undefined);
-  });
   const canJudge = own !== undefined && isJudgeable(own);
   const { next, obstacle } = useNextStep({ ops, boardFolderPath, taskId, lane: own });
   const tell = (verdict: ReviewVerdict) => {

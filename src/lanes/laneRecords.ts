@@ -104,6 +104,20 @@ export function latestLaneReturn(
   );
 }
 
+/**
+ * Identifies a lane's newest return. Its content isn't enough, because an agent often changes the same
+ * files and writes the same report again. It stays the same when the record gets a copy of the return
+ * from another file.
+ */
+export function returnIdOf(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  agent: string | null,
+): string | null {
+  const latest = ops && agent ? latestLaneReturn(ops, taskId, agent) : undefined;
+  return latest ? (latest.copies?.[0] ?? latest.eventId) : null;
+}
+
 /** Whether changes were requested, and the agent hasn't returned its work since. */
 export function isSentBack(ops: OpsSnapshot, taskId: string, agent: string): boolean {
   const request = openRequests(ops, taskId, agent).at(-1);

@@ -2,7 +2,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { type KeyedRead, useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
-import { latestLaneReturn } from "./laneRecords.js";
+import { returnIdOf } from "./laneRecords.js";
 import { latestVerifyOnPin, trustedDispatchPin } from "./verifyState.js";
 
 export interface ReturnedLane {
@@ -30,7 +30,13 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   const dispatchId = pin?.ok ? pin.dispatchId : null;
   const work =
     workspacePath && boardFolderPath && bridge
-      ? JSON.stringify([boardFolderPath, taskId, workspacePath, dispatchId, returnIdOf(lane)])
+      ? JSON.stringify([
+          boardFolderPath,
+          taskId,
+          workspacePath,
+          dispatchId,
+          returnIdOf(ops, taskId, agentId),
+        ])
       : null;
   // Before a check, the operator may have committed what the agent couldn't, and the agent may
   // commit after it. Work on another branch can be moved to the lane's.
@@ -79,13 +85,4 @@ const shown = new Map<string, { work: string | null; commit?: string }>();
  */
 export function shownCommitOf(workspacePath: string | null): string | undefined {
   return workspacePath === null ? undefined : shown.get(workspacePath)?.commit;
-}
-
-/**
- * Identifies a return. Its content isn't enough, because an agent often changes the same files and
- * writes the same report again.
- */
-export function returnIdOf({ ops, taskId, agentId }: ReturnedLane): string | null {
-  const latest = ops && agentId && latestLaneReturn(ops, taskId, agentId);
-  return latest ? latest.eventId : null;
 }

@@ -5,7 +5,13 @@
 import type { Stage } from "../../common/board/standing.js";
 import { addTo } from "../../common/lib/groups.js";
 import { isJsonObject } from "../../common/lib/json.js";
-import { byNewestRun, isLiveStatus, RUN_STATUSES, type RunRecord } from "../../common/runs/runs.js";
+import {
+  byNewestRun,
+  followsDispatch,
+  isLiveStatus,
+  RUN_STATUSES,
+  type RunRecord,
+} from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
@@ -51,6 +57,18 @@ export function mergeRunRecord(held: readonly RunRecord[], pushed: RunRecord): R
   const present = held.find(({ runId }) => runId === pushed.runId);
   if (present && present.observedAtMs > pushed.observedAtMs) return [...held];
   return [...held.filter((run) => run !== present), pushed];
+}
+
+/** An agent's newest run with the instructions of this dispatch. `runs` begin with the newest. */
+export function runWith(
+  dispatch: { id: string; at: string } | undefined,
+  runs: readonly RunRecord[] | null,
+  { taskId, agent }: Pick<RunRecord, "taskId" | "agent">,
+): RunRecord | undefined {
+  return runs?.find(
+    (run) =>
+      run.taskId === taskId && run.agent === agent && (!dispatch || followsDispatch(run, dispatch)),
+  );
 }
 
 /** Newest first. */

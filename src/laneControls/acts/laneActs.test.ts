@@ -7,17 +7,46 @@ afterEach(cleanup);
 test("a request for changes is told until its agent runs, and offered again if it wasn't written", () => {
   const place = { boardFolderPath: "/board", taskId: "TASK-1", lane: "lane-codex-TASK-1" };
   const changes = laneAct("changes", place);
-  const round = { returned: "3", dispatchId: "d-1", runId: "run-1", workspacePath: null };
+  const round = { returned: "3", instructions: "1.md", runId: "run-1", workspacePath: null };
   followLaneRound(place, round);
   changes.set({ kind: "sent" });
-  followLaneRound(place, { ...round, dispatchId: "d-2", runId: null });
+  followLaneRound(place, { ...round, instructions: "2.md", runId: null });
   expect(changes.phase()?.kind).toBe("sent");
-  followLaneRound(place, { ...round, dispatchId: "d-2", runId: "run-2" });
+  followLaneRound(place, { ...round, instructions: "2.md", runId: "run-2" });
   expect(changes.phase()).toBeUndefined();
 
   changes.set({ kind: "recorded_only", reason: "Downwards.", text: "Not written." });
-  followLaneRound(place, { ...round, dispatchId: "d-2", runId: "run-3" });
+  followLaneRound(place, { ...round, instructions: "2.md", runId: "run-3" });
   expect(changes.phase()?.kind).toBe("recorded_only");
+});
+
+test("results end with the return or the instructions that they are about, and no form with them", () => {
+  const place = { boardFolderPath: "/board", taskId: "TASK-2", lane: "lane-codex-TASK-2" };
+  const accept = laneAct("accept", place);
+  const changes = laneAct("changes", place);
+  const start = laneAct("start", place);
+  const round = { returned: null, instructions: null, runId: null, workspacePath: null };
+  const handoff = {
+    taskId: "TASK-2",
+    packetPath: "",
+    handoffPath: "1.md",
+    mode: "",
+    workspace: "",
+  };
+  followLaneRound(place, round);
+  start.set({
+    ...{ agent: { agentId: "codex", label: "Codex" }, kind: "sent" },
+    run: { handoff, canRun: true, repo: null, warning: "Its submodules are empty." },
+  });
+  followLaneRound(place, { ...round, instructions: "1.md" });
+  expect(start.phase()?.kind).toBe("sent");
+  followLaneRound(place, { ...round, instructions: "2.md" });
+  expect(start.phase()).toBeUndefined();
+
+  accept.set({ kind: "error", text: "Run the checks first." });
+  changes.set({ kind: "draft" });
+  followLaneRound(place, { ...round, instructions: "2.md", returned: "r-2" });
+  expect([accept.phase(), changes.phase()?.kind]).toEqual([undefined, "draft"]);
 });
 
 test("a refusal goes when its lane's stage, checks or review change, but not what an accept left undone", () => {

@@ -170,7 +170,14 @@ export function dropFinishedActs(
   drop(boardFolderPath, taskId, (act) => isMeant(act) && act.phase.kind !== "draft");
 }
 
-const REFUSALS: ReadonlySet<PhaseKind> = new Set<PhaseKind>(["refused", "error", "failed"]);
+const REFUSALS: ReadonlySet<PhaseKind> = new Set<PhaseKind>([
+  "refused",
+  "launch-error",
+  "error",
+  "failed",
+]);
+
+export const isRefused = ({ phase }: BegunAct) => REFUSALS.has(phase.kind);
 
 /** Removes refusals of earlier acts, because what they were about has changed. */
 function dropRefusals({ boardFolderPath, taskId }: Omit<LanePlace, "lane">): void {
@@ -228,11 +235,12 @@ function drop(boardFolderPath: string, taskId: string, isDone: (act: BegunAct) =
   if (left.length < held.size) acts.setState(new Map(left), true);
 }
 
-/** The return, dispatch and run that a lane's actions belong to. Null if there was none. */
-interface LaneRound {
+/** What the results of the operator's acts on a lane are about. Null where there is none. */
+export interface LaneRound {
   returned: string | null;
-  dispatchId: string | null;
-  /** The latest run since the dispatch. */
+  /** The file with the instructions that its agent follows. */
+  instructions: string | null;
+  /** The latest run with them. */
   runId: string | null;
   /** The copy in which the checks run. */
   workspacePath: string | null;
@@ -241,9 +249,9 @@ interface LaneRound {
 const rounds = new Map<string, LaneRound>();
 
 /**
- * Removes outdated results. A new return removes everything about the previous one, including open
- * forms. A new start removes the result of the last run, but keeps the request for changes that
- * caused it. A new run removes that too, because it says that no run was started.
+ * Removes outdated results. A new return ends all that was about the previous one, but not a form in
+ * which the operator writes. New instructions end the result of an earlier start. A new run ends the
+ * request for changes that caused it, because that says that no run was started.
  */
 export function followLaneRound(place: LanePlace, round: LaneRound): void {
   const { boardFolderPath, taskId, lane } = place;
@@ -252,17 +260,21 @@ export function followLaneRound(place: LanePlace, round: LaneRound): void {
   rounds.set(key, round);
   if (!before) return;
   const isNewReturn = before.returned !== round.returned;
-  const isNewStart = before.dispatchId !== round.dispatchId;
+  const isNewStart = before.instructions !== round.instructions;
   const isNewRun = round.runId !== null && before.runId !== round.runId;
   if (!isNewReturn && !isNewStart && !isNewRun) return;
   const places = [lane, normalizePathKey(round.workspacePath ?? "")];
-  drop(
+  dropFinishedActs(
     boardFolderPath,
     taskId,
     (act) =>
       places.includes(act.place.lane) &&
       ((isNewReturn && !isOnLane(act.name)) ||
-        (isNewStart && act.name === "start") ||
+        (isNewStart && act.name === "start" && !wrote(act.phase, round.instructions)) ||
         (isNewRun && act.name === "changes" && act.phase.kind === "sent")),
   );
+}
+
+function wrote(phase: StartPhase, instructions: string | null): boolean {
+  return "run" in phase && phase.run.handoff.handoffPath === instructions;
 }

@@ -3,10 +3,11 @@ import { lanesWithNext, nextLane } from "../../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { TaskStanding } from "../../../common/board/standing.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
-import { followsDispatch, type RunRecord } from "../../../common/runs/runs.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 import type { Handoff } from "../../dispatch/runAgent.js";
 import { latestDispatchFor } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
+import { runWith } from "../../runs/runRecords.js";
 import type { RunContext } from "./startLane.js";
 
 /** A task that was started but has no active run, so that its agent can get to work. */
@@ -53,9 +54,7 @@ export function resumableRuns({ ops, standing, runs, ...question }: ResumeQuesti
     if (!dispatch) return [];
     const { packetPath, inboxPath: handoffPath, mode, agentId = lane.agent } = dispatch;
     const workspace = textOrAbsent(dispatch.pin?.sandboxWorkspace) || null;
-    const last = runs.find(
-      (run) => run.taskId === taskId && run.agent === agentId && followsDispatch(run, dispatch),
-    );
+    const last = runWith(dispatch, runs, { taskId, agent: agentId });
     const isUnfinished = lane.returned !== undefined;
     const handoff = { taskId, packetPath, handoffPath, mode, workspace };
     return [{ agentId, handoff, canRun: lane.acts[0] !== "handOver", last, isUnfinished }];

@@ -9,7 +9,7 @@ import { projectsStore } from "../../project/projectsStore.js";
 import { createTaskPageStore } from "../state/taskPageStore.js";
 import { takeInBoard } from "./takeInBoard.js";
 
-test("keeps a form open when a return comes in again from another file, and closes it for a new one", async () => {
+test("keeps what was said of a return when it comes in again from another file, and ends it with a new one", async () => {
   const { boardFolderPath, filePath, dispatch } = await makeActBoard("IN_PROGRESS");
   await dispatch("codex", { id: "d-1" });
   const handoff = join(boardFolderPath, "handoffs", "FOR-CODEX-NOW.md");
@@ -25,12 +25,17 @@ test("keeps a form open when a return comes in again from another file, and clos
     return ops.latestLaneReturns[0]?.chainPosition;
   };
   const place = { boardFolderPath, taskId: TASK, lane: laneControlId(TASK, "codex") };
+  const accept = laneAct("accept", place);
   const changes = laneAct("changes", place);
 
   const first = await returnIn(filePath, "Sorted.");
+  const refused = { kind: "error", text: "Run the checks first." } as const;
+  accept.set(refused);
   changes.set({ kind: "draft" });
   expect(await returnIn(handoff, "Sorted.")).toBeGreaterThan(first ?? 0);
-  expect(changes.phase()).toEqual({ kind: "draft" });
+  expect(accept.phase()).toEqual(refused);
   await returnIn(filePath, "Sorted downwards.");
-  expect(changes.phase()).toBeUndefined();
+  expect(accept.phase()).toBeUndefined();
+  // The operator may be writing in it.
+  expect(changes.phase()).toEqual({ kind: "draft" });
 });

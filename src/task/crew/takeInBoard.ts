@@ -7,7 +7,8 @@ import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { factsByTask } from "../../../common/board/standing.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { followLaneRound } from "../../laneControls/acts/laneActs.js";
-import { latestLaneReturn } from "../../lanes/laneRecords.js";
+import { laneRoundOf } from "../../laneControls/acts/laneRound.js";
+import { returnIdOf } from "../../lanes/laneRecords.js";
 import { laneVerifyRecord, resolveLaneVerifyState } from "../../lanes/verifyState.js";
 import { keepUnchanged } from "../../lib/keepUnchanged.js";
 import { projectCrew } from "../../project/crew.js";
@@ -24,7 +25,6 @@ import {
   type LaneEvidence,
   sourceIdentity,
 } from "../state/laneEvidence.js";
-import { runOfLane } from "../state/laneRuns.js";
 import type { TaskPageStore } from "../state/taskPageStore.js";
 import { crewAfterMoves, crewStatusFromBoard } from "./crewFromBoard.js";
 import { reactToReturns } from "./reactToReturns.js";
@@ -114,28 +114,20 @@ function boardReadOf(project: ProjectRecord, { boardFolderPath, ops, runs }: See
   };
 }
 
-/** Removes drafts and results that belong to an earlier return. */
-function followRounds({ boardFolderPath, lanes, runs }: BoardRead): void {
-  for (const [key, evidence] of Object.entries(lanes)) {
-    const { returnAnchor, pin } = evidence;
+/** Removes results that belong to an earlier return. */
+function followRounds({ boardFolderPath, lanes, ops, runs }: BoardRead): void {
+  for (const key of Object.keys(lanes)) {
     const [agentId = "", taskId = ""] = key.split("::");
     followLaneRound(
       { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) },
-      {
-        returned: returnAnchor,
-        dispatchId: pin?.dispatchId ?? null,
-        runId: runOfLane({ id: agentId, taskId }, evidence, runs)?.runId ?? null,
-        workspacePath: pin?.workspacePath ?? null,
-      },
+      laneRoundOf(ops, runs, taskId, agentId),
     );
   }
 }
 
 function evidenceOf(ops: OpsSnapshot, taskId: string, agentId: string): LaneEvidence {
-  const returned = latestLaneReturn(ops, taskId, agentId);
   return {
     ...laneVerifyRecord(ops, taskId, agentId),
-    // Still the same when the record gets a copy of the return from another file.
-    returnAnchor: returned ? (returned.copies?.[0] ?? returned.eventId) : null,
+    returnAnchor: returnIdOf(ops, taskId, agentId),
   };
 }

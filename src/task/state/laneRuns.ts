@@ -1,5 +1,6 @@
-import { followsDispatch, isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
+import { runWith } from "../../runs/runRecords.js";
 import { crewInFlight } from "./crewSummary.js";
 import { crewLaneKey, type LaneEvidence } from "./laneEvidence.js";
 
@@ -13,9 +14,8 @@ export function runOfLane(
   runs: KnownRuns,
 ): RunRecord | undefined {
   const pin = evidence?.pin;
-  const isOfRound = (run: RunRecord) =>
-    !pin || followsDispatch(run, { id: pin.dispatchId, at: pin.dispatchAt });
-  return runs?.find((run) => run.taskId === taskId && run.agent === id && isOfRound(run));
+  const dispatch = pin ? { id: pin.dispatchId, at: pin.dispatchAt } : undefined;
+  return taskId ? runWith(dispatch, runs, { taskId, agent: id }) : undefined;
 }
 
 /**

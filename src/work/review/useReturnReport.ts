@@ -1,5 +1,6 @@
 import { reportNamedBy } from "../../../common/verify/returnReport.js";
-import { type ReturnedLane, returnIdOf } from "../../lanes/useLaneDiff.js";
+import { returnIdOf } from "../../lanes/laneRecords.js";
+import type { ReturnedLane } from "../../lanes/useLaneDiff.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
 
@@ -22,12 +23,18 @@ interface Question {
  * reads files that it may name.
  */
 export function useReturnReport({ lane, reportPath, sourceRoot }: Question): ReturnReport {
-  const { boardFolderPath, taskId } = lane;
+  const { ops, boardFolderPath, taskId, agentId } = lane;
   const path = reportNamedBy({ report: reportPath }) ?? null;
   const bridge = getTavrinBridge();
   const key =
     path && boardFolderPath && bridge
-      ? JSON.stringify([boardFolderPath, taskId, path, sourceRoot, returnIdOf(lane)])
+      ? JSON.stringify([
+          boardFolderPath,
+          taskId,
+          path,
+          sourceRoot,
+          returnIdOf(ops, taskId, agentId),
+        ])
       : null;
   const { value, error } = useKeyedBridgeRead(key, async () => {
     if (!path || !boardFolderPath || !bridge) throw new Error("There is no report to read.");
