@@ -34,7 +34,7 @@ import { useIsOpen } from "../lib/useIsOpen.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { repoDisplayName } from "../lib/workSettings.js";
 import { loadDependencyReleases } from "../runs/dependencyRelease.js";
-import { countStartedRun } from "../runs/startedRuns.js";
+import { countStartedRun } from "../runs/runUsageEvents.js";
 import { BoardNote, RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { StartWait } from "./LaunchForm.js";
 

@@ -4,7 +4,7 @@ import { Button } from "../components/ui/Button.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
-import { leftoverRunsNotice } from "../runs/runStatus.js";
+import { leftoverRunsNotice } from "../runs/runTexts.js";
 import type { Leftovers } from "../runs/useLeftovers.js";
 
 /**

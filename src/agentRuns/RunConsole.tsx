@@ -9,7 +9,7 @@ import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { RunAgain } from "../laneControls/RunAgain.js";
 import { useNow } from "../lib/useNow.js";
 import { userMessage } from "../lib/userMessage.js";
-import { stopRun } from "../runs/consoleActs.js";
+import { stopRun } from "../runs/runActions.js";
 import {
   consoleRuns,
   type RunConsoleSummary,

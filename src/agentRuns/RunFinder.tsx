@@ -10,7 +10,7 @@ import { SearchField } from "../components/ui/SearchField.js";
 import { emptyStates } from "../lib/emptyStates.js";
 
 import type { RunListView } from "../runs/runRecords.js";
-import { shownRunState } from "../runs/runStatus.js";
+import { shownRunState } from "../runs/runTexts.js";
 
 const VIEWS: readonly { value: RunListView; name: string }[] = [
   { value: "all", name: "All" },

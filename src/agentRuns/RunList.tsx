@@ -6,12 +6,11 @@ import { Log } from "../components/ui/Log.js";
 import { toneClass } from "../components/ui/tone.js";
 import { RunAgain } from "../laneControls/RunAgain.js";
 import { notify } from "../lib/notify.js";
-import { stopRun } from "../runs/consoleActs.js";
-import { showRunLog } from "../runs/runActions.js";
+import { showRunLog, stopRun } from "../runs/runActions.js";
 import { runOutcome } from "../runs/runOutcome.js";
 import { runStates } from "../runs/runStates.js";
-import { canStop, neverStarted, runDurationText, stopLabel } from "../runs/runStatus.js";
 import { cleanRunTail } from "../runs/runTail.js";
+import { canStop, neverStarted, runDurationText, stopLabel } from "../runs/runTexts.js";
 import { RunStateChip } from "./RunStateChip.js";
 
 const SHOWN_LINES = 8;

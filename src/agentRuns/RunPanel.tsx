@@ -22,6 +22,7 @@ import { lastTwoPathParts } from "../lib/pathName.js";
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
 import { runFailureHint } from "../runs/runFailureHint.js";
 import { runFailureReason, unwrittenReturnText } from "../runs/runOutcome.js";
+import { cleanRunTail } from "../runs/runTail.js";
 import {
   canStop,
   leftProcessesNote,
@@ -30,8 +31,7 @@ import {
   stopLabel,
   stopNoteText,
   unknownAfterQuitNote,
-} from "../runs/runStatus.js";
-import { cleanRunTail } from "../runs/runTail.js";
+} from "../runs/runTexts.js";
 import { RunStateChip } from "./RunStateChip.js";
 import "./runPanel.css";
 

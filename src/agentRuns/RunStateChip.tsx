@@ -1,6 +1,6 @@
 import type { RunRecord } from "../../common/runs/runs.js";
 import { Chip } from "../components/ui/Chip.js";
-import { shownRunState } from "../runs/runStatus.js";
+import { shownRunState } from "../runs/runTexts.js";
 
 interface Props {
   run: Pick<RunRecord, "status" | "waitMessage" | "returnLane">;

@@ -10,7 +10,7 @@ import { StatusBar } from "../components/ui/StatusBar.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { pathName } from "../lib/pathName.js";
 import type { StageOfRun } from "../runs/runRecords.js";
-import { runNeedsAttention } from "../runs/runStatus.js";
+import { runNeedsAttention } from "../runs/runTexts.js";
 
 /** What the workspace could read, and how current it is. */
 export interface WorkspaceReadings {

@@ -4,7 +4,7 @@ import type { TavrinBridge } from "../../common/bridge.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { notify } from "../lib/notify.js";
-import { countStartedRun } from "../runs/startedRuns.js";
+import { countStartedRun } from "../runs/runUsageEvents.js";
 import { attemptStart, type StartFailure } from "./attemptStart.js";
 import { prepareHandoff } from "./prepareHandoff.js";
 import { type Handoff, requireStarted, runAgent } from "./runAgent.js";

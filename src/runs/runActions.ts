@@ -1,7 +1,12 @@
 import type { RunRecord } from "../../common/runs/runs.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
-import type { Notifier } from "../lib/notify.js";
+import { type Notifier, notify } from "../lib/notify.js";
+
+/** For buttons. The run's new state arrives as an event. */
+export function stopRun(run: Pick<RunRecord, "runId" | "taskId">): void {
+  void stopRunAction(run, getTavrinBridge()?.stopAgentRun, notify);
+}
 
 export async function stopRunAction(
   run: Pick<RunRecord, "runId" | "taskId">,

@@ -2,8 +2,8 @@ import { endSentence } from "../../common/lib/endSentence.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { runStates } from "./runStates.js";
-import { neverStarted } from "./runStatus.js";
 import { cleanRunTail } from "./runTail.js";
+import { neverStarted } from "./runTexts.js";
 
 const TAIL_LINES = 12;
 

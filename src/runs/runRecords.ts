@@ -15,7 +15,7 @@ import {
 import { normalizeFolderPath } from "../board/boardFolder.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
-import { runNeedsAttention } from "./runStatus.js";
+import { runNeedsAttention } from "./runTexts.js";
 
 /** Checks only the fields that every list needs. */
 export function isRunRecordShape(value: unknown): value is RunRecord {

@@ -2,8 +2,6 @@ import { createStore, type StoreApi } from "zustand/vanilla";
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
-import { reportEndedRuns } from "./endedRuns.js";
-import { runListTexts } from "./runListTexts.js";
 import {
   isRunRecordShape,
   keepEnded,
@@ -13,6 +11,8 @@ import {
   runsForBoard,
   untilReturnIsRead,
 } from "./runRecords.js";
+import { reportEndedRuns } from "./runUsageEvents.js";
+import { runListTexts } from "./unreadableRuns.js";
 
 /**
  * The runs known to the page. All components use this store, so that they never contradict each

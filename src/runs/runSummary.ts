@@ -1,10 +1,10 @@
 import { byNewestRun, isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import type { MarkState } from "../components/ui/Mark.js";
 import { countNoun } from "../lib/shortTexts.js";
-import { runListTexts } from "./runListTexts.js";
 import { runFailureReason } from "./runOutcome.js";
 import { isAtWork, runStates } from "./runStates.js";
-import { neverStarted, runDurationText, shownRunState } from "./runStatus.js";
+import { neverStarted, runDurationText, shownRunState } from "./runTexts.js";
+import { runListTexts } from "./unreadableRuns.js";
 
 const LISTED_MAX = 12;
 

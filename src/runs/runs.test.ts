@@ -10,6 +10,7 @@ import {
   runListFresh,
   runsForBoard,
 } from "./runRecords.js";
+import { runIcon, runIconUnreadable } from "./runSummary.js";
 import {
   neverStarted,
   runDurationText,
@@ -17,8 +18,7 @@ import {
   shownRunState,
   stopAcceptedNote,
   stopNoteText,
-} from "./runStatus.js";
-import { runIcon, runIconUnreadable } from "./runSummary.js";
+} from "./runTexts.js";
 import { runRecord as run } from "./testing/runRecord.js";
 
 const idsOf = (runs: readonly RunRecord[]) => runs.map(({ runId }) => runId).join(" ");

@@ -10,7 +10,7 @@ import { type MergeObstacle, mergeObstacles } from "../lanes/mergeObstacle.js";
 import { WORKED_SINCE_CHECKS } from "../lanes/returnStep.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { readingReturnText, runFailureReason, unwrittenReturnText } from "../runs/runOutcome.js";
-import { neverStarted } from "../runs/runStatus.js";
+import { neverStarted } from "../runs/runTexts.js";
 import { jobStateDefinition } from "./jobCards.js";
 
 export interface Step {

@@ -1,5 +1,5 @@
 import { userMessage } from "../../lib/userMessage.js";
-import { runListTexts } from "../../runs/runListTexts.js";
+import { runListTexts } from "../../runs/unreadableRuns.js";
 
 export const errorScreenCopy = {
   eyebrow: "Something went wrong",

@@ -8,7 +8,7 @@ import { folderOf } from "../../dispatch/startPlace.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { queuedRunWait } from "../../runs/queuedRun.js";
 import { lastRunText, runOutcome } from "../../runs/runOutcome.js";
-import { countStartedRun } from "../../runs/startedRuns.js";
+import { countStartedRun } from "../../runs/runUsageEvents.js";
 import { runStore } from "../../runs/useRuns.js";
 import { answerAgent } from "./answerAgent.js";
 import { laneAct } from "./laneActs.js";

@@ -10,7 +10,7 @@ import { supervisedRunStartedNote } from "../../project/crew.js";
 import { operatorAsk } from "../../project/projectMatch.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { dispatchModeFor, workFolderFor } from "../../project/projectSource.js";
-import { countStartedRun } from "../../runs/startedRuns.js";
+import { countStartedRun } from "../../runs/runUsageEvents.js";
 import {
   HELD_RUN,
   handedOverNote,

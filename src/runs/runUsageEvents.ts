@@ -1,8 +1,15 @@
-/** Sends a usage event for each run that ended, but only once. */
+/** Sends the usage events of runs. */
 import type { RunRecord, RunStatus } from "../../common/runs/runs.js";
 import { agentKindOf } from "../agents/agentNames.js";
 import { type AnalyticsEvent, analyticsEvents } from "../analytics/analyticsEvents.js";
+import { firstRunMark } from "../analytics/installation.js";
 import { recordUsageEvent, usageAnalyticsStore } from "../analytics/usageStore.js";
+
+/** For a run that the operator started on this page. */
+export function countStartedRun(agent: { id: string; kind?: string }, sandboxed: boolean): void {
+  const agentKind = agentKindOf(agent);
+  recordUsageEvent(analyticsEvents.runStarted({ agentKind, sandboxed, ...firstRunMark() }));
+}
 
 /** Null for a run that hasn't ended. */
 const END_STATUSES = {
@@ -35,7 +42,10 @@ const FUTURE_TOLERANCE_MS = 60 * 60_000;
 /** Runs already reported from this page, in case that can't be stored. */
 const answeredHere = new Set<string>();
 
-/** Skips runs that ended long ago or before the operator agreed to usage statistics. */
+/**
+ * Once for each run that ended. Skips those that ended long ago or before the operator agreed to
+ * usage statistics.
+ */
 export function reportEndedRuns(runs: readonly RunRecord[], now = Date.now()): void {
   const optedInAt = usageAnalyticsStore.optedInAt();
   if (optedInAt === null) return;

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from "vitest";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { usageAnalyticsStore } from "../analytics/usageStore.js";
-import { reportEndedRuns } from "./endedRuns.js";
+import { reportEndedRuns } from "./runUsageEvents.js";
 import { runRecord } from "./testing/runRecord.js";
 
 afterEach(() => localStorage.clear());
