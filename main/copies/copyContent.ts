@@ -6,10 +6,10 @@ import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import { type StatusEntry, SUBMODULE_MODE, statusEntries } from "../repository/git/lists.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
-import { changeTimes, isAsLeftBy, isIn } from "./checksOutput.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 import { foldersAround } from "./folderNames.js";
 import { newlyConverted } from "./ignoreLists.js";
+import { changeTimes, isAsLeftBy, isIn } from "./leftByChecks.js";
 import { namesMadeByTools } from "./madeByTools.js";
 
 /**

@@ -17,8 +17,8 @@ import { linkPacks } from "../repository/git/packs.js";
 import { type GitOptions, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { requireCommitted } from "../repository/git/trueObjects.js";
 import { type FileSettings, readFileSettings } from "./checkoutSettings.js";
-import type { ChecksOutput } from "./checksOutput.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
+import type { ChecksOutput } from "./leftByChecks.js";
 
 /** A folder and the commit with which it is compared. */
 export interface CopyAtCommit {

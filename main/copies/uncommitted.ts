@@ -1,16 +1,16 @@
 import { addTo } from "../../common/lib/groups.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
+import { type BeyondEntry, compareWithHead, isUnpushed } from "./copyContent.js";
+import type { CopyView } from "./copyView.js";
+import { inWholeFolders } from "./folderNames.js";
+import { newlyIgnored } from "./ignoreLists.js";
 import {
   type ChangeTimes,
   type ChecksOutput,
   changeTimes,
   isAsLeftBy,
   isIn,
-} from "./checksOutput.js";
-import { type BeyondEntry, compareWithHead, isUnpushed } from "./copyContent.js";
-import type { CopyView } from "./copyView.js";
-import { inWholeFolders } from "./folderNames.js";
-import { newlyIgnored } from "./ignoreLists.js";
+} from "./leftByChecks.js";
 
 /**
  * Tells what an agent left uncommitted from what the checks wrote. The copy is looked at before and

@@ -6,8 +6,8 @@ import { type GitFailure, required } from "../repository/git/answers.js";
 import { checkedOut } from "../repository/git/checkedOut.js";
 import { containsCommit } from "../repository/git/containsCommit.js";
 import type { GitOptions } from "../repository/git/runner.js";
-import { type LaneMerge, type MergePlan, wouldOverwriteText } from "./laneMerge.js";
 import { askWhenFree, failedMerge, putBack } from "./mergedFiles.js";
+import { type LaneMerge, type MergePlan, wouldOverwriteText } from "./mergePlan.js";
 
 export function movedText(branch: string, what = "has moved in the meantime"): string {
   return `Nothing was merged: ${branch} ${what}. Look at what the merge would change now, then merge again.`;

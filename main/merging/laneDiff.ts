@@ -11,10 +11,10 @@ import { required } from "../repository/git/answers.js";
 import { checkedOut, requiredCommit } from "../repository/git/checkedOut.js";
 import type { NameStatusEntry, StatusEntry } from "../repository/git/lists.js";
 import { runGit } from "../repository/git/runner.js";
+import { normalizeName } from "./copyChanges.js";
 import { foreignCommits, undoneFiles } from "./laneHistory.js";
 import { previewMerge } from "./mergePreview.js";
 import { cutPatch } from "./patchCut.js";
-import { normalizeName } from "./worktreeChanges.js";
 
 /** The limit for a patch, in characters. Nobody reads more than that here. */
 export const LANE_DIFF_PATCH_CAP = 500 * 1024;

@@ -10,8 +10,8 @@ import {
   type TestRepository,
 } from "../repository/testing/testRepository.js";
 import { fastForward } from "./fastForward.js";
-import { planMerge } from "./laneMerge.js";
 import { commitMerge } from "./mergeCommit.js";
+import { planMerge } from "./mergePlan.js";
 
 const MESSAGE = "Merge lane into main\n\nOstrand promotion: TASK-1";
 

@@ -9,8 +9,8 @@ import { namesIn, shownName } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { signsCommits } from "../repository/git/signatures.js";
 import { requireCommitted } from "../repository/git/trueObjects.js";
-import type { LaneMerge, MergePlan } from "./laneMerge.js";
 import { failedMerge, putBackAfterHooks } from "./mergedFiles.js";
+import type { LaneMerge, MergePlan } from "./mergePlan.js";
 
 interface CommitOptions {
   message: string;

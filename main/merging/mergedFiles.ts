@@ -24,7 +24,7 @@ import {
   runGit,
   tryGit,
 } from "../repository/git/runner.js";
-import type { LaneMerge } from "./laneMerge.js";
+import type { LaneMerge } from "./mergePlan.js";
 
 function lookAt(repository: string, name: string): Promise<Stats | null> {
   return lstat(placeOf(repository, name)).catch(() => null);

@@ -47,7 +47,7 @@ vi.mock("../../main/board/acceptance/readyBranch.js", async (original) => ({
   ...(await original<object>()),
   ...(await played()).readyBranch,
 }));
-vi.mock("../../main/merging/laneMerge.js", async () => (await played()).laneMerge);
+vi.mock("../../main/merging/mergePlan.js", async () => (await played()).laneMerge);
 vi.mock("../../main/merging/mergeCommit.js", async () => (await played()).mergeCommit);
 vi.mock("../../main/merging/fastForward.js", async () => (await played()).fastForward);
 vi.mock("../../main/board/dispatch/agentCopy.js", async () => (await played()).agentCopy);

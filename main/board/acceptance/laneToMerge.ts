@@ -4,7 +4,7 @@ import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import { isJsonObject, membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import { pinnedCheckout } from "../../copies/checkoutSettings.js";
 import type { CheckoutSettings } from "../../copies/dispatchPin.js";
-import type { MergePlan } from "../../merging/laneMerge.js";
+import type { MergePlan } from "../../merging/mergePlan.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";

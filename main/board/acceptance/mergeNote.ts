@@ -1,7 +1,7 @@
 import { isTextList, type JsonValue, membersOf } from "../../../common/lib/json.js";
 import { unpulledText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import type { MergePlan } from "../../merging/laneMerge.js";
+import type { MergePlan } from "../../merging/mergePlan.js";
 import type { MergePreview } from "../../merging/mergePreview.js";
 
 /** What merging the work would have changed. Stored as `merge` with its checks and accept. */

@@ -12,10 +12,10 @@ import {
 } from "../../../common/lib/json.js";
 import { workspaceKey } from "../../../common/verify/verifyPass.js";
 import { pinnedCheckout } from "../../copies/checkoutSettings.js";
-import { type ChecksOutput, checksOutputOf } from "../../copies/checksOutput.js";
 import type { LaneOrigin } from "../../copies/copyView.js";
 import type { ExamConfigHash, ExamConfigHashes } from "../../copies/dispatchPin.js";
 import type { Exam } from "../../copies/examFiles.js";
+import { type ChecksOutput, checksOutputOf } from "../../copies/leftByChecks.js";
 import { eventChainBoardRoot } from "../../record/boardPlaces.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";

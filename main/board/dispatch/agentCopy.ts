@@ -11,14 +11,10 @@ import {
   assertWorkdirOutsideBoard,
 } from "../../agents/boardWorkdir.js";
 import { existingFolderOf } from "../../agents/workFolder.js";
-import {
-  LaneNameTakenError,
-  type PreparedWorkspace,
-  prepareWorkspace,
-} from "../../copies/agentBridge.js";
+import { noteBoardOfCopy } from "../../copies/copyMarker.js";
 import type { DispatchPin } from "../../copies/dispatchPin.js";
 import { emptySubmodules } from "../../copies/emptySubmodules.js";
-import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
+import { LaneNameTakenError, type PreparedCopy, prepareCopy } from "../../copies/prepareCopy.js";
 import { conflictOfCopy, REBASE_ON } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
@@ -47,7 +43,7 @@ import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "
 export interface MadeCopy {
   /** The copy with its current exam. Null when the task has no repository. */
   copy: {
-    prepared: PreparedWorkspace;
+    prepared: PreparedCopy;
     found: DispatchPin;
     briefed: BriefedCopy;
     /** The command for the packages that the copy lacks and its agent can't install. */
@@ -96,7 +92,7 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
   // He has chosen it, so git may fetch there what a copy needs.
   if ((await whyNotLookedAt(repository)) === null) await knowRepository(repository);
   return await copiesInWork.run(`${agentId}::${taskId}`, async () => {
-    const { prepared, checkInputs } = await prepareCopy(repository, asked, agentId);
+    const { prepared, checkInputs } = await prepareUnderFreeName(repository, asked, agentId);
     const { workspace, branch, repo, created, madeFrom } = prepared;
     // These differ if the repository keeps its git folder elsewhere.
     for (const folder of [repo, workspace]) await knowRepository(folder);
@@ -136,18 +132,18 @@ async function recordedOrigin({ boardFolderPath, taskId }: AskedDispatch, copy: 
 }
 
 /** Takes the next name when something got the name of a new lane's branch in the last moment. */
-async function prepareCopy(
+async function prepareUnderFreeName(
   repository: string,
   asked: AskedDispatch,
   agentId: string,
-): Promise<{ prepared: PreparedWorkspace; checkInputs: CheckInputsAhead | null }> {
+): Promise<{ prepared: PreparedCopy; checkInputs: CheckInputsAhead | null }> {
   const taken = new Set<string>();
   for (;;) {
     const { name, isNew } = await laneNameFor(repository, asked, agentId, taken);
     const checkInputs = await noteCheckInputsAhead(repository, agentId, name);
     try {
       return {
-        prepared: await prepareWorkspace(repository, agentId, name, { isNew }),
+        prepared: await prepareCopy(repository, agentId, name, { isNew }),
         checkInputs,
       };
     } catch (error) {

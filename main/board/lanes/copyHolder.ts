@@ -6,8 +6,8 @@ import { addTo } from "../../../common/lib/groups.js";
 import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
-import type { PreparedWorkspace } from "../../copies/agentBridge.js";
-import { boardOfCopy, noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
+import { boardOfCopy, noteBoardOfCopy } from "../../copies/copyMarker.js";
+import type { PreparedCopy } from "../../copies/prepareCopy.js";
 import { isSettled } from "../../platform/fileVersion.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { isStartedBoard } from "../../record/boardPathSafety.js";
@@ -106,7 +106,7 @@ const claims = createKeyedQueue();
 export function claimCopy(
   copy: string,
   boardFolderPath: string,
-  { repo, branch }: Pick<PreparedWorkspace, "repo" | "branch">,
+  { repo, branch }: Pick<PreparedCopy, "repo" | "branch">,
 ): Promise<void> {
   return claims.run(copy, async () => {
     const other = await otherHolderOf(copy, boardFolderPath);

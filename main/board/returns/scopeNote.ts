@@ -6,7 +6,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import type { PolicyViolation } from "../../../common/verify/scopePolicy.js";
 import { examOf } from "../../copies/examFiles.js";
-import { observeChanges } from "../../merging/worktreeChanges.js";
+import { observeChanges } from "../../merging/copyChanges.js";
 import { byDeadline } from "../../platform/deadlines.js";
 import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";

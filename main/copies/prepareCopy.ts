@@ -17,15 +17,15 @@ import { workTreeOf } from "../repository/git/topFolder.js";
 import { requireCommitted } from "../repository/git/trueObjects.js";
 import { workTreeElsewhere } from "../repository/git/workTreeSetting.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
+import { markWorktreeOwned, readOwnershipMarker, renewOwnership } from "./copyMarker.js";
 import { assertExamIsCheckedOut } from "./examFiles.js";
 import { lookAtGitFolder, requirePlainHeads } from "./gitFolderLook.js";
-import { markWorktreeOwned, readOwnershipMarker, renewOwnership } from "./worktreeLifecycle.js";
 
 /**
  * Prepares the isolated copies in which agents work, each a git worktree on a branch of its own.
  */
 
-export interface PreparedWorkspace {
+export interface PreparedCopy {
   /** The path of the copy, without resolving links. */
   workspace: string;
   /** The branch of the copy. */
@@ -50,12 +50,12 @@ export class LaneNameTakenError extends AgentBridgeError {}
  * variant of it. A lane that is new never continues on an existing branch: only its agent could have
  * made that, and would choose with it by which checks it is judged.
  */
-export async function prepareWorkspace(
+export async function prepareCopy(
   repositoryPath: string,
   agentId: string,
   laneName: string,
   { baseRef = "HEAD", isNew = false }: { baseRef?: string; isNew?: boolean } = {},
-): Promise<PreparedWorkspace> {
+): Promise<PreparedCopy> {
   const agent = safeComponent("agent", agentId);
   const task = safeComponent("task_id", laneName);
   const ownBranch = laneBranch(agent, task);

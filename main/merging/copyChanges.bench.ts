@@ -6,7 +6,7 @@ import { readContentBeyond } from "../copies/copyContent.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { violationsOf } from "../verify/scopePolicy.js";
-import { observeChanges } from "./worktreeChanges.js";
+import { observeChanges } from "./copyChanges.js";
 
 const FILES = 100_000;
 

@@ -5,7 +5,7 @@ import {
   makeTestRepository,
   repositoryAt,
 } from "../repository/testing/testRepository.js";
-import { planMerge } from "./laneMerge.js";
+import { planMerge } from "./mergePlan.js";
 
 /** A repository, and what clones it without the texts of earlier commits. */
 function makeOrigin() {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { nameStatusEntries, statusEntries } from "../repository/git/lists.js";
-import { readChanges } from "./worktreeChanges.js";
+import { readChanges } from "./copyChanges.js";
 
 const changesIn = (committed: string, status: string) =>
   readChanges(
