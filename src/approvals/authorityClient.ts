@@ -10,7 +10,7 @@ import type { TavrinBridge } from "../../common/bridge.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import { errorWhyText } from "../board/boardStatus.js";
 import { boardClient } from "../board/useBoard.js";
-import { projectOfTask } from "../lanes/projectTasks.js";
+import { projectOfTask } from "../lanes/projectOfTask.js";
 import { plainErrorText, sentenceText } from "../lib/errorTexts.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
 import { type ActOutcome, sendAct } from "../lib/sendAct.js";

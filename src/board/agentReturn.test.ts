@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { LatestLaneReturn } from "../../common/board/opsSnapshot.js";
-import { nextActionForPacket } from "../lanes/ledger/nextAction.js";
+import { nextActionForPacket } from "../lanes/ledger/boardAdvice.js";
 import { proofOfPacket } from "../lanes/ledger/proof.js";
 import { standingAt } from "../lanes/testing/ledgerRows.js";
 import { latestAgentSignal, newestAgentReturn } from "./agentReturn.js";

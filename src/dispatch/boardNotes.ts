@@ -8,7 +8,7 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isOtherRecord, type RecordHead, recordHeadOf } from "../board/chainHead.js";
 import { taskCreatedAt } from "../board/taskObjective.js";
 import { boardClient } from "../board/useBoard.js";
-import { projectOfTask } from "../lanes/projectTasks.js";
+import { projectOfTask } from "../lanes/projectOfTask.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { missionIdOf } from "../project/missionEvents.js";
 import type { ProjectRecord } from "../project/projectRecord.js";

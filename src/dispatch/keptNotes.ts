@@ -4,7 +4,7 @@ import type { BoardCanon } from "../../common/board/canon.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
-import { projectOfNote } from "../lanes/projectTasks.js";
+import { projectOfNote } from "../lanes/projectOfTask.js";
 import { clockTime } from "../lib/times.js";
 import { validateContinuityCanon } from "../project/canonChanges.js";
 import { mergeContinuityCanon } from "../project/canonMerge.js";

@@ -3,9 +3,9 @@
  * answer.
  */
 
-import { projectNote } from "../lanes/projectTasks.js";
+import { projectNote } from "../lanes/projectOfTask.js";
 import { truncateWithEllipsis } from "../lib/shortTexts.js";
-import { operatorAsk } from "../project/projectMatch.js";
+import { operatorAsk } from "../project/mentionsProject.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { needsSource } from "../project/projectSource.js";
 

@@ -17,7 +17,7 @@ import {
 } from "../boundaries/checkBoundary.js";
 import { laneHoldState } from "../lanes/laneHold.js";
 import { openChangeRequest } from "../lanes/laneRecords.js";
-import { projectOfTask } from "../lanes/projectTasks.js";
+import { projectOfTask } from "../lanes/projectOfTask.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";

@@ -4,7 +4,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { boardClient, useBoard } from "../board/useBoard.js";
 import { latestDispatchFor, normalizePathKey } from "../lanes/laneRecords.js";
-import { projectOfTask } from "../lanes/projectTasks.js";
+import { projectOfTask } from "../lanes/projectOfTask.js";
 import { type ProjectsStore, projectsStore, useProjects } from "../project/projectsStore.js";
 import { notesOfBoard } from "./boardNotes.js";
 import { isOfTask } from "./canonPrompt.js";

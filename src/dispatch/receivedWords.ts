@@ -9,7 +9,7 @@ import type { OpsSnapshot, OthersOrder, OwnParts } from "../../common/board/opsS
 import type { PacketRecord } from "../board/packetRecord.js";
 import { taskObjective } from "../board/taskObjective.js";
 import { boardClient } from "../board/useBoard.js";
-import { projectOfTask } from "../lanes/projectTasks.js";
+import { projectOfTask } from "../lanes/projectOfTask.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { useBoard } from "../board/useBoard.js";
-import { projectOfTask } from "../lanes/projectTasks.js";
+import { projectOfTask } from "../lanes/projectOfTask.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { useDefaultRepoPath } from "../lib/workSettings.js";

@@ -1,7 +1,7 @@
 /** Tells the operator's boundaries which projects an action on some tasks concerns. */
 import { boardClient } from "../board/useBoard.js";
 import { projectsStore } from "../project/projectsStore.js";
-import { projectOfTask } from "./projectTasks.js";
+import { projectOfTask } from "./projectOfTask.js";
 
 /** The projects that the tasks belong to, as far as they are known. */
 export function projectIdsOf(taskIds: readonly string[]): string[] {

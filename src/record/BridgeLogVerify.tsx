@@ -11,7 +11,7 @@ import {
   bridgeLogVerifyTexts,
   chainCheckAnalyticsResult,
   chainCheckOutcomeText,
-} from "./chainCheck.js";
+} from "./bridgeLogVerifyTexts.js";
 import { checkRecord } from "./checkRecord.js";
 
 interface Props {

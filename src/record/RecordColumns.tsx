@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import type { ChainRecordRow } from "./chainRecordRow.js";
 import { RecordDetailPane } from "./RecordDetailPane.js";
 import { RecordFilterSidebar } from "./RecordFilterSidebar.js";
 import { RECORD_PAGE_SIZE, RecordTimeline } from "./RecordTimeline.js";
 import { filtersInForce, type RecordFilters, recordMatchesFilters } from "./recordFilters.js";
-import type { ChainRecordRow } from "./recordRow.js";
 
 interface Props {
   /** Newest first. */

@@ -10,9 +10,9 @@ import { Quote } from "../components/ui/Quote.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import { clipOneLine, groupedCountNoun } from "../lib/shortTexts.js";
 import { utcStamp } from "../lib/times.js";
+import type { ChainRecordRow, RecordBundle } from "./chainRecordRow.js";
 import { MarkedText } from "./MarkedText.js";
 import { recordKindLabel } from "./recordKinds.js";
-import type { ChainRecordRow, RecordBundle } from "./recordRow.js";
 
 interface Props {
   row: ChainRecordRow | undefined;

@@ -6,7 +6,7 @@ import { toneClass } from "../components/ui/tone.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
 import { localDayKey } from "../lib/times.js";
 import { breaksFigure, type ChainCheckVerdict, checkedFigure } from "./chainCheckTexts.js";
-import type { ChainRecordStats } from "./useChainRecords.js";
+import type { ChainRecordStats } from "./recordRows.js";
 
 interface Props {
   verdict: ChainCheckVerdict;

@@ -8,11 +8,11 @@ import { Page } from "../components/ui/Page.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import { useFirstRead } from "../lib/pageSurface.js";
+import type { ChainRecordRow } from "./chainRecordRow.js";
 import { RecordColumns } from "./RecordColumns.js";
 import { RecordHeaderStrip } from "./RecordHeaderStrip.js";
-import type { ChainRecordRow } from "./recordRow.js";
+import { useBoardTasks, useChainRecords } from "./recordRows.js";
 import { useChainCheck } from "./useChainCheck.js";
-import { useBoardTasks, useChainRecords } from "./useChainRecords.js";
 import { useReadProblems } from "./useReadProblems.js";
 import "./recordPage.css";
 

@@ -7,9 +7,9 @@ import { emptyStates } from "../lib/emptyStates.js";
 import { groupedCountNoun } from "../lib/shortTexts.js";
 import { localDayKey } from "../lib/times.js";
 import { useNow } from "../lib/useNow.js";
+import type { ChainRecordRow, RecordBundle } from "./chainRecordRow.js";
 import { dayHeading, groupRecordsByDay } from "./recordDays.js";
 import { recordKindLabel } from "./recordKinds.js";
-import type { ChainRecordRow, RecordBundle } from "./recordRow.js";
 
 export const RECORD_PAGE_SIZE = 200;
 

@@ -8,7 +8,12 @@ import type {
 import { singleLine } from "../../common/lib/signalText.js";
 import { clipOneLine, countNoun } from "../lib/shortTexts.js";
 import { byTime, clockTime } from "../lib/times.js";
-import { type ChainRecordRow, linkRows, type RecordBundle, type UnlinkedRow } from "./recordRow.js";
+import {
+  type ChainRecordRow,
+  linkRows,
+  type RecordBundle,
+  type UnlinkedRow,
+} from "./chainRecordRow.js";
 
 /** More than fits on one line. Longer names would only slow down the page. */
 const NAME_LIMIT = 200;

@@ -1,7 +1,7 @@
 import { addTo } from "../../common/lib/groups.js";
 import { byTime, localDayKey } from "../lib/times.js";
+import type { ChainRecordRow } from "./chainRecordRow.js";
 import { isRealDate } from "./recordFilters.js";
-import type { ChainRecordRow } from "./recordRow.js";
 
 interface RecordDay {
   /** "2024-05-01" */

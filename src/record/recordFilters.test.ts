@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import type { ChainRecordRow } from "./chainRecordRow.js";
 import { filtersInForce, type RecordFilters, recordMatchesFilters } from "./recordFilters.js";
-import type { ChainRecordRow } from "./recordRow.js";
 
 const ROW: ChainRecordRow = {
   id: "r",

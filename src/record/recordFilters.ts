@@ -1,6 +1,6 @@
 import type { RecordKind } from "../components/ui/Chip.js";
 import { localDayKey } from "../lib/times.js";
-import type { ChainRecordRow } from "./recordRow.js";
+import type { ChainRecordRow } from "./chainRecordRow.js";
 
 /** The filters of the list. An absent one keeps every row. */
 export interface RecordFilters {

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { expect, it } from "vitest";
+import { linkRows } from "./chainRecordRow.js";
 import { walkRecordChain } from "./recordChainWalk.js";
-import { linkRows } from "./recordRow.js";
 
 it("links each row to the one before it by a hash that anybody can verify", async () => {
   const sha256 = (text: string) => createHash("sha256").update(text, "utf8").digest("hex");

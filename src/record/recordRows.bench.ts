@@ -1,7 +1,7 @@
 import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { parsePacket } from "../board/packetParser.js";
 import type { PacketRecord } from "../board/packetRecord.js";
-import { mergeRows, readTaskRows } from "./useChainRecords.js";
+import { mergeRows, readTaskRows } from "./recordRows.js";
 
 const SIGNAL =
   "\n## TAVRIN_SIGNAL\n\n```text\naction=create_packet\nat=2026-03-02T09:05:03Z\n```\n";

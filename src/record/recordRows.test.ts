@@ -4,8 +4,8 @@ import type { MissionTransmission, ReplayedMission } from "../../common/authorit
 import { parsePacket } from "../board/packetParser.js";
 import { missionToRecords } from "./missionRows.js";
 import { groupRecordsByDay } from "./recordDays.js";
+import { mergeRows } from "./recordRows.js";
 import { taskFileToRecord } from "./taskFileRow.js";
-import { mergeRows } from "./useChainRecords.js";
 
 const sha256 = (text: string) => createHash("sha256").update(text, "utf8").digest("hex");
 

@@ -1,7 +1,7 @@
 import { cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
+import { linkRows } from "./chainRecordRow.js";
 import { RecordTimeline } from "./RecordTimeline.js";
-import { linkRows } from "./recordRow.js";
 
 afterEach(cleanup);
 

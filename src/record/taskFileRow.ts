@@ -6,7 +6,7 @@ import { parseStrictIsoTime } from "../lanes/ledger/strictIsoTime.js";
 import { sha256Hex } from "../lib/sha256.js";
 import { groupedCountNoun } from "../lib/shortTexts.js";
 import { clockTime } from "../lib/times.js";
-import type { ChainRecordRow, RecordQuote } from "./recordRow.js";
+import type { ChainRecordRow, RecordQuote } from "./chainRecordRow.js";
 
 const BOARD_TASKS_TAG = "Board tasks";
 

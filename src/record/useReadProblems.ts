@@ -2,7 +2,7 @@ import { boardReadErrorMessage } from "../board/boardStatus.js";
 import { useBoard } from "../board/useBoard.js";
 import type { UserMessage } from "../lib/userMessage.js";
 import { projectProblem, taskFilesProblem, taskRowsProblem } from "./readProblems.js";
-import type { ChainRecords } from "./useChainRecords.js";
+import type { ChainRecords } from "./recordRows.js";
 
 interface ReadProblem {
   message: UserMessage;

@@ -6,7 +6,7 @@ import {
   type LaneStanding,
   type TaskStanding,
 } from "../../common/board/standing.js";
-import { noteOpenedReturn } from "../lanes/lateReturns.js";
+import { noteOpenedReturn } from "../lanes/noteOpenedReturn.js";
 
 /** The work with which the operator is busy, by its task and agent. */
 interface ReadWork {

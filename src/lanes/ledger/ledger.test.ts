@@ -6,9 +6,9 @@ import type { RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { testPacket } from "../../board/testing/packets.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
+import { nextAction } from "./boardAdvice.js";
 import { groupLedgerRows } from "./ledger.js";
 import type { LedgerInputs, LedgerRow } from "./ledgerRow.js";
-import { nextAction } from "./nextAction.js";
 import { overrideAcceptedTaskIds } from "./overrides.js";
 import { parseStrictIsoTime } from "./strictIsoTime.js";
 

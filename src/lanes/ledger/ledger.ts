@@ -12,7 +12,7 @@ import type { PacketRecord } from "../../board/packetRecord.js";
 import { keepUnchanged } from "../../lib/keepUnchanged.js";
 import { byTime } from "../../lib/times.js";
 import { agentLivery } from "./agentLivery.js";
-import { agentReportFreshness } from "./agentReport.js";
+import { nextActionForPacket } from "./boardAdvice.js";
 import { laneAttention } from "./laneAttention.js";
 import type {
   LaneObservation,
@@ -24,8 +24,8 @@ import type {
   WhoseMove,
 } from "./ledgerRow.js";
 import { attentionPill, ledgerState } from "./ledgerState.js";
-import { nextActionForPacket } from "./nextAction.js";
 import { proofOfPacket } from "./proof.js";
+import { agentReportFreshness } from "./quietAgent.js";
 import { isOverruled, type TaskFacts } from "./taskFacts.js";
 import { runForTask, truthGapOf, whoseMoveGroups, whoseMoveOf } from "./whoseMove.js";
 

@@ -1,4 +1,5 @@
-import { cleanSignalAction } from "../../../common/lib/signalText.js";
+import { cleanSignalAction, singleLine } from "../../../common/lib/signalText.js";
+import { isConsoleSignal } from "../../board/agentReturn.js";
 import type { PacketRecord, SignalRecord } from "../../board/packetRecord.js";
 
 /** Helpers for reading a packet's signal blocks. */
@@ -27,5 +28,21 @@ export function newestStateSignal({
 }: Pick<PacketRecord, "signals">): SignalRecord | undefined {
   return signals.findLast(
     (signal) => signal.state?.trim() && !LANE_CONTROL_ACTIONS.has(actionOf(signal)),
+  );
+}
+
+export function lastSignalAction(signals: readonly SignalRecord[]): string | undefined {
+  const last = signals.at(-1);
+  return last && actionOf(last);
+}
+
+export function lastSignalVerdict(signals: readonly SignalRecord[]): string | undefined {
+  return singleLine(signals.at(-1)?.verdict ?? "") || undefined;
+}
+
+/** Why the work can't continue, in the words of the agent or of whoever blocked the task. */
+export function lastReason(signals: readonly SignalRecord[]): string | undefined {
+  return lastSignalVerdict(
+    signals.filter((signal) => !isConsoleSignal(signal) || actionOf(signal) === "block"),
   );
 }

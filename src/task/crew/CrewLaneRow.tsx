@@ -10,7 +10,7 @@ import type { MarkState } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { toneClass } from "../../components/ui/tone.js";
 import { type LaneHoldView, laneHoldState } from "../../lanes/laneHold.js";
-import { taskToSend } from "../../lanes/projectTasks.js";
+import { taskToSend } from "../../lanes/projectOfTask.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { copyToClipboard } from "../../lib/clipboard.js";
 import { middleElide } from "../../lib/shortTexts.js";

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
-import { projectTaskIds, taskToSend } from "../../lanes/projectTasks.js";
+import { projectTaskIds, taskToSend } from "../../lanes/projectOfTask.js";
 import { withCrewUpdates } from "../../project/crewStatus.js";
 import { newProjectRecord } from "../../project/newProject.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";

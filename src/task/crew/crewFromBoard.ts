@@ -10,7 +10,7 @@ import type { RunRecord } from "../../../common/runs/runs.js";
 import { reportedStateLabel } from "../../board/stateLabels.js";
 import { isAfter, type Place } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
-import { isGivenAnew, projectTaskIds } from "../../lanes/projectTasks.js";
+import { isGivenAnew, projectTaskIds } from "../../lanes/projectOfTask.js";
 import { crewReadyToBrief, projectCrew } from "../../project/crew.js";
 import { readyLane } from "../../project/crewStatus.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";

@@ -7,7 +7,7 @@ import type { CrewPermit } from "../../dispatch/mayStart.js";
 import { handoffOf, requireStarted, runAgent } from "../../dispatch/runAgent.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { supervisedRunStartedNote } from "../../project/crew.js";
-import { operatorAsk } from "../../project/projectMatch.js";
+import { operatorAsk } from "../../project/mentionsProject.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { dispatchModeFor, workFolderFor } from "../../project/projectSource.js";
 import { countStartedRun } from "../../runs/runUsageEvents.js";

@@ -10,7 +10,7 @@ import { isWebShell } from "../../lib/bridge.js";
 import { dayAndClock, daySpanLabel } from "../../lib/times.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { BridgeLogVerify } from "../../record/BridgeLogVerify.js";
-import type { ChainRecordRow } from "../../record/recordRow.js";
+import type { ChainRecordRow } from "../../record/chainRecordRow.js";
 import type { ProjectChainStats } from "./projectChainFeed.js";
 import { useProjectChain } from "./useProjectChain.js";
 import "./auditChain.css";

@@ -1,8 +1,8 @@
 import { clipOneLine } from "../../lib/shortTexts.js";
 import { clockTime } from "../../lib/times.js";
 import type { ChatMessage, ProjectRecord } from "../../project/projectRecord.js";
+import { type ChainRecordRow, linkRows, type UnlinkedRow } from "../../record/chainRecordRow.js";
 import { walkRecordChain } from "../../record/recordChainWalk.js";
-import { type ChainRecordRow, linkRows, type UnlinkedRow } from "../../record/recordRow.js";
 import { chatAgentId } from "./chatAgentId.js";
 import { sampleRows } from "./sampleRows.js";
 

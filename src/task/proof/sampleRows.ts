@@ -1,5 +1,5 @@
 import type { ProjectRecord } from "../../project/projectRecord.js";
-import type { UnlinkedRow } from "../../record/recordRow.js";
+import type { UnlinkedRow } from "../../record/chainRecordRow.js";
 import { chatAgentId } from "./chatAgentId.js";
 import { type SampleTake, samplePreviewOf } from "./sampleData.js";
 

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
-import type { ChainRecordRow } from "../../record/recordRow.js";
+import type { ChainRecordRow } from "../../record/chainRecordRow.js";
 import {
   buildProjectChainFeed,
   type ChainedProject,

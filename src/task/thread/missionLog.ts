@@ -6,12 +6,12 @@ import type {
 } from "../../../common/authority/missions.js";
 import { getTavrinBridge, savedBoardFolderPath } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
+import { operatorAsk } from "../../project/mentionsProject.js";
 import {
   missionBroadcastEvent,
   missionInitEvent,
   operatorActionEvent,
 } from "../../project/missionEvents.js";
-import { operatorAsk } from "../../project/projectMatch.js";
 import type { ChatMessage, ProjectRecord } from "../../project/projectRecord.js";
 
 export type MissionPost =

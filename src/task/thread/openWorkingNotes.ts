@@ -1,7 +1,7 @@
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { boardClient } from "../../board/useBoard.js";
 import { projectForTask } from "../../dispatch/taskProject.js";
-import { projectOfTask } from "../../lanes/projectTasks.js";
+import { projectOfTask } from "../../lanes/projectOfTask.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { reportLogProblem } from "./logProblem.js";
 import { startMissionLog } from "./missionLog.js";

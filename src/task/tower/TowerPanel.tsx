@@ -9,7 +9,7 @@ import { EmptyState } from "../../components/ui/EmptyState.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { StatusBar } from "../../components/ui/StatusBar.js";
-import { projectTaskIds } from "../../lanes/projectTasks.js";
+import { projectTaskIds } from "../../lanes/projectOfTask.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { utcStamp } from "../../lib/times.js";
 import { useNow } from "../../lib/useNow.js";

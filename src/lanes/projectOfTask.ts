@@ -1,7 +1,7 @@
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot, RecentDispatch } from "../../common/board/opsSnapshot.js";
 import { factsByTask } from "../../common/board/standing.js";
-import { mentionsProject } from "../project/projectMatch.js";
+import { mentionsProject } from "../project/mentionsProject.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { isOfBoard, latestTaskOf, tasksOfProject } from "../project/tasksOfProject.js";
 import { acceptedWork } from "./acceptedWork.js";

@@ -3,7 +3,7 @@ import type { TaskStanding } from "../../../common/board/standing.js";
 import type { PacketRecord, SignalRecord } from "../../board/packetRecord.js";
 import { WORKED_SINCE_CHECKS } from "../returnStep.js";
 import type { NextAction } from "./ledgerRow.js";
-import { lastReason, lastSignalAction, lastSignalVerdict } from "./nextActionTexts.js";
+import { lastReason, lastSignalAction, lastSignalVerdict } from "./signals.js";
 
 const RETURNED: NextAction = {
   verb: "review",
@@ -111,8 +111,8 @@ const NEXT_ACTIONS: Readonly<Record<StateRead, NextAction>> = {
 };
 
 /**
- * Suggests what should happen next on a task and who should do it. It is only advice: no action is
- * allowed or refused because of it.
+ * Suggests on the Board page what should happen next on a task and who should do it. It is only
+ * advice: no action is allowed or refused because of it.
  */
 export function nextAction(state: StateRead, signals: readonly SignalRecord[]): NextAction {
   const usual = NEXT_ACTIONS[state];

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { judgeRecord } from "../../common/board/recordVerdict.js";
-import { chainCheckOutcomeText } from "./chainCheck.js";
+import { chainCheckOutcomeText } from "./bridgeLogVerifyTexts.js";
 
 it.each([
   [

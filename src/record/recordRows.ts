@@ -2,8 +2,8 @@ import { useMemo } from "react";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
+import type { ChainRecordRow } from "./chainRecordRow.js";
 import { missionToRecords } from "./missionRows.js";
-import type { ChainRecordRow } from "./recordRow.js";
 import { taskFileToRecord } from "./taskFileRow.js";
 
 interface BoardTasks {
