@@ -49,7 +49,7 @@ export interface AppFacts {
   workAreas(): readonly Rectangle[];
 }
 
-export type FolderName = "data" | "home" | "desktop" | "documents" | "downloads" | "temp";
+export type FolderName = "data" | "home" | "desktop" | "documents" | "downloads";
 
 export interface Rectangle {
   x: number;

@@ -56,7 +56,7 @@ export function windowsFolder(): string {
  * used.
  */
 export function windowsSystemProgram(
-  name: "cmd.exe" | "reg.exe" | "rundll32.exe" | "taskkill.exe" | "where.exe",
+  name: "cmd.exe" | "reg.exe" | "rundll32.exe" | "taskkill.exe",
   folder = windowsFolder(),
 ): string {
   return path.win32.join(folder, "System32", name);

@@ -33,7 +33,6 @@ const DOCUMENT_FOLDERS: Record<DocumentFolder, { name: string; linux: string; wi
 /** The absolute path of one of the user's folders. Throws when the system doesn't have it. */
 export function userFolder(name: FolderName, productName: string): string {
   if (name === "home") return homedir();
-  if (name === "temp") return tmpdir();
   if (name === "data") {
     return path.join(settingsFolder(process.platform, process.env, homedir()), productName);
   }
