@@ -8,7 +8,7 @@ import { BaseSequencer, type TestSpecification } from "vitest/node";
  */
 const LONG = [
   "main/agents/agentLaunch.test.ts",
-  "main/board/acceptance/copyReview.test.ts",
+  "main/board/acceptance/returnedChanges.test.ts",
   "main/board/acceptance/roadCrash.test.ts",
   "main/board/packets/packetFile.test.ts",
   "main/platform/processes.test.ts",

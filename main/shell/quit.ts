@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { revokeHeldBrowserSignIn } from "../account/confirmationHold.js";
 import { whenCredentialWritesSettled } from "../account/credentialLock.js";
-import { whenMergesEnd } from "../board/acceptance/acceptedMerge.js";
+import { whenMergesEnd } from "../board/acceptance/mergeLane.js";
 import { bounded } from "../platform/deadlines.js";
 import type { Holdable } from "../platform/desktop.js";
 import { releaseIdleLocks, whenRecordsReleased } from "../record/appendLock.js";

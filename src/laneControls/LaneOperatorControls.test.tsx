@@ -19,7 +19,7 @@ import type { StateRead } from "../../common/board/packet/states.js";
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import type { RunRecord } from "../../common/runs/runs.js";
-import { diffReturnedCopy } from "../../main/board/acceptance/copyReview.js";
+import { diffReturnedCopy } from "../../main/board/acceptance/returnedChanges.js";
 import {
   makeReturnedWork,
   readWholeBoard,

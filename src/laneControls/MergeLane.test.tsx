@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { StateRead } from "../../common/board/packet/states.js";
-import { diffReturnedCopy } from "../../main/board/acceptance/copyReview.js";
 import { noteToldMerge } from "../../main/board/acceptance/handMerge.js";
+import { diffReturnedCopy } from "../../main/board/acceptance/returnedChanges.js";
 import {
   makeReturnedWork,
   readWholeBoard,

@@ -14,7 +14,7 @@ import {
 import { signalBlock } from "../../common/board/packet/signalBlock.js";
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { actsFor, type StandingAct, type TaskStanding } from "../../common/board/standing.js";
-import { promoteLaneBranch } from "../../main/board/acceptance/acceptedMerge.js";
+import { promoteLaneBranch } from "../../main/board/acceptance/mergeLane.js";
 import * as git from "../../main/board/acceptance/testing/playedGit.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { dispatchPacketToAgent } from "../../main/board/dispatch/dispatch.js";

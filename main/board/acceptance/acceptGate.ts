@@ -21,7 +21,7 @@ import { evaluateLaneCommands, type LaneCommandEvaluation } from "../lanes/laneA
 import { evaluateGauntletArming } from "../lanes/reviewArming.js";
 import { evaluateGauntletRounds } from "../lanes/reviewRounds.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { authorsOfReturns } from "../returns/laneReturn.js";
+import { authorsOfReturns } from "../returns/returnAuthors.js";
 import { type MergeNote, mergeNoteOf } from "./mergeNote.js";
 import { brokenLineOf } from "./pinnedDispatch.js";
 

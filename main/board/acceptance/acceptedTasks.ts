@@ -7,7 +7,7 @@ import { type JsonObject, membersOf, textOrAbsent, textOrEmpty } from "../../../
 import { isPassingVerify, workspaceKey } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
-import { answersAssignment, authorsOfReturns } from "../returns/laneReturn.js";
+import { answersAssignment, authorsOfReturns } from "../returns/returnAuthors.js";
 import { isFoundMerge } from "./foundMerges.js";
 import { mergeNoteOf } from "./mergeNote.js";
 

@@ -10,8 +10,8 @@ import {
   repositoryAt,
   type TestRepository,
 } from "../../repository/testing/testRepository.js";
-import { promoteLaneBranch } from "./acceptedMerge.js";
-import { diffReturnedCopy } from "./copyReview.js";
+import { promoteLaneBranch } from "./mergeLane.js";
+import { diffReturnedCopy } from "./returnedChanges.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 

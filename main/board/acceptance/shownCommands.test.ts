@@ -2,8 +2,8 @@ import { execFileSync } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { appendPacketEvent } from "../acts/packetEvents.js";
-import { promoteLaneBranch } from "./acceptedMerge.js";
-import { diffReturnedCopy } from "./copyReview.js";
+import { promoteLaneBranch } from "./mergeLane.js";
+import { diffReturnedCopy } from "./returnedChanges.js";
 import { makeReturnedWork, readWholeBoard, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 

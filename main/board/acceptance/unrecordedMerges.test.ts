@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
-import { promoteLaneBranch } from "./acceptedMerge.js";
+import { promoteLaneBranch } from "./mergeLane.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { noteUnrecordedMerge, recordEarlierMerges } from "./unrecordedMerges.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";

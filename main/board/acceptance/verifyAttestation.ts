@@ -1,7 +1,7 @@
 import { judgeRecord } from "../../../common/board/recordVerdict.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { checkOfBoard } from "../readModel/startedTasks.js";
+import { checkOfBoard } from "../readModel/replacedRecord.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 
 /** What the record shows as verified, in the form that an evidence pack contains. */

@@ -8,9 +8,9 @@ import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { repositoryAt } from "../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
-import { promoteLaneBranch } from "./acceptedMerge.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
-import { diffReturnedCopy, enforceReturnedPacketPolicy } from "./copyReview.js";
+import { promoteLaneBranch } from "./mergeLane.js";
+import { diffReturnedCopy, enforceReturnedPacketPolicy } from "./returnedChanges.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 

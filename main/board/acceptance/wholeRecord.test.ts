@@ -14,7 +14,7 @@ import {
 import { makeBoard } from "../../record/testing/boards.js";
 import { dispatchPacketToAgent } from "../dispatch/dispatch.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
-import { checkOfBoard } from "../readModel/startedTasks.js";
+import { checkOfBoard } from "../readModel/replacedRecord.js";
 import { computeVerifyAttestation } from "./verifyAttestation.js";
 
 const TASK = "TASK-0001";

@@ -24,7 +24,7 @@ import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { otherHolderOf } from "../lanes/copyHolder.js";
 import { copiesOf, dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { newRecordId } from "../lanes/fields.js";
-import { assertLaneFree } from "../lanes/laneControls.js";
+import { assertLaneFree } from "../lanes/laneHolds.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { formerAssigneeRefusal } from "../lanes/refusals.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";

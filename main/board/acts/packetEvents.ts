@@ -33,9 +33,8 @@ import {
 import { changeRecordedPacket, type PacketChange } from "../packets/recordedChange.js";
 import { packetAsRecorded } from "../readModel/recordedStanding.js";
 import { takeInReturns } from "../returns/ingestion.js";
+import { holdOrReleaseLane, repairLaneControl } from "./holdOrRelease.js";
 import { acceptOfWorkNow, acceptReturn, requestChanges } from "./judgeReturn.js";
-import { reassignLane, steerLane } from "./laneCommands.js";
-import { holdOrReleaseLane, repairLaneControl } from "./laneControl.js";
 import { type ActOutcome, lineOf, type PacketAct } from "./packetAct.js";
 import {
   confirmReviewVerdict,
@@ -43,6 +42,7 @@ import {
   recordReviewVerdict,
   standDownReview,
 } from "./reviewRounds.js";
+import { reassignLane, steerLane } from "./steerOrReassign.js";
 
 const APPEND = "appendPacketEvent";
 

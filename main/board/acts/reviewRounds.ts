@@ -14,7 +14,7 @@ import type { PacketEventResult } from "../../../common/board/packetEvents.js";
 import { singleLine } from "../../../common/lib/signalText.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { laneTarget } from "../lanes/fields.js";
-import { findHeldLane } from "../lanes/laneControls.js";
+import { findHeldLane } from "../lanes/laneHolds.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import {
   gauntletArmingUnverifiableRefusal,

@@ -28,9 +28,9 @@ import {
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { appendAutoReground } from "../lanes/autoReground.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
-import { holdRecord } from "../lanes/controlRecords.js";
 import { otherHolderOf } from "../lanes/copyHolder.js";
 import { laneTarget } from "../lanes/fields.js";
+import { holdRecord } from "../lanes/holdRecords.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { dispatchPacketToAgent } from "./dispatch.js";

@@ -1,7 +1,7 @@
 import type { AutoReground, LaneTarget, SteerCommand } from "../../../common/board/lanes.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { isOwnOrder } from "../../record/ownOrders.js";
-import { assertLaneFree } from "../lanes/laneControls.js";
+import { assertLaneFree } from "../lanes/laneHolds.js";
 import { lanesWithRecords } from "../lanes/laneProjection.js";
 import { isPacketFile } from "../packets/packetPlace.js";
 

@@ -4,8 +4,8 @@ import { expect, test } from "vitest";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { reassignRecord } from "../lanes/commandRecords.js";
-import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
+import { holdRecord } from "../lanes/holdRecords.js";
 import { assignmentOf, dispatchOf, pinOf } from "../lanes/testing/chain.js";
 import { assertRunDispatchMatches, type RunDispatchClaim } from "./runDispatchMatch.js";
 

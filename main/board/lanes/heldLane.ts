@@ -4,7 +4,7 @@ import { TASK_ID_RE } from "../../../common/board/packet/packet.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { resolveStableAgentId } from "./agentIdentity.js";
 import { canonicalTaskId } from "./fields.js";
-import { findHeldLane } from "./laneControls.js";
+import { findHeldLane } from "./laneHolds.js";
 import { laneProjectionFromWalk } from "./laneProjection.js";
 import { heldVerbRefusal } from "./refusals.js";
 import { walkWithSecondLook } from "./secondLook.js";

@@ -6,9 +6,9 @@ import { appendBoardEventLine, appendEventLine } from "../../record/appendEvent.
 import { eventPathOf } from "../../record/headRecords.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { runWriter, startHolder } from "../../record/testing/secondWriter.js";
-import { holdRecord } from "./controlRecords.js";
 import { laneTarget } from "./fields.js";
 import { assertLaneAdmitsSpawn } from "./heldLane.js";
+import { holdRecord } from "./holdRecords.js";
 import { heldLanesFromEventPath } from "./laneProjection.js";
 import { withLaneVerbWrite } from "./laneVerbLock.js";
 

@@ -3,7 +3,7 @@ import type { LaneProjection } from "../../../common/board/lanes.js";
 import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { deriveLaneAuthority } from "./laneAuthority.js";
-import { deriveHeldLanes, laneControlSchemaValid } from "./laneControls.js";
+import { deriveHeldLanes, laneControlSchemaValid } from "./laneHolds.js";
 
 /**
  * The state of all lanes, on which every lane check is based. Takes no lock and never rejects: if

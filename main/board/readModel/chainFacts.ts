@@ -11,7 +11,7 @@ import { textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { acceptsOf } from "../acceptance/acceptedTasks.js";
-import { laneControlFromTrustedRecord } from "../lanes/controlRecords.js";
+import { laneControlFromTrustedRecord } from "../lanes/holdRecords.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { autoRefereeFromTrustedRecord } from "../lanes/refereeRecord.js";
 import { gauntletArmingFromWalk } from "../lanes/reviewArming.js";

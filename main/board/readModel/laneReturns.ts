@@ -18,7 +18,7 @@ import { wordsOrAbsent } from "../../../common/lib/signalText.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
-import { authorsOfReturns } from "../returns/laneReturn.js";
+import { authorsOfReturns } from "../returns/returnAuthors.js";
 
 /**
  * The latest return of each open or recently dispatched lane, and when each recent run ended. Uses

@@ -11,7 +11,7 @@ import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
-import { authorsOfReturns } from "../returns/laneReturn.js";
+import { authorsOfReturns } from "../returns/returnAuthors.js";
 import { dispatchOf, verifyOf } from "./recentFeeds.js";
 
 interface OpenLanes extends Omit<OpenLaneFacts, "latestLaneReturns"> {

@@ -5,7 +5,7 @@ import { textOrEmpty, textsIn } from "../../../common/lib/json.js";
 import { isOwnOrder } from "../../record/ownOrders.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { textFields } from "../lanes/fields.js";
-import { authorsOfReturns } from "../returns/laneReturn.js";
+import { authorsOfReturns } from "../returns/returnAuthors.js";
 
 /** The places of the orders that somebody else has recorded. `records` are the validated ones. */
 export function placesOfOthers(

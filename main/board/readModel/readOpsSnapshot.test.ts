@@ -8,8 +8,8 @@ import { appendBoardEventLine, type NewBoardEvent } from "../../record/appendEve
 import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { makeBoard } from "../../record/testing/boards.js";
-import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
+import { holdRecord } from "../lanes/holdRecords.js";
 import { dispatchOf, packetOf, pinOf } from "../lanes/testing/chain.js";
 import { readOpsSnapshot } from "./readOpsSnapshot.js";
 

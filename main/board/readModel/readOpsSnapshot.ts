@@ -31,7 +31,7 @@ import {
 import { unknownBoardOf } from "../../record/ownOrders.js";
 import { unknownRepositoriesIn } from "../../repository/knownRepositories.js";
 import { withBranches } from "../acceptance/acceptedBranches.js";
-import { withNewCommits } from "../acceptance/checkedCommits.js";
+import { withNewCommits } from "../acceptance/commitsAfterChecks.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { renamedPackets } from "../packets/packetPlace.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
@@ -43,7 +43,7 @@ import { openLanesOf } from "./openLanes.js";
 import { othersOrdersOf, placesOfOthers, withOthersMarked } from "./othersOrders.js";
 import { recentFeedsOf } from "./recentFeeds.js";
 import { owingLanesOf } from "./recordedStanding.js";
-import { lacksStartedTasks } from "./startedTasks.js";
+import { lacksStartedTasks } from "./replacedRecord.js";
 
 /**
  * Reads everything that the page shows of a board. If the board has been started, new returns are

@@ -6,8 +6,8 @@ import {
   type TaskStanding,
   taskStanding,
 } from "../../../common/board/standing.js";
-import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
+import { holdRecord } from "../lanes/holdRecords.js";
 import { chainOf, dispatchOf, packetOf } from "../lanes/testing/chain.js";
 import { owingLanesOf, recordedStanding, standingRecordOf } from "./recordedStanding.js";
 import { accept, codex, returned, TASK, TASK_CASES, toClaude } from "./testing/taskCases.js";

@@ -7,7 +7,7 @@ import { requireString } from "../../../common/lib/signalText.js";
 import { requireBoardPath } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
-import { authorsOfReturns } from "../returns/laneReturn.js";
+import { authorsOfReturns } from "../returns/returnAuthors.js";
 import { eventTimesOf } from "./taskTimes.js";
 
 /** Reads a task's steps, in the order of the record. There are none if it doesn't verify. */

@@ -32,8 +32,8 @@ import {
 } from "../signalScan.js";
 import { scannedSignalRecord } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
-import { answersAssignment } from "./laneReturn.js";
-import { newReturns, type RecordLines, recordLinesOf } from "./recordLines.js";
+import { newReturns, type RecordLines, recordLinesOf } from "./newReturns.js";
+import { answersAssignment } from "./returnAuthors.js";
 import {
   type BoardMemory,
   contentOfSources,

@@ -1,26 +1,26 @@
 import path from "node:path";
 import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { requireString } from "../../../common/lib/signalText.js";
-import { promoteLaneBranch } from "../../board/acceptance/acceptedMerge.js";
+import { noteToldMerge } from "../../board/acceptance/handMerge.js";
+import { promoteLaneBranch } from "../../board/acceptance/mergeLane.js";
 import {
   diffReturnedCopy,
   enforceReturnedPacketPolicy,
-} from "../../board/acceptance/copyReview.js";
-import { noteToldMerge } from "../../board/acceptance/handMerge.js";
+} from "../../board/acceptance/returnedChanges.js";
 import { verifyReturnedPacket } from "../../board/acceptance/verifyReturned.js";
 import { appendEvidenceRef } from "../../board/acts/evidenceRefs.js";
 import { appendPacketEvent } from "../../board/acts/packetEvents.js";
 import { loadContinuityCanon, saveContinuityCanon } from "../../board/continuityCanon.js";
 import { dispatchPacketToAgent } from "../../board/dispatch/dispatch.js";
+import { loadWendrelLinks, saveWendrelLinks } from "../../board/evidenceLinks.js";
 import { walkWithSecondLook } from "../../board/lanes/secondLook.js";
 import { createTaskPacket } from "../../board/packets/createTask.js";
 import { readProjectTruth } from "../../board/projectTruth.js";
 import { readOpsSnapshot } from "../../board/readModel/readOpsSnapshot.js";
-import { checkOfBoard } from "../../board/readModel/startedTasks.js";
+import { checkOfBoard } from "../../board/readModel/replacedRecord.js";
 import { readTaskSteps } from "../../board/readModel/taskSteps.js";
 import { ingestManualAgentReturn } from "../../board/returns/manualReturn.js";
 import { readReturnReportBody } from "../../board/returns/returnReport.js";
-import { loadWendrelLinks, saveWendrelLinks } from "../../board/wendrelLinks.js";
 import { takeAsOwn } from "../../board/whoseBoard.js";
 import { lookAtGitFolder } from "../../copies/gitFolderLook.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../../record/boardPathSafety.js";

@@ -12,7 +12,7 @@ import { EVIDENCE_SERVICE_ADDRESS } from "../../../common/product.js";
 import { getProviderKeys } from "../../account/operatorProviderKeys.js";
 import { withAuthRefreshRetry } from "../../account/tokenRefresh.js";
 import { nominateAcceptedTask } from "../../authority/arbitratorFlow.js";
-import { diffReturnedCopy } from "../../board/acceptance/copyReview.js";
+import { diffReturnedCopy } from "../../board/acceptance/returnedChanges.js";
 import { analyticsTransport, sendAnalytics } from "../../hosted/analyticsSend.js";
 import { runCorvaneDriftCompare } from "../../hosted/corvaneDrift.js";
 import { handleFleetCompare } from "../../hosted/fleetCompare.js";

@@ -2,8 +2,8 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { RecentVerify } from "../../../common/board/opsSnapshot.js";
-import { holdRecord } from "../../board/lanes/controlRecords.js";
 import { laneTarget } from "../../board/lanes/fields.js";
+import { holdRecord } from "../../board/lanes/holdRecords.js";
 import {
   createFakeDesktop,
   type FakeDesktop,

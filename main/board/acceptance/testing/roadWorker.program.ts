@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { repositoryAt } from "../../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../../acts/packetEvents.js";
 import { dispatchPacketToAgent } from "../../dispatch/dispatch.js";
-import { promoteLaneBranch } from "../acceptedMerge.js";
+import { promoteLaneBranch } from "../mergeLane.js";
 import { verifyReturnedPacket } from "../verifyReturned.js";
 
 /**

@@ -2,8 +2,8 @@
 import type { StateRead } from "../../../../common/board/packet/states.js";
 import type { Observed } from "../../../../common/board/standing.js";
 import { reassignRecord } from "../../lanes/commandRecords.js";
-import { holdRecord } from "../../lanes/controlRecords.js";
 import { laneTarget } from "../../lanes/fields.js";
+import { holdRecord } from "../../lanes/holdRecords.js";
 import { assignmentOf, dispatchOf, packetOf, pinOf } from "../../lanes/testing/chain.js";
 
 export const TASK = "TASK-0007";

@@ -26,12 +26,12 @@ import {
   type TestRepository,
 } from "../../repository/testing/testRepository.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
-import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
+import { holdRecord } from "../lanes/holdRecords.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { recordedStanding } from "../readModel/recordedStanding.js";
-import { promoteLaneBranch } from "./acceptedMerge.js";
-import { diffReturnedCopy } from "./copyReview.js";
+import { promoteLaneBranch } from "./mergeLane.js";
+import { diffReturnedCopy } from "./returnedChanges.js";
 import { makeReturnedWork, readWholeBoard, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 

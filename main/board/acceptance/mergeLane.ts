@@ -10,6 +10,7 @@ import { PRODUCT_NAME } from "../../../common/product.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { fastForward, movedText, requireUnmoved } from "../../merging/fastForward.js";
 import { commitMerge } from "../../merging/mergeCommit.js";
+import { mergeMessage } from "../../merging/mergeMessage.js";
 import { type LaneMerge, type MergePlan, planMerge } from "../../merging/mergePlan.js";
 import { realOrResolved } from "../../platform/paths.js";
 import { userFolder } from "../../platform/userFolders.js";
@@ -30,7 +31,7 @@ import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { requestObject } from "../packets/packetRequest.js";
 import { takeInReturns } from "../returns/ingestion.js";
-import { judgeLane, type LaneRequest, reasonAgainst } from "./laneToMerge.js";
+import { judgeLane, type LaneRequest, reasonAgainst } from "./mayMerge.js";
 import { readyBranch, refuseUnfinished } from "./readyBranch.js";
 import { noteUnrecordedMerge } from "./unrecordedMerges.js";
 
@@ -126,8 +127,7 @@ async function decide(promotion: Promotion): Promise<DecidedMerge | PromotionRes
   }
   assertMergeable(plan, into);
   requireReason(gateReason, promotion.overrideReason);
-  // Hooks that check messages know the first line from git's own merges.
-  const message = `Merge ${laneBranch} into ${into}\n\nOstrand promotion: ${promotion.taskId} (${laneBranch} -> ${into})`;
+  const message = mergeMessage(laneBranch, into, promotion.taskId);
   const merge = { repository, into, onto: plan.onto, commit: laneHead };
   return { merge, plan, message, gateReason };
 }

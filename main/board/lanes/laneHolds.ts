@@ -12,13 +12,13 @@ import { readsAsDate } from "../../platform/times.js";
 import { chainCanonicalJson } from "../../record/chainCanonicalJson.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { laneCommandFromTrustedRecord } from "./commandRecords.js";
+import { chainPlaceOf, isBlank, isOperatorText, textFields } from "./fields.js";
 import {
   expectedRepairHolds,
   laneControlCandidateFromRaw,
   laneControlFromTrustedRecord,
   type RepairGround,
-} from "./controlRecords.js";
-import { chainPlaceOf, isBlank, isOperatorText, textFields } from "./fields.js";
+} from "./holdRecords.js";
 import { evaluateLaneCommands } from "./laneAuthority.js";
 import {
   formerAssigneeRefusal,

@@ -14,7 +14,7 @@ import { workTreeOf } from "../../repository/git/topFolder.js";
 import { workTreeElsewhere } from "../../repository/git/workTreeSetting.js";
 import { assertOwnCopy, isBranchOfOther } from "../lanes/copyHolder.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
-import { assertLaneFree } from "../lanes/laneControls.js";
+import { assertLaneFree } from "../lanes/laneHolds.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { acceptsOf } from "./acceptedTasks.js";
 import { type AcceptGateVerdict, resolveChainAcceptGate } from "./acceptGate.js";

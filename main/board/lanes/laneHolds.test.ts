@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import type { HeldLane, LaneTarget } from "../../../common/board/lanes.js";
 import { reassignRecord } from "./commandRecords.js";
-import { holdRecord, releaseRecord, repairRecord } from "./controlRecords.js";
 import { laneTarget } from "./fields.js";
-import { deriveHeldLanes, evaluateLaneControls, findHeldLane } from "./laneControls.js";
+import { holdRecord, releaseRecord, repairRecord } from "./holdRecords.js";
+import { deriveHeldLanes, evaluateLaneControls, findHeldLane } from "./laneHolds.js";
 import { assignmentOf, chainOf, dispatchOf, packetOf } from "./testing/chain.js";
 
 const lane = (agent: string, taskId = "TASK-0007") => laneTarget(taskId, agent, packetOf(taskId));

@@ -4,9 +4,9 @@ import {
   type LaneTarget,
 } from "../../../common/board/lanes.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
-import { holdRecord, releaseRecord, repairRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
-import { evaluateLaneControls, findHeldLane } from "../lanes/laneControls.js";
+import { holdRecord, releaseRecord, repairRecord } from "../lanes/holdRecords.js";
+import { evaluateLaneControls, findHeldLane } from "../lanes/laneHolds.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { laneControlUnverifiableRefusal } from "../lanes/refusals.js";
 import {

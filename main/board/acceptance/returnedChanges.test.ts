@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { makeTestRepository } from "../../repository/testing/testRepository.js";
 import { dispatchOf, pinOf } from "../lanes/testing/chain.js";
-import { diffReturnedCopy, enforceReturnedPacketPolicy } from "./copyReview.js";
+import { diffReturnedCopy, enforceReturnedPacketPolicy } from "./returnedChanges.js";
 import { makeReturnedWork } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 
