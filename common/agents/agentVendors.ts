@@ -218,7 +218,7 @@ export function agentModelVendors(
 }
 
 /** The companies that an agent's own name reveals, judged by a few unmistakable words. */
-export function guessModelVendors(agentName: string | null | undefined): string[] {
+function guessModelVendors(agentName: string | null | undefined): string[] {
   const name = (agentName ?? "").toLowerCase();
   const companies = AGENT_NAME_WORDS.filter(([word]) => name.includes(word));
   return [...new Set(companies.map(([, company]) => company))];

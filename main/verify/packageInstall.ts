@@ -5,7 +5,7 @@ import { type ToldCommand, toldCommand } from "../../common/repository/toldComma
 import { readPackage, type SourcePackage } from "../sources/sourceScanner.js";
 
 /** How the packages of a project in Node.js get into a copy. */
-export interface PackageInstall {
+interface PackageInstall {
   /** The command for whoever works in the copy. */
   command: string;
   /** The command for the operator. */

@@ -215,7 +215,7 @@ function revisionLines({ revision }: BriefInput): string[] {
   ];
 }
 
-export function buildCanonSection(canon: DispatchCanon | undefined): string[] {
+function buildCanonSection(canon: DispatchCanon | undefined): string[] {
   if (!canon || canon.lines.length === 0) return [];
   return [
     "## Continuity Canon (re-ground before acting)",
@@ -242,7 +242,7 @@ function canonSource({ snapshotRecordId, snapshotVerifyUrl }: DispatchCanon): st
 const BUNDLE_MAX_CHARS = 20_000;
 
 /** Each record is whole or left out, because its hash covers all of it. */
-export function buildBundleSection(bundle: WendrelBundle | undefined): string[] {
+function buildBundleSection(bundle: WendrelBundle | undefined): string[] {
   if (!bundle) return [];
   const { records } = bundle;
   let room = BUNDLE_MAX_CHARS;
