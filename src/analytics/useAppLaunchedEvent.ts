@@ -1,8 +1,7 @@
 import { useEffect, useRef } from "react";
 import { PRODUCT_VERSION } from "../../common/productVersion.js";
-import { boardGateState } from "../board/boardGate.js";
+import { boardGateState, useBoardGate } from "../board/firstScreen.js";
 import { useBoard } from "../board/useBoard.js";
-import { useBoardGate } from "../board/useBoardGate.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { readThemeChoice } from "../lib/theme.js";
 import { analyticsEvents } from "./analyticsEvents.js";

@@ -2,15 +2,15 @@ import { memo, useCallback, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { BoardStatusLines } from "../board/BoardStatusLines.js";
-import {
-  listViewState,
-  recordUnreadableEmpty,
-  statusUnreadableMessage,
-} from "../board/boardList.js";
 import { presentRecord } from "../board/boardState.js";
 import { errorWhyText } from "../board/boardStatus.js";
 import { focusOf } from "../board/focusRequests.js";
 import { GoneTask } from "../board/GoneTask.js";
+import {
+  listViewState,
+  recordUnreadableEmpty,
+  statusUnreadableMessage,
+} from "../board/listViewState.js";
 import { ProjectTruthSection } from "../board/ProjectTruth.js";
 import { recordIntegrityTile } from "../board/recordIntegrityTile.js";
 import { useBoard } from "../board/useBoard.js";

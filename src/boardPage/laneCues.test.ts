@@ -1,10 +1,5 @@
 import { expect, test } from "vitest";
 import type { StandingAct } from "../../common/board/standing.js";
-import {
-  queuedSteerNotesText,
-  signingStatusText,
-  standDownReasonError,
-} from "../laneControls/laneTexts.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
 import { laneCue, silenceText, splitLaneVerbs, verbConsequence, verbLabel } from "./laneCues.js";
@@ -99,19 +94,4 @@ test("says what each action records", () => {
     live: [{ verb: "hold" }],
     recognized: [{ verb: "stop" }],
   });
-});
-
-test("the sentences beside the controls", () => {
-  expect([0, 1, 2].map(queuedSteerNotesText)).toEqual([
-    null,
-    "1 STEER note queued · required at next dispatch",
-    "2 STEER notes queued · required at next dispatch",
-  ]);
-  const lengths = [0, 11, 12, 4000, 4001];
-  expect(lengths.map((length) => standDownReasonError(` ${"x".repeat(length)} `) === null)).toEqual(
-    [false, false, true, true, false],
-  );
-  expect(signingStatusText({ status: "not_signed", reason: "no account" })).toBe(
-    "Not signed: no account. Tasks that depend on this one stay held.",
-  );
 });

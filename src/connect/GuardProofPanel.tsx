@@ -12,7 +12,7 @@ import {
   guardInstallView,
   guardLookFailedView,
   guardPanelOptions,
-} from "./guardViews.js";
+} from "./guardSetupTexts.js";
 import { useGuardProof } from "./useGuardProof.js";
 
 /** Shows whether Claude Code's guard works, and how it judges an example. */

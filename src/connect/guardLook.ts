@@ -1,7 +1,7 @@
 import type { GuardInstallState, RecentGuardStatus } from "../../common/guard/guardStatus.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { CONNECT_PLACE } from "./antivirusAdvice.js";
-import { guardInstallView } from "./guardViews.js";
+import { guardInstallView } from "./guardSetupTexts.js";
 
 /**
  * What a run's page knows about the state of Claude Code's guard. It is at most about a minute old.

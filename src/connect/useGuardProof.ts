@@ -3,7 +3,7 @@ import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { GuardDryRunResult, GuardInstallState } from "../../common/guard/guardStatus.js";
 import { plainErrorText } from "../lib/errorTexts.js";
-import { dryRunInstallState } from "./guardViews.js";
+import { dryRunInstallState } from "./guardSetupTexts.js";
 
 type GuardBridge = Pick<TavrinBridge, "guardStatus" | "guardDryRun">;
 

@@ -22,7 +22,7 @@ import { sentenceText } from "../lib/errorTexts.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { notesOfBoard } from "./boardNotes.js";
-import { notNow } from "./notNow.js";
+import { notNow } from "./refusalByStanding.js";
 import {
   copiesOfTask,
   findWorkPlace,

@@ -25,7 +25,7 @@ import {
   partOfNotes,
   wordsHeldBy,
 } from "./keptNotes.js";
-import { projectForTask } from "./taskProject.js";
+import { projectForTask } from "./newTaskProject.js";
 
 export interface OpenBoard {
   folderPath: string;

@@ -16,9 +16,9 @@ import { pageTitleFor } from "../lib/pageTitles.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { useProjects } from "../project/projectsStore.js";
 import { EmptyWithExample } from "./EmptyWithExample.js";
-import { type TaskWithReturn, tasksWithReturn } from "./pulledReturn.js";
 import { RefereeCheck } from "./referee/RefereeCheck.js";
 import { missingInputMessage, refereeVendorForReturn } from "./referee/refereeRequest.js";
+import { type TaskWithReturn, tasksWithReturn } from "./tasksWithReturn.js";
 import {
   decisionLine,
   decisionLoadMessage,

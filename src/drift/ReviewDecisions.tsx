@@ -2,7 +2,7 @@ import { Mark, type MarkState } from "../components/ui/Mark.js";
 import { type ReviewDecision, reviewDecisionSummary } from "./decisionReview.js";
 import { RefereeRunButton } from "./referee/RefereeRunButton.js";
 import type { RefereeTarget } from "./referee/refereeOnRequest.js";
-import { type RefereeLabel, refereeLabelTexts } from "./reviewTexts.js";
+import { type RefereeLabel, refereeLabelTexts } from "./refereeLabels.js";
 
 interface Props {
   decisions: readonly ReviewDecision[];

@@ -9,7 +9,7 @@ import { countNoun } from "../lib/shortTexts.js";
 import { dateSuffix } from "../lib/times.js";
 import { companyLabel } from "./referee/refereeChoice.js";
 import { removedPassagesText } from "./referee/refereeTexts.js";
-import { type RefereeLabel, refereeLabelCounts } from "./reviewTexts.js";
+import { type RefereeLabel, refereeLabelCounts } from "./refereeLabels.js";
 import { type DriftFlag, driftByDecision } from "./textCheck/decisionDrift.js";
 import { stripDontDoPrefix } from "./textCheck/dontDo.js";
 import {

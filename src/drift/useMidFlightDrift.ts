@@ -5,9 +5,9 @@ import { boardClient } from "../board/useBoard.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
+import { midFlightDriftMessage } from "./driftMessages.js";
 import { midFlightNotification } from "./driftNotifications.js";
 import { detectMidFlightDrift, type MidFlightDrift } from "./textCheck/midFlightDrift.js";
-import { midFlightDriftMessage } from "./threadMessages.js";
 
 /**
  * Warns the operator while an agent of the project is still working on something that goes against

@@ -11,7 +11,7 @@ import {
   reviewDecisionsOf,
 } from "./decisionReview.js";
 import { refereeTargetOf } from "./referee/refereeOnRequest.js";
-import { joinReportParts } from "./reviewTexts.js";
+import { joinReportParts } from "./reportText.js";
 import { isTestableDecision } from "./textCheck/ruledOut.js";
 
 interface ReviewedReturn {

@@ -18,12 +18,11 @@ import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { laneCommandState } from "../lanes/uncertainCommand.js";
 import { isWebShell } from "../lib/bridge.js";
 import { askForChanges } from "./acts/askForChanges.js";
-import { type CommandPhase, uncertainText } from "./acts/commandLane.js";
+import { type CommandPhase, queuedSteerNotesText, uncertainText } from "./acts/commandLane.js";
 import { refreshCommand, unlockedText } from "./acts/followCommands.js";
 import { type LanePlace, useLaneAct } from "./acts/laneActs.js";
 import { type CommandIntent, openLaneDialog, useOpenDialog } from "./acts/laneDialog.js";
 import { commandLimit, MERGE_FIRST, NEW_TASK } from "./commandLimits.js";
-import { queuedSteerNotesText } from "./laneTexts.js";
 
 interface Props {
   boardFolderPath: string | null;

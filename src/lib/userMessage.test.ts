@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
-import { errorDetailText, sentenceOf } from "./messageTexts.js";
-import { userMessage } from "./userMessage.js";
+import { errorDetailText, sentenceOf, userMessage } from "./userMessage.js";
 
 test.each([
   ["  two \n words ", "two words."],

@@ -1,5 +1,5 @@
 import type { RunRecord } from "../../common/runs/runs.js";
-import { stripTerminalEscapes } from "../lib/redaction.js";
+import { stripTerminalEscapes } from "../lib/cleanOutput.js";
 
 /**
  * Messages that agents print when something is missing, and what the operator can do about it. The

@@ -1,6 +1,6 @@
 import { PRIVATE_KEY_BEGIN, PRIVATE_KEY_END } from "../../common/lib/credentialForms.js";
 import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
-import { sanitizeLog, sanitizeLogTail } from "../lib/redaction.js";
+import { sanitizeLog, sanitizeLogTail } from "../lib/cleanOutput.js";
 
 /**
  * Makes the end of a run's output safe to show: all of it, or only its last `lineCount` lines that

@@ -22,7 +22,7 @@ import {
   useConflictVerdicts,
 } from "../drift/referee/conflictVerdicts.js";
 import { useRefereeClosed } from "../drift/referee/refereeAccess.js";
-import { refereeLabelTexts } from "../drift/reviewTexts.js";
+import { refereeLabelTexts } from "../drift/refereeLabels.js";
 import { getTavrinBridge, hasHostedService } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
 

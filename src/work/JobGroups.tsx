@@ -7,8 +7,13 @@ import { Menu, MenuItem } from "../components/ui/Menu.js";
 import { moveBetweenRows, Rows } from "../components/ui/Rows.js";
 import type { JobCardState } from "../lanes/ledger/jobState.js";
 import { countNoun } from "../lib/shortTexts.js";
-import { type JobCard, type JobCardGroup, jobStateDefinition, limitCards } from "./jobCards.js";
-import { jobMarks } from "./jobMarks.js";
+import {
+  type JobCard,
+  type JobCardGroup,
+  jobMarks,
+  jobStateDefinition,
+  limitCards,
+} from "./jobCards.js";
 
 interface Props {
   groups: readonly JobCardGroup[];

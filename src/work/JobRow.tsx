@@ -6,8 +6,7 @@ import { Row } from "../components/ui/Rows.js";
 import { toneClass } from "../components/ui/tone.js";
 import { lastTwoPathParts } from "../lib/pathName.js";
 import { timeAgo } from "../lib/times.js";
-import { type JobCard, jobCardStates, jobStateDefinition } from "./jobCards.js";
-import { jobMarks } from "./jobMarks.js";
+import { type JobCard, jobCardStates, jobMarks, jobStateDefinition } from "./jobCards.js";
 
 interface Props {
   card: JobCard;

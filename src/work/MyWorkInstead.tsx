@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { recordUnreadableEmpty, statusUnreadableMessage } from "../board/boardList.js";
+import { recordUnreadableEmpty, statusUnreadableMessage } from "../board/listViewState.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
@@ -11,7 +11,7 @@ import { savedBoardFolderPath } from "../lib/bridge.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import { cleanIpcError } from "../lib/errorTexts.js";
 import { openNewTaskSheet } from "../newTask/newTaskSheetStore.js";
-import { sampleAuditTask } from "../newTask/newTaskTexts.js";
+import { sampleAuditTask } from "../newTask/sampleTask.js";
 
 /** Shown instead of the list while there is nothing to list. */
 export function MyWorkInstead({ view }: { view: "loading" | "error" | "empty" }) {

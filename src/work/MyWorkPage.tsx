@@ -1,8 +1,8 @@
 import { useCallback, useState } from "react";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
-import { listViewState } from "../board/boardList.js";
 import { boardFocusLink } from "../board/focusRequests.js";
 import { GoneTask } from "../board/GoneTask.js";
+import { listViewState } from "../board/listViewState.js";
 import { ProjectTruthSection } from "../board/ProjectTruth.js";
 import { useBoard } from "../board/useBoard.js";
 import { Choice } from "../components/ui/Choice.js";
@@ -16,12 +16,12 @@ import { byTime } from "../lib/times.js";
 import { useNow } from "../lib/useNow.js";
 import { useWindowTitle } from "../lib/useWindowTitle.js";
 import { useProjects } from "../project/projectsStore.js";
-import { BoardNotes } from "./BoardNotes.js";
 import { FleetLine } from "./FleetLine.js";
 import { groupId, JobGroups } from "./JobGroups.js";
 import { JobRow, rowId } from "./JobRow.js";
 import { type JobCard, type JobCardGroup, nothingNeedsYouSummary } from "./jobCards.js";
 import { MyWorkInstead } from "./MyWorkInstead.js";
+import { MyWorkNotes } from "./MyWorkNotes.js";
 import { OpenTask } from "./OpenTask.js";
 import { parkCard, parkCards, staleCards, useParking } from "./parking.js";
 import { SameFilesBanner } from "./SameFilesBanner.js";
@@ -144,7 +144,7 @@ export function MyWorkPage() {
             onOpen={openTask}
           />
         </div>
-        <BoardNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
+        <MyWorkNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
         <FleetLine fleet={fleet} onOpen={openTask} />
       </div>
       {view === "list" && summary && <CalmHeadline text={summary} />}

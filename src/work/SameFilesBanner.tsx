@@ -7,8 +7,7 @@ import { useFileConflicts } from "../drift/fileConflictsContext.js";
 import { useConflictVerdicts } from "../drift/referee/conflictVerdicts.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { ConflictPairs, OpenLinks } from "./ConflictPairs.js";
-import type { ConflictSummaryItem } from "./conflictTexts.js";
-import { sameFilesBannerModel } from "./sameFiles.js";
+import { type ConflictSummaryItem, sameFilesBannerModel } from "./sameFiles.js";
 import "./sameFiles.css";
 
 interface Props {

@@ -5,8 +5,7 @@ import { Mark } from "../components/ui/Mark.js";
 import { toneClass } from "../components/ui/tone.js";
 import { JOB_STATES } from "../lanes/ledger/jobState.js";
 import { classNames } from "../lib/classNames.js";
-import { type JobCardGroup, jobCardStates, jobStateDefinition } from "./jobCards.js";
-import { jobMarks } from "./jobMarks.js";
+import { type JobCardGroup, jobCardStates, jobMarks, jobStateDefinition } from "./jobCards.js";
 
 /** Shows how many cards each group has, and whether the record is intact. */
 export function WorkTally({ groups }: { groups: readonly JobCardGroup[] | null }) {

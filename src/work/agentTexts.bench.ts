@@ -5,7 +5,7 @@ import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { testPacket } from "../board/testing/packets.js";
 import { detectFileConflicts } from "../drift/fileConflicts.js";
 import { detectDecisionDrift } from "../drift/textCheck/decisionDrift.js";
-import { sanitizeLogTail } from "../lib/redaction.js";
+import { sanitizeLogTail } from "../lib/cleanOutput.js";
 import { classifyTransmission } from "../task/state/classifyTransmission.js";
 
 const MOST = 2.5;

@@ -2,6 +2,7 @@
 import { isParkedState } from "../../common/board/packet/states.js";
 import { addTo } from "../../common/lib/groups.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
+import type { MarkState } from "../components/ui/Mark.js";
 import type { Tone } from "../components/ui/tone.js";
 import { JOB_STATES, type JobCardState, jobCardState, waitsFor } from "../lanes/ledger/jobState.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
@@ -174,3 +175,12 @@ export function nothingNeedsYouSummary(groups: readonly JobCardGroup[]): string 
   const counted = parts.filter(([count]) => count > 0).map(([count, words]) => `${count} ${words}`);
   return counted.length > 0 ? `Nothing needs you. ${counted.join(" · ")}.` : "Nothing needs you.";
 }
+
+export const jobMarks: Readonly<Record<JobCardState, MarkState>> = {
+  "needs-you": "yours",
+  working: "working",
+  queued: "waiting",
+  proven: "done",
+  "accepted-override": "override",
+  parked: "parked",
+};

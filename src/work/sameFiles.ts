@@ -3,23 +3,23 @@ import type { AgentProfile } from "../../common/agents/agents.js";
 import {
   type ConflictSide,
   type FileConflict,
+  reviewableConflictTasks,
   signalTimeNotFuture,
 } from "../drift/fileConflicts.js";
 import type { AutoRefereeGate } from "../drift/referee/autoRefereeConsent.js";
 import { groupRefereeSkipNotes, type SkipNotes } from "../drift/referee/conflictReferee.js";
 import type { ConflictVerdicts } from "../drift/referee/conflictVerdicts.js";
 import { countNoun } from "../lib/shortTexts.js";
-import {
-  type ConflictSummaryItem,
-  conflictPairEachFootnote,
-  conflictPairFootnote,
-  conflictSummaryItem,
-} from "./conflictTexts.js";
 
 type SameFilesBannerModel =
   | { mode: "none" }
   | { mode: "list"; conflicts: readonly FileConflict[]; footnote: string }
   | { mode: "summary"; sentences: readonly ConflictSummaryItem[]; footnote: string };
+
+const conflictPairFootnote =
+  "A pair shows on a task’s review while that task’s return is waiting for your review.";
+const conflictPairEachFootnote =
+  "Each also shows on a task’s review while that task’s return is waiting for your review.";
 
 const LISTED_PAIRS = 3;
 /** How long a pair stays in the banner. */
@@ -99,4 +99,40 @@ export function conflictNotes(
 /** The side of the pair that belongs to the other task. */
 export function otherSide({ sides }: FileConflict, taskId: string): ConflictSide {
   return sides.find((side) => side.taskId.toUpperCase() !== taskId.toUpperCase()) ?? sides[1];
+}
+
+export interface ConflictSummaryItem {
+  kind: "pairs" | "referee-conflicts";
+  count: number;
+  text: string;
+  /** The task of the newest return that can be reviewed. */
+  firstTaskId: string | null;
+  /** The tasks offered if no return can be reviewed: both tasks of the first pair. */
+  openTaskIds: readonly string[];
+  tone: "attention" | "neutral";
+}
+
+export function conflictSummaryItem(
+  kind: ConflictSummaryItem["kind"],
+  pairs: readonly FileConflict[],
+  text: string,
+  canOpen: (taskId: string) => boolean,
+): ConflictSummaryItem {
+  const firstTaskId = pairs.flatMap(reviewableConflictTasks).find(canOpen) ?? null;
+  return {
+    kind,
+    count: pairs.length,
+    text,
+    firstTaskId,
+    openTaskIds: firstTaskId ? [] : (pairs[0]?.sides.map(({ taskId }) => taskId) ?? []),
+    tone: kind === "referee-conflicts" ? "attention" : "neutral",
+  };
+}
+
+/** `verdicts` is keyed by pair. */
+export function conflictNotChecked(
+  verdicts: ReadonlyMap<string, { status: string }>,
+  pairKey: string,
+): boolean {
+  return (verdicts.get(pairKey)?.status ?? "not-checked") === "not-checked";
 }

@@ -1,8 +1,7 @@
 import { type ReactNode, useEffect } from "react";
 import { Navigate } from "react-router";
-import { boardGateState } from "../../board/boardGate.js";
+import { boardGateState, useBoardGate } from "../../board/firstScreen.js";
 import { useBoard } from "../../board/useBoard.js";
-import { useBoardGate } from "../../board/useBoardGate.js";
 import { RestoringRecordSplash } from "../../firstRun/RestoringRecordSplash.js";
 import { savedBoardFolderPath } from "../../lib/bridge.js";
 import { appendDiagnosticEvent } from "../../lib/diagnostics.js";

@@ -1,7 +1,7 @@
 import type { TavrinBridge } from "../../../common/bridge.js";
 import { isJsonObject } from "../../../common/lib/json.js";
 import { RUN_STATUSES, type RunStatus } from "../../../common/runs/runs.js";
-import { errorDetailText } from "../../lib/messageTexts.js";
+import { errorDetailText } from "../../lib/userMessage.js";
 import { errorScreenCopy as copy } from "./errorScreenCopy.js";
 
 export interface RunEntry {

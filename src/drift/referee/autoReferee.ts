@@ -10,15 +10,15 @@ import type { DriftCompareResult } from "../../../common/hosted/referee.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import type { ChatMessage } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
-import type { AgentLabel, DriftResult } from "../driftNotifications.js";
-import type { DriftReaction } from "../driftReactions.js";
 import {
   autoRefereeFailureSummary,
   refereeHeldMessage,
   refereeOverBudgetMessage,
   refereeResultMessage,
   refereeSkippedMessage,
-} from "../threadMessages.js";
+} from "../driftMessages.js";
+import type { AgentLabel, DriftResult } from "../driftNotifications.js";
+import type { DriftReaction } from "../driftReactions.js";
 import { askReferee, automaticRefereeHold } from "./askReferee.js";
 import {
   askRefereePermission,

@@ -16,7 +16,7 @@ import { projectIdsOf } from "../../lanes/boundaryScope.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { type ConflictSide, conflictInWindow, type FileConflict } from "../fileConflicts.js";
-import type { RefereeLabel } from "../reviewTexts.js";
+import type { RefereeLabel } from "../refereeLabels.js";
 import { askReferee } from "./askReferee.js";
 import { companyLabel, pickRefereeVendor } from "./refereeChoice.js";
 import { removedPassagesText } from "./refereeTexts.js";

@@ -5,8 +5,8 @@ import {
 } from "../../../common/board/packet/newTask.js";
 import { testPacket } from "../../board/testing/packets.js";
 import { emptyContinuityCanon } from "../../project/canonChanges.js";
-import { tasksWithReturn } from "../pulledReturn.js";
 import { refereeRunBlock, refereeVendorForReturn } from "../referee/refereeRequest.js";
+import { tasksWithReturn } from "../tasksWithReturn.js";
 import { decisionLoadMessage, loadProjectDecisions } from "./decisionLines.js";
 import { extractPacketDecisions, termsOfPacket } from "./packetDecisions.js";
 

@@ -4,7 +4,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { namesAgent } from "../../agents/assignee.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
 import type { DriftResult } from "../driftNotifications.js";
-import { joinReportParts } from "../reviewTexts.js";
+import { joinReportParts } from "../reportText.js";
 import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
 
 type Signal = Pick<

@@ -3,7 +3,7 @@ import type { VerifyState } from "../../lanes/verifyState.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sentenceText } from "../../lib/errorTexts.js";
 import { type ActFailure, sendAct } from "../../lib/sendAct.js";
-import type { LaneAct } from "./laneAct.js";
+import type { LaneAct } from "./actProgress.js";
 
 /** Undefined until the operator has pressed anything. */
 export type AcceptPhase =

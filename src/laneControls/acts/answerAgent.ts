@@ -6,8 +6,8 @@ import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { dropSentDraft, readDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
 import { runStore } from "../../runs/useRuns.js";
+import type { LaneAct } from "./actProgress.js";
 import { commandTexts } from "./commandLane.js";
-import type { LaneAct } from "./laneAct.js";
 import { draftPlace, laneDrafts } from "./laneDrafts.js";
 import { unblockEvent } from "./resumeTask.js";
 

@@ -4,7 +4,7 @@ import type { UncertainLaneCommand } from "../../lanes/uncertainCommand.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { dropSentDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
-import { type LaneAct, refusedText } from "./laneAct.js";
+import { type LaneAct, refusedText } from "./actProgress.js";
 import { type CommandDialog, type CommandIntent, changeDialog, closeDialog } from "./laneDialog.js";
 import { laneDrafts } from "./laneDrafts.js";
 
@@ -119,4 +119,9 @@ export async function recordCommand(
 
 export function uncertainText({ intent, message }: UncertainLaneCommand): string {
   return `${intent.toUpperCase()} outcome uncertain: ${message} The chain record may already have landed. Refresh before retrying.`;
+}
+
+export function queuedSteerNotesText(count: number): string | null {
+  if (count < 1) return null;
+  return `${count} STEER ${count === 1 ? "note" : "notes"} queued · required at next dispatch`;
 }

@@ -10,9 +10,9 @@ import { checkAssignmentEpoch, laneCommandOutcome } from "../../lanes/uncertainC
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { dropSentDraft } from "../../lib/drafts.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
+import type { LaneAct } from "./actProgress.js";
 import type { CommandPhase } from "./commandLane.js";
 import type { HoldPhase } from "./holdLane.js";
-import type { LaneAct } from "./laneAct.js";
 import { type LanePlace, laneAct, placesOfActs } from "./laneActs.js";
 import { changeDialog, type LaneDialog, openDialog } from "./laneDialog.js";
 import { laneDrafts } from "./laneDrafts.js";

@@ -4,7 +4,7 @@ import type { LaneHoldView } from "../../lanes/laneHold.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { dropSentDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
-import { type LaneAct, refusedText } from "./laneAct.js";
+import { type LaneAct, refusedText } from "./actProgress.js";
 import { changeDialog, closeDialog, type HoldDialog, type HoldMode } from "./laneDialog.js";
 import { laneDrafts } from "./laneDrafts.js";
 

@@ -7,7 +7,7 @@ import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { quotedForShell } from "../../../common/repository/toldCommand.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sendAct } from "../../lib/sendAct.js";
-import type { LaneAct } from "./laneAct.js";
+import type { LaneAct } from "./actProgress.js";
 
 /** Undefined if nothing was started. */
 export type MergePhase =

@@ -5,7 +5,7 @@ import type { StartRefusal } from "../../dispatch/startRefusal.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sentenceText } from "../../lib/errorTexts.js";
 import { sendAct } from "../../lib/sendAct.js";
-import { type LaneAct, refusedText } from "./laneAct.js";
+import { type LaneAct, refusedText } from "./actProgress.js";
 
 /** Undefined if nothing was requested. */
 export type ChangesPhase =

@@ -1,7 +1,7 @@
 import type { PacketEventRequest, PacketEventResult } from "../../../common/board/packetEvents.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sendAct } from "../../lib/sendAct.js";
-import type { LaneAct } from "./laneAct.js";
+import type { LaneAct } from "./actProgress.js";
 
 /** Undefined if nothing is sent and nothing went wrong. */
 export type ReviewPhase = { kind: "failed"; message: string } | { kind: "submitting" };

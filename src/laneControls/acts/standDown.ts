@@ -1,8 +1,8 @@
+import { OPERATOR_TEXT_MAX } from "../../../common/board/lanes.js";
 import type { GauntletArmingView } from "../../lanes/gauntletArming.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sendAct } from "../../lib/sendAct.js";
-import { standDownReasonError } from "../laneTexts.js";
-import type { LaneAct } from "./laneAct.js";
+import type { LaneAct } from "./actProgress.js";
 
 /** Undefined if the form is closed. */
 export type StandDownPhase = { kind: "draft"; problem?: string } | { kind: "submitting" };
@@ -55,4 +55,16 @@ export async function standDown(
   act.finish(undefined, outcome.warning ?? "the adversarial review was stood down.");
   onStoodDown(outcome.answer.gauntletRecordId ?? "");
   return true;
+}
+
+const STAND_DOWN_REASON_MIN = 12;
+
+/** Says what is wrong with the reason for a stand-down. Null if it is valid. */
+export function standDownReasonError(text: string): string | null {
+  const { length } = text.trim();
+  if (length === 0) return "A stand-down requires a stated reason.";
+  if (length < STAND_DOWN_REASON_MIN) {
+    return `Give a reason someone can read later — at least ${STAND_DOWN_REASON_MIN} characters.`;
+  }
+  return length > OPERATOR_TEXT_MAX ? `Reason exceeds ${OPERATOR_TEXT_MAX} characters.` : null;
 }

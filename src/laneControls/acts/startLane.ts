@@ -10,7 +10,7 @@ import type { StartRefusal } from "../../dispatch/startRefusal.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import type { RunOutcome } from "../../runs/runOutcome.js";
 import { runsLackChecks } from "../checksFile.js";
-import type { LaneAct } from "./laneAct.js";
+import type { LaneAct } from "./actProgress.js";
 
 export interface StartAgent {
   /** The agent's name for the operator. */

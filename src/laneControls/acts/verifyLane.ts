@@ -3,7 +3,7 @@ import { keepCheckOutputs } from "../../lanes/checkOutputs.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sendAct } from "../../lib/sendAct.js";
 import { cleanRunTail } from "../../runs/runTail.js";
-import type { LaneAct } from "./laneAct.js";
+import type { LaneAct } from "./actProgress.js";
 
 /**
  * Undefined if no checks started on this page are running and there is nothing to show about the

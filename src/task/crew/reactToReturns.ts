@@ -11,6 +11,11 @@ import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { boardClient } from "../../board/useBoard.js";
 import {
+  reminderSavedMessage,
+  reminderUnsavedMessage,
+  repeatDriftMessage,
+} from "../../drift/driftMessages.js";
+import {
   type AgentLabel,
   createReminderGate,
   type DriftNotification,
@@ -21,11 +26,6 @@ import {
 import { type DriftReaction, planDriftReactions } from "../../drift/driftReactions.js";
 import { type Escalated, refereeEscalations } from "../../drift/referee/autoReferee.js";
 import { detectDriftOnReturns } from "../../drift/textCheck/returnedDrift.js";
-import {
-  reminderSavedMessage,
-  reminderUnsavedMessage,
-  repeatDriftMessage,
-} from "../../drift/threadMessages.js";
 import { signalsOfRound } from "../../lanes/laneRecords.js";
 import { trustedDispatchPin } from "../../lanes/verifyState.js";
 import { getTavrinBridge } from "../../lib/bridge.js";

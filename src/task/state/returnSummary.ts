@@ -7,7 +7,7 @@ import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads
 import { displayText } from "../../../common/lib/displayText.js";
 import { singleLine } from "../../../common/lib/signalText.js";
 import { isWorkReport } from "../../drift/textCheck/workReports.js";
-import { stripTerminalEscapes } from "../../lib/redaction.js";
+import { stripTerminalEscapes } from "../../lib/cleanOutput.js";
 
 const SUMMARY_CHARS = 140;
 

@@ -1,6 +1,6 @@
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { boardClient } from "../../board/useBoard.js";
-import { projectForTask } from "../../dispatch/taskProject.js";
+import { projectForTask } from "../../dispatch/newTaskProject.js";
 import { projectOfTask } from "../../lanes/projectOfTask.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { reportLogProblem } from "./logProblem.js";

@@ -7,7 +7,7 @@ import { Chip } from "../../components/ui/Chip.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { LongText } from "../../components/ui/LongText.js";
 import { Quote } from "../../components/ui/Quote.js";
-import { signalReportQuote } from "../../drift/reviewTexts.js";
+import { signalReportQuote } from "../../drift/reportText.js";
 import { latestLaneReturn } from "../../lanes/laneRecords.js";
 import type { ReturnedLane } from "../../lanes/useLaneDiff.js";
 import { laneVerifyRecord } from "../../lanes/verifyState.js";

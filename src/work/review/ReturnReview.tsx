@@ -13,7 +13,7 @@ import { signalChangedFiles } from "../../drift/changedFiles.js";
 import { conflictsForTask } from "../../drift/fileConflicts.js";
 import { useFileConflicts } from "../../drift/fileConflictsContext.js";
 import { ReviewDecisions } from "../../drift/ReviewDecisions.js";
-import { refereeLabelTexts, runChecksBelow } from "../../drift/reviewTexts.js";
+import { refereeLabelTexts } from "../../drift/refereeLabels.js";
 import {
   isAboutFormerChanges,
   type ScopeVerdict,
@@ -236,8 +236,7 @@ function CheckState({ state, onVerify }: { state: VerifyState; onVerify: () => v
     return (
       <p>
         {sentence}
-        <LinkButton onClick={onVerify}>{runChecksBelow.act}</LinkButton>
-        {runChecksBelow.place}
+        <LinkButton onClick={onVerify}>Run checks</LinkButton> is below.
       </p>
     );
   }

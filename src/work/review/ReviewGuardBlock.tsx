@@ -2,7 +2,7 @@ import { Block } from "../../components/ui/Block.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { toneClass } from "../../components/ui/tone.js";
-import { type RunGuardBlock, runGuardDecisionTexts } from "../guardTexts.js";
+import { type RunGuardBlock, runGuardDecisionTexts } from "./runGuardTexts.js";
 
 export function ReviewGuardBlock({ block }: { block: RunGuardBlock }) {
   const { tone, headline, rows, more, notes } = block;

@@ -8,8 +8,8 @@ import { companyLabel } from "../../drift/referee/refereeChoice.js";
 import { type ScopeVerdict, scopeObservationKinds } from "../../drift/scopeVerdict.js";
 import { countNoun, lowerFirst, trimTrailingDots } from "../../lib/shortTexts.js";
 import { isoDateOrUnknown } from "../../lib/times.js";
-import type { RunGuardBlock } from "../guardTexts.js";
 import type { AutomaticChecks } from "../taskWatch.js";
+import type { RunGuardBlock } from "./runGuardTexts.js";
 
 export interface ReceiptLine {
   key: "decisions" | "scope" | "guard" | "referee" | "same-files";

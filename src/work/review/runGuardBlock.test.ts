@@ -6,6 +6,7 @@ import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.j
 import { laneVerifyRecord } from "../../lanes/verifyState.js";
 import { reviewCheckedReceipt } from "./reviewReceipt.js";
 import { type GuardQuestion, runGuardBlock } from "./runGuardBlock.js";
+import { guardDecisionCountText } from "./runGuardTexts.js";
 
 let ops: OpsSnapshot;
 beforeEach(async () => {
@@ -87,4 +88,9 @@ test("says what can't be known", () => {
   expect(kindOf({ dispatchPosition: 2 })).toBe("unmatched");
   const unreadable = { ...ops, eventChain: { status: "unreadable", reason: "gone" } } as const;
   expect(kindOf({ denies: 1 }, { ops: unreadable })).toBe("record-unreadable");
+});
+
+test("counts the guard's decisions for the operator", () => {
+  expect(guardDecisionCountText({ asks: 1, denies: 2 })).toBe("2 denied · 1 asked for approval");
+  expect(guardDecisionCountText({ asks: 0, denies: 0 })).toBe("");
 });

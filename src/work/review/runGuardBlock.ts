@@ -14,7 +14,7 @@ import {
   nonClaudeAgentKinds,
   type RunGuardBlock,
   runGuardDecisionTexts as texts,
-} from "../guardTexts.js";
+} from "./runGuardTexts.js";
 
 export interface GuardQuestion {
   ops: OpsSnapshot | null;

@@ -4,7 +4,7 @@ import { SIGNAL_MARKER } from "../../../common/board/packet/signalBlock.js";
 import { followsDispatch, isLiveStatus } from "../../../common/runs/runs.js";
 import { dispatchBefore, latestLaneReturn } from "../../lanes/laneRecords.js";
 import type { ReturnedLane } from "../../lanes/useLaneDiff.js";
-import { sanitizeLog } from "../../lib/redaction.js";
+import { sanitizeLog } from "../../lib/cleanOutput.js";
 import { useRuns } from "../../runs/useRuns.js";
 
 /**

@@ -1,3 +1,7 @@
+import { useShallow } from "zustand/shallow";
+import { savedBoardFolderPath } from "../lib/bridge.js";
+import { useBoard } from "./useBoard.js";
+
 /** What the page needs to know about its board to choose the first screen. */
 export interface BoardGate {
   hasFolder: boolean;
@@ -17,4 +21,19 @@ export function boardGateState(gate: BoardGate): "ready" | "restoring" | "no-fol
 export function homeRoute(gate: BoardGate): "/ledger" | "/welcome" {
   const isRemembered = gate.hasPersistedFolder && !gate.boardError;
   return gate.hasFolder || isRemembered ? "/ledger" : "/welcome";
+}
+
+/**
+ * The current state for choosing the first screen. The remembered folder is read each time, because
+ * it isn't part of the board's state.
+ */
+export function useBoardGate(): BoardGate {
+  const board = useBoard(
+    useShallow(({ folderPath, isLoading, error }) => ({
+      hasFolder: folderPath !== null,
+      isLoading,
+      boardError: error,
+    })),
+  );
+  return { ...board, hasPersistedFolder: savedBoardFolderPath() !== null };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { sanitizeLog, sanitizeLogTail, stripTerminalEscapes } from "./redaction.js";
+import { sanitizeLog, sanitizeLogTail, stripTerminalEscapes } from "./cleanOutput.js";
 
 test("removes links, colours and titles, and keeps everything else", () => {
   const link = (text: string, end: string) => `\x1b]8;;http://x${end}${text}\x1b]8;;${end}`;

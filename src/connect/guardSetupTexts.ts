@@ -1,6 +1,5 @@
 /** The texts and buttons for each state the guard's setup can be in. */
-import type { ProvisionReport } from "../../common/agents/connectStatus.js";
-import { needsReplace } from "../../common/agents/connectStatus.js";
+import { needsReplace, type ProvisionReport } from "../../common/agents/connectStatus.js";
 import { guardedTools } from "../../common/guard/guardedTools.js";
 import type {
   GuardCoverage,

@@ -1,32 +1,5 @@
 import type { SignalRecord } from "../board/packetRecord.js";
 
-/** Texts shown while the operator reviews an agent's return. */
-
-export const refereeLabelTexts = {
-  supported: "Supported",
-  conflicts: "Conflicts with evidence",
-  /** Only the text check says so. */
-  may_conflict: "May conflict",
-  not_established: "Not established",
-} as const;
-
-export type RefereeLabel = keyof typeof refereeLabelTexts;
-
-export function refereeLabelCounts(
-  findings: readonly { label: string }[],
-): Readonly<Record<RefereeLabel, number>> {
-  const count = (wanted: RefereeLabel) => findings.filter(({ label }) => label === wanted).length;
-  return {
-    supported: count("supported"),
-    conflicts: count("conflicts"),
-    may_conflict: count("may_conflict"),
-    not_established: count("not_established"),
-  };
-}
-
-/** Ends a sentence that asks for checks. `act` is a link to them. */
-export const runChecksBelow = { act: "Run checks", place: " is below." } as const;
-
 /** What the agent says about its work, in its own words. */
 interface SignalReportQuote {
   quote: string;

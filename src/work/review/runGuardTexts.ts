@@ -1,6 +1,6 @@
 /** Texts about what the command guard did during a run that has returned. */
-import { AGENT_KINDS } from "../../common/agents/agents.js";
-import type { Tone } from "../components/ui/tone.js";
+import { AGENT_KINDS } from "../../../common/agents/agents.js";
+import type { Tone } from "../../components/ui/tone.js";
 
 export const runGuardDecisionTexts = {
   notRead: "The board’s record wasn’t read, so this run’s guard decisions aren’t known.",

@@ -1,8 +1,6 @@
 import { expect, test } from "vitest";
 import type { ConflictSide, FileConflict } from "../drift/fileConflicts.js";
-import { conflictNotChecked, conflictSummaryItem } from "./conflictTexts.js";
-import { guardDecisionCountText } from "./guardTexts.js";
-import { provenanceLabel } from "./provenance.js";
+import { conflictNotChecked, conflictSummaryItem } from "./sameFiles.js";
 
 const pairOf = (...sides: [taskId: string, reviewable: boolean][]) =>
   ({
@@ -27,18 +25,5 @@ test("links to the newest return that can be opened", () => {
   expect([conflictNotChecked(verdicts, "a"), conflictNotChecked(verdicts, "b")]).toEqual([
     false,
     true,
-  ]);
-});
-
-test("describes counts and sources for the operator", () => {
-  expect(guardDecisionCountText({ asks: 1, denies: 2 })).toBe("2 denied · 1 asked for approval");
-  expect(guardDecisionCountText({ asks: 0, denies: 0 })).toBe("");
-  const keys = ["packet:objective", "chain:verify", "chain:verify-extra", "machine:burn", "other"];
-  expect(keys.map(provenanceLabel)).toEqual([
-    "your request",
-    "re-checked against the record",
-    "on the record",
-    "measured",
-    "other",
   ]);
 });

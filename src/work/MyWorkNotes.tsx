@@ -8,7 +8,7 @@ interface Props {
 }
 
 /** Says which board this is, and why something on the page may be outdated or can't be changed. */
-export function BoardNotes({ notes, shownInBody }: Props) {
+export function MyWorkNotes({ notes, shownInBody }: Props) {
   return (
     <>
       {notes.map(
