@@ -20,8 +20,8 @@ import {
   readAgentRegistryFile,
 } from "./agentRegistry.js";
 import { approvedWake } from "./customWake.js";
+import { launchFolderFor } from "./launchFolder.js";
 import { builtinWake, type LaunchContext, type Wake } from "./wakeCommands.js";
-import { launchFolderFor } from "./workFolder.js";
 
 /**
  * Opens an agent's own program, with or without a task, and records that. The program isn't

@@ -30,7 +30,7 @@ import {
   approveLaunchCommand,
   isLaunchCommandApproved,
   revokeLaunchCommand,
-} from "./launchConsent.js";
+} from "./approvedCommands.js";
 import { claudeStateFile } from "./settingsFolders.js";
 
 /**

@@ -39,7 +39,7 @@ import {
   writeEventChainHeadAnchor,
 } from "./headRecords.js";
 import { noteOwnOrder } from "./ownOrders.js";
-import { isRecordAway } from "./seenRecords.js";
+import { isRecordAway } from "./recordAway.js";
 
 /** A record before it is appended: plain JSON data without chain members. */
 export interface NewBoardEvent {

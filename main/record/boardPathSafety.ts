@@ -17,7 +17,7 @@ import {
   SyncRootedBoardError,
   type SyncRootMatch,
 } from "./errors.js";
-import { allowNewRecord } from "./seenRecords.js";
+import { allowNewRecord } from "./recordAway.js";
 import { homeAnchoredBoxRoot, namedSyncRoot, SYNC_ROOT_VARIABLES } from "./syncFolders.js";
 
 /** The folders that opening a board creates. */

@@ -9,7 +9,7 @@ import { eventChainBoardRoot } from "./boardPlaces.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventChainEraMarkerUnreadableError } from "./errors.js";
 import { type EventChainWalk, type WalkOptions, walkEventChain } from "./eventChain.js";
-import { isRecordAway } from "./seenRecords.js";
+import { isRecordAway } from "./recordAway.js";
 
 /**
  * The log alone can't show whether lines at its end are missing. The hash, position and time of the

@@ -10,7 +10,7 @@ import {
   approveLaunchCommand,
   isLaunchCommandApproved,
   launchConsentKey,
-} from "../agents/launchConsent.js";
+} from "../agents/approvedCommands.js";
 import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { boardUsageKey } from "./runFolders.js";
 

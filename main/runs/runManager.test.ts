@@ -10,7 +10,6 @@ import { holdRecord } from "../board/lanes/holdRecords.js";
 import { startProgram } from "../platform/processes.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
 import { brakeReservationCounts } from "./brakeReservations.js";
-import { activeSlotCount, queuedCount } from "./resourceGovernor.js";
 import {
   approveRunCommand,
   describeRunCommand,
@@ -19,7 +18,8 @@ import {
 import { listRuns, retryRun, stopRun } from "./runControls.js";
 import { startRun } from "./runManager.js";
 import { activeRuns, flushRunHistory, setRunEventSink } from "./runRecords.js";
-import { tempRoot } from "./runTempLifecycle.js";
+import { activeSlotCount, queuedCount } from "./runSlots.js";
+import { tempRoot } from "./runTempFolders.js";
 import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 
 /** Waits until the run has ended and everything is saved. */

@@ -27,13 +27,11 @@ import {
 } from "./brakeReservations.js";
 import { ClaudeOutput } from "./claudeOutput.js";
 import { type HeadlessCommand, resolveHeadlessExec } from "./headlessCommand.js";
-import { spawnAgent } from "./launchProgram.js";
+import { type RunLane, refuseIfLaneLive, releaseLane, reserveLane } from "./oneRunPerLane.js";
 import { orderedCommands, pythonPathOfChecks } from "./orderedCommands.js";
-import { acquireRunSlot, type RunSlotTicket } from "./resourceGovernor.js";
 import { assertRunCommandApproved } from "./runCommandConsent.js";
 import { runLogFolder } from "./runFolders.js";
 import { newestRunId } from "./runHistory.js";
-import { type RunLane, refuseIfLaneLive, releaseLane, reserveLane } from "./runLanes.js";
 import { pruneRunLogs, RunLog, runLogHeader, supervisorNote } from "./runLog.js";
 import { runProcessFinder } from "./runProcesses.js";
 import {
@@ -50,8 +48,10 @@ import {
   snapshotRun,
   startInputs,
 } from "./runRecords.js";
+import { acquireRunSlot, type RunSlotTicket } from "./runSlots.js";
 import { superviseRun } from "./runSupervision.js";
-import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempLifecycle.js";
+import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempFolders.js";
+import { spawnAgent } from "./spawnAgent.js";
 import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
 import { isUntrusted, withTrustedSettings } from "./trustedSettings.js";
 import { lookAtUnwatchedRuns, takeUpUnendedRuns } from "./unwatchedRuns.js";

@@ -5,7 +5,7 @@ import { listRuns, retryRun, stopRun } from "./runControls.js";
 import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { listLiveRuns } from "./runsAtQuit.js";
-import { tempRoot } from "./runTempLifecycle.js";
+import { tempRoot } from "./runTempFolders.js";
 import { makeRunBoard } from "./testing/runBoard.js";
 import { processesAt, refuseSignals } from "./testing/runProcesses.js";
 

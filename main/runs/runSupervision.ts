@@ -11,7 +11,6 @@ import { takeReturn, takeReturnLater } from "./lateReturns.js";
 import { handOverAtExit } from "./outputHandover.js";
 import { PrintedReturn } from "./printedReturn.js";
 import { wasCommitRefused } from "./refusedCommit.js";
-import type { RunSlotTicket } from "./resourceGovernor.js";
 import { supervisorNote } from "./runLog.js";
 import {
   type ActiveRun,
@@ -21,8 +20,9 @@ import {
   recordFinishedRun,
 } from "./runRecords.js";
 import { ingestRunReturn, printedReturnReader } from "./runReturn.js";
+import type { RunSlotTicket } from "./runSlots.js";
 import { showLeftProcesses } from "./runStops.js";
-import { removeRunTempDir } from "./runTempLifecycle.js";
+import { removeRunTempDir } from "./runTempFolders.js";
 import { watchWhatIsLeft } from "./unwatchedRuns.js";
 
 /**

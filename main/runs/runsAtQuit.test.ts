@@ -16,7 +16,7 @@ import { readRunHistory } from "./runHistory.js";
 import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { listLiveRuns, stopLiveRuns } from "./runsAtQuit.js";
-import { planRunTempSweep, tempRoot } from "./runTempLifecycle.js";
+import { planRunTempSweep, tempRoot } from "./runTempFolders.js";
 import { signalBlocks } from "./signalBlocks.js";
 import { makeRunBoard, printReturn } from "./testing/runBoard.js";
 import { processesAt } from "./testing/runProcesses.js";

@@ -5,13 +5,13 @@ import { afterEach, expect, test, vi } from "vitest";
 import { hasExited } from "../platform/processes.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { makeBoard } from "../record/testing/boards.js";
+import { refuseIfLaneLive } from "./oneRunPerLane.js";
 import { readOwnChildRegistry } from "./ownChildren.js";
 import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
 import { saveRun } from "./runHistory.js";
-import { refuseIfLaneLive } from "./runLanes.js";
 import { unwatchedRuns } from "./runRecords.js";
 import { listLiveRuns } from "./runsAtQuit.js";
-import { createRunTempDir } from "./runTempLifecycle.js";
+import { createRunTempDir } from "./runTempFolders.js";
 import {
   ownRunId,
   recordRun,

@@ -1,7 +1,7 @@
 import type { RunRecord } from "../../common/runs/runs.js";
 import type { AppWindow } from "../platform/desktop.js";
 import { pause } from "../platform/heldFiles.js";
-import type { Merges } from "./merges.js";
+import type { Merges } from "./runningMerges.js";
 
 export type QuitAnswer = "stop" | "quit" | "cancel";
 export type LiveRun = Pick<

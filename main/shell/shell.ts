@@ -10,10 +10,10 @@ import { type AppendRuntimeCrashLog, createCrashLog } from "./crashLog.js";
 import { launchCommandFromArgv } from "./jumpList.js";
 import { createKnownBoards, type KnownBoards } from "./knownBoards.js";
 import type { Launch } from "./launch.js";
-import { createMerges, type Merges } from "./merges.js";
 import { openPageValues, type PageValues } from "./pageValues.js";
 import { askAboutLiveRuns, tellOfMerge } from "./quitDialogs.js";
 import { QuitSequence } from "./quitSequence.js";
+import { createMerges, type Merges } from "./runningMerges.js";
 import type { RunSupervisor } from "./supervisedRuns.js";
 import { openWindowStateStore, type WindowStateStore } from "./windowState.js";
 

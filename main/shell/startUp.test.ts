@@ -12,8 +12,8 @@ import { lockPathOf, withEventLogLock, withoutWriting } from "../record/appendLo
 import { eventPathOf } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { createRunRecord, type RunEventSink } from "../runs/runRecords.js";
+import { releaseRecords } from "./finishBeforeQuit.js";
 import type { Launch } from "./launch.js";
-import { releaseRecords } from "./quit.js";
 import type { LiveRun } from "./quitSequence.js";
 import { createShell, type Shell } from "./shell.js";
 import { startUp } from "./startUp.js";

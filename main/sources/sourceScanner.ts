@@ -1,16 +1,13 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
-import type {
-  PackageManager,
-  SourceGitState,
-  SourceScanResult,
-} from "../../common/verify/sourceScan.js";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
+import type { SourceGitState, SourceScanResult } from "../../common/verify/sourceScan.js";
 import { orNull } from "../repository/git/answers.js";
 import { currentBranch } from "../repository/git/currentBranch.js";
 import { tryGit } from "../repository/git/runner.js";
 import { topFolder } from "../repository/git/topFolder.js";
+import { existingOf } from "./existingOf.js";
+import { readPackage } from "./packageManager.js";
 
 /** Examines the source on which agents are to work. It only reads. */
 
@@ -28,14 +25,6 @@ const IMPORTANT_FILES = [
 ] as const;
 
 type ImportantFile = (typeof IMPORTANT_FILES)[number];
-
-const LOCK_FILES: readonly [file: string, manager: PackageManager][] = [
-  ["pnpm-lock.yaml", "pnpm"],
-  ["yarn.lock", "yarn"],
-  ["bun.lockb", "bun"],
-  ["bun.lock", "bun"],
-  ["package-lock.json", "npm"],
-];
 
 const FRAMEWORKS: readonly { label: string; dependency: string; files?: ImportantFile[] }[] = [
   { label: "React", dependency: "react" },
@@ -110,52 +99,6 @@ async function folderResult(kind: string, root: string): Promise<SourceScanResul
     nextChecks: [],
   };
   return { ...result, nextChecks: buildNextChecks(result) };
-}
-
-/** What a folder's package file and lock file say. */
-export interface SourcePackage {
-  packageJson: JsonObject;
-  packageManager: PackageManager;
-  scripts: JsonObject;
-}
-
-export async function readPackage(root: string): Promise<SourcePackage> {
-  const [packageJson, packageManager] = await Promise.all([
-    readPackageJson(root),
-    detectPackageManager(root),
-  ]);
-  const { scripts } = packageJson;
-  return { packageJson, packageManager, scripts: isJsonObject(scripts) ? scripts : {} };
-}
-
-async function existingOf<Name extends string>(
-  root: string,
-  names: readonly Name[],
-): Promise<Set<Name>> {
-  const found = await Promise.all(
-    names.map((name) =>
-      stat(path.join(root, name)).then(
-        () => [name],
-        () => [],
-      ),
-    ),
-  );
-  return new Set(found.flat());
-}
-
-async function readPackageJson(root: string): Promise<JsonObject> {
-  const text = await readRegularFile(path.join(root, "package.json"), "utf8").catch(() => "");
-  const value = parseJson(text);
-  return isJsonObject(value) ? value : {};
-}
-
-/** Judged by the lock file at the top of the folder. */
-async function detectPackageManager(root: string): Promise<PackageManager> {
-  const present = await existingOf(
-    root,
-    LOCK_FILES.map(([file]) => file),
-  );
-  return LOCK_FILES.find(([file]) => present.has(file))?.[1] ?? "unknown";
 }
 
 function inferFrameworks(present: ReadonlySet<ImportantFile>, packageJson: JsonObject): string[] {

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { isJsonObject } from "../../common/lib/json.js";
 import { type ToldCommand, toldCommand } from "../../common/repository/toldCommand.js";
-import { readPackage, type SourcePackage } from "../sources/sourceScanner.js";
+import { readPackage, type SourcePackage } from "../sources/packageManager.js";
 
 /** How the packages of a project in Node.js get into a copy. */
 interface PackageInstall {

@@ -16,7 +16,7 @@ import { saysNoRepository } from "../repository/git/answers.js";
 import { namesIn } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER } from "../repository/git/runner.js";
 import { topFolder } from "../repository/git/topFolder.js";
-import { readPackage, type SourcePackage } from "../sources/sourceScanner.js";
+import { readPackage, type SourcePackage } from "../sources/packageManager.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
 import { PROJECT_FILES, pythonPathOf } from "./pythonSources.js";
 import { BRIEF_GIT, readVerifyCommitStatus } from "./verifyCommitStatus.js";

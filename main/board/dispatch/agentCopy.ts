@@ -6,11 +6,11 @@ import { requireString } from "../../../common/lib/signalText.js";
 import { commandInWords, type ToldCommand } from "../../../common/repository/toldCommand.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
+import { existingFolderOf } from "../../agents/launchFolder.js";
 import {
   assertRepositoryOutsideBoard,
   assertWorkdirOutsideBoard,
-} from "../../agents/boardWorkdir.js";
-import { existingFolderOf } from "../../agents/workFolder.js";
+} from "../../agents/outsideBoard.js";
 import { noteBoardOfCopy } from "../../copies/copyMarker.js";
 import type { DispatchPin } from "../../copies/dispatchPin.js";
 import { emptySubmodules } from "../../copies/emptySubmodules.js";

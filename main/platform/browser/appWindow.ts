@@ -19,7 +19,7 @@ import type { MenuKey } from "./menuKeys.js";
 import { guideNavigation } from "./navigation.js";
 import { createPageMessages, type Sender } from "./pageMessages.js";
 import { type PageMessage, pageScript } from "./pageScript.js";
-import { watchPulse } from "./pulse.js";
+import { watchPulse } from "./stuckPage.js";
 import type { Taskbar } from "./taskbar.js";
 import { trackBounds } from "./windowBounds.js";
 import { keepTitle } from "./windowTitle.js";

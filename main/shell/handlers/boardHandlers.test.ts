@@ -12,7 +12,7 @@ import { makeBoard } from "../../record/testing/boards.js";
 import { makeTestRepository } from "../../repository/testing/testRepository.js";
 import { boardWatchListeners } from "../boardWatch.js";
 import { createKnownBoards } from "../knownBoards.js";
-import { createMerges } from "../merges.js";
+import { createMerges } from "../runningMerges.js";
 import { boardHandlers } from "./boardHandlers.js";
 import { registerMessageChannels, registerRequestChannels } from "./requestHandlers.js";
 

@@ -7,16 +7,14 @@ import { launchConfiguredAgent } from "../../agents/agentLaunch.js";
 import { folderWithSettings } from "../../agents/repositorySettings.js";
 import { assertLaneAdmitsSpawn } from "../../board/lanes/heldLane.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
-import { enforceNeverOrThrow } from "../../runs/autonomyEnforce.js";
 import {
   budgetCeilingFromEnv,
   currentStartBrake,
   setBudgetCeiling,
 } from "../../runs/budgetCeiling.js";
-import { assertSpawnWithinBudget, measureBoardBurn } from "../../runs/budgetGuard.js";
-import { describeGovernor } from "../../runs/resourceGovernor.js";
-import { assertAgentSignedInForRun } from "../../runs/runAuthGate.js";
-import { assertRunCanBegin } from "../../runs/runCheck.js";
+import { assertRunCanBegin } from "../../runs/canRunBegin.js";
+import { enforceNeverOrThrow } from "../../runs/enforceBoundaries.js";
+import { assertAgentSignedInForRun } from "../../runs/refuseSignedOut.js";
 import { approveRunCommand, describeRunCommand } from "../../runs/runCommandConsent.js";
 import {
   listRunsForBoard,
@@ -27,6 +25,8 @@ import {
 } from "../../runs/runControls.js";
 import { startRun } from "../../runs/runManager.js";
 import { publicRunInput } from "../../runs/runRecords.js";
+import { describeGovernor } from "../../runs/runSlots.js";
+import { assertSpawnWithinBudget, measureBoardBurn } from "../../runs/startBrake.js";
 import {
   reclaimLeftovers,
   settledStartupSurvey,

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { createAppUpdater } from "../appUpdater.js";
-import { quitAfterSettle } from "../quit.js";
+import { quitAfterSettle } from "../finishBeforeQuit.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 

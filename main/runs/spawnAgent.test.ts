@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { recordedLaunch, spawnAgent } from "./launchProgram.js";
+import { recordedLaunch, spawnAgent } from "./spawnAgent.js";
 
 test("the recorded launch is what Windows' process table shows", () => {
   const direct = ["C:\\Tools\\agent.exe", "-p", "two words"];

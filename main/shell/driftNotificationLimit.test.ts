@@ -4,7 +4,7 @@ import {
   notificationKind,
   notificationTaskId,
   notificationThrottleKey,
-} from "./notificationGate.js";
+} from "./driftNotificationLimit.js";
 
 const MINUTE = 60_000;
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ProtocolSession } from "./protocol.js";
-import { watchPulse } from "./pulse.js";
+import { watchPulse } from "./stuckPage.js";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

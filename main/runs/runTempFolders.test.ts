@@ -23,7 +23,7 @@ import {
   runTempDirs,
   sweepRunTempDirs,
   tempRoot,
-} from "./runTempLifecycle.js";
+} from "./runTempFolders.js";
 import { startedRun } from "./testing/runProcesses.js";
 
 let base: string;

@@ -7,7 +7,7 @@ import {
   describeGovernor,
   queuedCount,
   readHostSnapshot,
-} from "./resourceGovernor.js";
+} from "./runSlots.js";
 
 const GIB = 1024 ** 3;
 

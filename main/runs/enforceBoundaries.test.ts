@@ -8,7 +8,7 @@ import {
   enforceDispatchBoundary,
   enforceNeverOrThrow,
   syncBoundaryRulesToStore,
-} from "./autonomyEnforce.js";
+} from "./enforceBoundaries.js";
 
 let folder: string;
 beforeEach(async () => {

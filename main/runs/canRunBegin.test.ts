@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { makeStandIn } from "../agents/testing/standIn.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { makeBoard } from "../record/testing/boards.js";
-import { assertRunCanBegin } from "./runCheck.js";
+import { assertRunCanBegin } from "./canRunBegin.js";
 import { runLogFolder } from "./runFolders.js";
 
 afterEach(() => vi.unstubAllEnvs());
