@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { createTaskPacket } from "../../main/board/packets/createTask.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
 import { termsOfPacket } from "../drift/textCheck/packetDecisions.js";
-import { taskObjective } from "./taskObjective.js";
+import { taskObjective, taskObjectiveLine } from "./taskObjective.js";
 
 const OBJECTIVE = `Fix the prices:
 
@@ -35,3 +35,14 @@ test.each([[[]], [["round down"]]])(
     expect(termsOfPacket(worked)).toEqual({ acceptance: ["The tests pass"], dontDo, others: [] });
   },
 );
+
+test.each([
+  ["# T\n## The objective\nSort\n  it.\n## Scope\nsrc", "Sort it."],
+  ["**Objective:** Sort it.\n\nNow.\n**Scope**\nsrc", "Sort it. Now."],
+  ["**Objective**\nSort it.\n**Scope:** only src", "Sort it. **Scope:** only src"],
+  ["# Objective\n\n# Scope\nsrc", null],
+  ["No such section.", null],
+  [`# Objective\n${"x".repeat(50)}`, `${"x".repeat(29)}…`],
+])("the objective of %j", (text, line) => {
+  expect(taskObjectiveLine(text, 30)).toBe(line);
+});

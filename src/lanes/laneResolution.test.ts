@@ -7,7 +7,7 @@ import {
   eventChainTexts,
 } from "../board/eventChainProblem.js";
 import { laneHoldState } from "./laneHold.js";
-import { type LaneQuestion, resolveLaneTarget } from "./laneResolution.js";
+import { type LaneQuestion, resolveLaneTarget } from "./resolveLaneTarget.js";
 
 const TASK = "TASK-0042";
 

@@ -1,8 +1,8 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { laneTargetsForTask } from "./laneAssignments.js";
 import { type LaneHoldView, laneHoldState } from "./laneHold.js";
-import { resolveLaneTarget } from "./laneResolution.js";
 import { type LaneTarget, laneTarget, normalizeTaskId } from "./laneTarget.js";
+import { resolveLaneTarget } from "./resolveLaneTarget.js";
 
 export interface TaskLanes {
   /** Lanes that can be held or released, each on its own. */

@@ -4,7 +4,7 @@ import { toneClass } from "../../components/ui/tone.js";
 import type { Artifact } from "../../project/artifact.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { artifactView } from "../state/artifactView.js";
-import { useReturnChecks } from "../state/returnChecks.js";
+import { useComparedReturn } from "../state/comparedReturns.js";
 import { ArtifactBody } from "./ArtifactBody.js";
 import { Canvas } from "./Canvas.js";
 import { ContextProofReceipt } from "./ContextProofReceipt.js";
@@ -19,7 +19,7 @@ interface Props {
 
 /** Shows one artifact instead of the tabs. Pass the artifact's id as `key`. */
 export function ArtifactCanvas({ project, artifact }: Props) {
-  const checks = useReturnChecks(artifact.id);
+  const checks = useComparedReturn(artifact.id);
   const { icon, accent, kindLabel, authorLabel, meta, hasProof } = artifactView(artifact);
   return (
     <Canvas

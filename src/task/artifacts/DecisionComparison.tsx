@@ -4,7 +4,7 @@ import { getTavrinBridge } from "../../lib/bridge.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useProjectWork } from "../../project/projectWork.js";
 import { compareWithDecisions } from "../launch/compareWithDecisions.js";
-import { useReturnChecks } from "../state/returnChecks.js";
+import { useComparedReturn } from "../state/comparedReturns.js";
 import { useHostedReviewAccess } from "../state/useHostedReviewAccess.js";
 
 interface Props {
@@ -14,7 +14,7 @@ interface Props {
 
 /** Lets the hosted service compare a return with the recorded decisions, if it is available. */
 export function DecisionComparison({ project, artifactId }: Props) {
-  const checks = useReturnChecks(artifactId);
+  const checks = useComparedReturn(artifactId);
   const isOneRunning = useProjectWork(project.id, "comparison");
   const access = useHostedReviewAccess();
   const canCompare =

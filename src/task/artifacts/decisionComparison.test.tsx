@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { projectsStore } from "../../project/projectsStore.js";
-import { keepReturn } from "../state/returnChecks.js";
+import { keepReturn } from "../state/comparedReturns.js";
 import { DecisionComparison } from "./DecisionComparison.js";
 
 afterEach(() => {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { AgentSignalRecord } from "../../../common/board/packet/returns.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { artifactView } from "../state/artifactView.js";
-import { returnChecks } from "../state/returnChecks.js";
+import { comparedReturn } from "../state/comparedReturns.js";
 import { captureReturn, returnArtifact } from "./captureReturn.js";
 
 test("keeps the beginning and the kind of a long return, and says where the rest is", () => {
@@ -37,5 +37,5 @@ test("keeps two returns with the same time apart", () => {
     captureReturn(id, { lane: { id: "codex", status: "sent" }, saved, body });
   }
   const ids = get(id)?.chat.flatMap(({ artifact }) => artifact?.id ?? []) ?? [];
-  expect(ids.map((each) => returnChecks(each)?.body)).toEqual(["First", "Second"]);
+  expect(ids.map((each) => comparedReturn(each)?.body)).toEqual(["First", "Second"]);
 });

@@ -4,9 +4,9 @@ import type { Artifact } from "../../project/artifact.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { classifyTransmission } from "../state/classifyTransmission.js";
+import { keepReturn } from "../state/comparedReturns.js";
 import { tellCrew } from "../state/crewMessage.js";
 import { keptText } from "../state/keptText.js";
-import { keepReturn } from "../state/returnChecks.js";
 
 interface SavedReturn {
   lane: CrewLaneStatus;

@@ -10,7 +10,7 @@ import {
   checkFailed,
   noProjectFolder,
   type Report,
-} from "./returnReport.js";
+} from "./returnCheckMessages.js";
 import { takeInBoard } from "./takeInBoard.js";
 
 interface ReturnCheck {

@@ -11,7 +11,7 @@ import { plainErrorText, sentenceText } from "../../lib/errorTexts.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { runForProject } from "../../project/projectWork.js";
-import { changeChecks, returnChecks } from "../state/returnChecks.js";
+import { changeComparedReturn, comparedReturn } from "../state/comparedReturns.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
 /** The service compares at most this much of a return. */
@@ -25,13 +25,13 @@ const COMPARED_CHARS = 60_000;
  */
 export function compareWithDecisions(projectId: string, artifactId: string): Promise<void> {
   return runForProject(projectId, "comparison", async () => {
-    const { body } = returnChecks(artifactId) ?? {};
+    const { body } = comparedReturn(artifactId) ?? {};
     if (body === undefined) return;
-    changeChecks(artifactId, { isCompared: true });
+    changeComparedReturn(artifactId, { isCompared: true });
     const note = await compare(projectId, artifactId, body).catch(
       (error) => `Not compared. ${plainErrorText(error)}`,
     );
-    changeChecks(artifactId, { isCompared: false, ...(note && { note }) });
+    changeComparedReturn(artifactId, { isCompared: false, ...(note && { note }) });
   });
 }
 
@@ -66,8 +66,8 @@ async function compare(
     returnBody,
   });
   if (!found) return "Not compared. The answer couldn't be read.";
-  const { flags = [] } = returnChecks(artifactId) ?? {};
-  changeChecks(artifactId, { flags: mergeDriftFlags(flags, found.flags) });
+  const { flags = [] } = comparedReturn(artifactId) ?? {};
+  changeComparedReturn(artifactId, { flags: mergeDriftFlags(flags, found.flags) });
   const removed = removedPassagesText(removedPassages(withoutSecrets(returnBody)));
   const compared = comparisonNote(sentDecisionIds.length, totalDecisions, returnBody);
   return [compared, unprovenText(found.unproven), removed].filter(Boolean).join(" ");

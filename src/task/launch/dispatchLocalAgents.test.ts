@@ -8,7 +8,7 @@ import { newProjectRecord } from "../../project/newProject.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
 import { dispatchLocalAgents } from "./dispatchLocalAgents.js";
-import { launchSummaryText } from "./laneOutcome.js";
+import { launchSummaryText } from "./launchOutcome.js";
 import type { LocalLaunch } from "./localLaunch.js";
 
 const made = newProjectRecord(

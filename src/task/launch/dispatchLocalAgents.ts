@@ -12,7 +12,7 @@ import {
   type LocalLaunchResult,
   notHandedOverNote,
   unsentLane,
-} from "./laneOutcome.js";
+} from "./launchOutcome.js";
 import type { HashedPacket, LocalLaunch } from "./localLaunch.js";
 import { type HandedOver, openApp, regrounded, sent, startRun } from "./startAgents.js";
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundaryStore.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { reviewSentMessage, withLostAnswer } from "../hostedReview/reviewMessages.js";
-import { returnChecks } from "../state/returnChecks.js";
+import { comparedReturn } from "../state/comparedReturns.js";
 import { createTaskPageStore } from "../state/taskPageStore.js";
 import { compareWithDecisions } from "./compareWithDecisions.js";
 import { runHostedReview } from "./runHostedReview.js";
@@ -55,7 +55,7 @@ test("adds a hosted review to the thread, and can compare it with the decisions"
 
   await Promise.all([compareWithDecisions(projectId, id), compareWithDecisions(projectId, id)]);
   expect(service.fleetCompare).toHaveBeenCalledOnce();
-  expect(returnChecks(id)).toMatchObject({
+  expect(comparedReturn(id)).toMatchObject({
     note: "Compared against 1 recorded decision.",
     flags: [{ source: "automated-comparison" }],
     isCompared: false,
@@ -67,18 +67,18 @@ test("adds a hosted review to the thread, and can compare it with the decisions"
     response: { synthesizedResponse: JSON.stringify({ contradictions: [paraphrased] }) },
   });
   await compareWithDecisions(projectId, id);
-  expect(returnChecks(id)?.note).toMatch(/^Compared against 1 .* Not shown: 1 conflict /);
+  expect(comparedReturn(id)?.note).toMatch(/^Compared against 1 .* Not shown: 1 conflict /);
 
   service.fleetCompare.mockResolvedValueOnce({
     ok: true,
     response: { synthesizedResponse: "Sound." },
   });
   await compareWithDecisions(projectId, id);
-  expect(returnChecks(id)?.note).toBe("Not compared. The answer couldn't be read.");
+  expect(comparedReturn(id)?.note).toBe("Not compared. The answer couldn't be read.");
 
   service.fleetCredits.mockResolvedValueOnce({ ok: true, wallet: { ...wallet, available_usd: 0 } });
   await compareWithDecisions(projectId, id);
-  expect(returnChecks(id)?.note).toBe("Not compared. Your prepaid balance is empty.");
+  expect(comparedReturn(id)?.note).toBe("Not compared. Your prepaid balance is empty.");
   expect(service.fleetCompare).toHaveBeenCalledTimes(3);
 });
 

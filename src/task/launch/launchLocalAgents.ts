@@ -30,7 +30,7 @@ import {
   type LocalLaneOutcome,
   type LocalLaunchResult,
   launchSummaryText,
-} from "./laneOutcome.js";
+} from "./launchOutcome.js";
 import { keepLaunchRefusals } from "./refusedAgents.js";
 
 interface LaunchOptions {

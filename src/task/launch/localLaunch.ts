@@ -3,7 +3,7 @@ import type { TavrinBridge } from "../../../common/bridge.js";
 import type { CrewPermit } from "../../dispatch/mayStart.js";
 import type { PacketTerms } from "../../drift/textCheck/packetDecisions.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
-import type { LaunchedPacket } from "./laneOutcome.js";
+import type { LaunchedPacket } from "./launchOutcome.js";
 
 export interface LocalLaunch {
   project: ProjectRecord;

@@ -11,8 +11,8 @@ import {
 } from "../hostedReview/reviewMessages.js";
 import { buildHostedReviewRequest } from "../hostedReview/reviewRequest.js";
 import { classifyTransmission } from "../state/classifyTransmission.js";
+import { keepReturn } from "../state/comparedReturns.js";
 import { provenPlan, reconciledReturns } from "../state/provenPlan.js";
-import { keepReturn } from "../state/returnChecks.js";
 import { reviewInOneTab } from "../state/runningReview.js";
 import type { TaskPageStore } from "../state/taskPageStore.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";

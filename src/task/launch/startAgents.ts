@@ -19,7 +19,7 @@ import {
   notOpenedText,
   openedAppText,
   RUN_WITHOUT_COPY,
-} from "./laneOutcome.js";
+} from "./launchOutcome.js";
 import type { LocalLaunch } from "./localLaunch.js";
 
 export interface HandedOver extends CrewPermit {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import type { LaneEvidence } from "./laneEvidence.js";
 import { launchControl, missionStatus, missionSteps, prefersChecking } from "./missionStatus.js";
-import { panelStatus } from "./taskStatus.js";
+import { panelStatus } from "./taskHeaderTexts.js";
 
 const lane = (id: string, status: CrewLaneStatus["status"], returnState?: string) => ({
   id,

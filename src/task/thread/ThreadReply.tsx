@@ -8,7 +8,7 @@ import { useDraft } from "../../lib/drafts.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { SourceContextAttach } from "../attach/SourceContextAttach.js";
 import { isOnlyWritten, type MissionFacts } from "../state/missionStatus.js";
-import { isHostedReviewNext } from "../state/taskStatus.js";
+import { isHostedReviewNext } from "../state/taskHeaderTexts.js";
 import { hostedReviewButton } from "./messageWords.js";
 import { messageDraft, sendThreadDraft } from "./threadDraft.js";
 import { submitThreadMessage } from "./threadInput.js";

@@ -1,5 +1,5 @@
 import { Chip } from "../../components/ui/Chip.js";
-import type { TowerCitation } from "./narration.js";
+import type { TowerCitation } from "./sentenceParts.js";
 
 /** Shows which entries of the record a sentence is based on. */
 export function TowerCitationChips({ citations }: { citations: readonly TowerCitation[] }) {

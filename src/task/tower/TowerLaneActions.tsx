@@ -3,8 +3,8 @@ import { useBoard } from "../../board/useBoard.js";
 import { LaneCommandControl } from "../../laneControls/LaneCommandControl.js";
 import { LaneHoldControl } from "../../laneControls/LaneHoldControl.js";
 import { laneHoldState } from "../../lanes/laneHold.js";
-import { resolveLaneTarget } from "../../lanes/laneResolution.js";
-import type { TowerTick } from "./narration.js";
+import { resolveLaneTarget } from "../../lanes/resolveLaneTarget.js";
+import type { TowerTick } from "./sentenceParts.js";
 
 /** The actions on the lane that a sentence is about. */
 export function TowerLaneActions({ tick, ops }: { tick: TowerTick; ops: OpsSnapshot }) {

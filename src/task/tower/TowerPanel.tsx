@@ -14,7 +14,7 @@ import { countNoun } from "../../lib/shortTexts.js";
 import { utcStamp } from "../../lib/times.js";
 import { useNow } from "../../lib/useNow.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
-import { TOWER_STRIP_TICKS, towerReadState } from "./narration.js";
+import { TOWER_STRIP_TICKS, towerReadState } from "./sentenceParts.js";
 import { TowerLaneActions } from "./TowerLaneActions.js";
 import { TowerSynthesisView } from "./TowerSynthesisView.js";
 import { TowerTickRow } from "./TowerTickRow.js";

@@ -5,12 +5,12 @@ import { Disclosure } from "../../components/ui/Disclosure.js";
 import { useLedger } from "../../lanes/ledger/useLedger.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { clockStampUtc } from "../../lib/times.js";
-import type { TowerItem } from "./narration.js";
 import {
   synthesizeTowerNarrative,
   type TowerNarrative,
   towerNarrativeEnabled,
-} from "./narrative.js";
+} from "./hostedNarrative.js";
+import type { TowerItem } from "./sentenceParts.js";
 import { buildTowerSynthesis, type TowerSynthesis } from "./synthesis.js";
 import { TowerCitationChips } from "./TowerCitationChips.js";
 

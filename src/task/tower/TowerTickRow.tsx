@@ -13,7 +13,7 @@ import { Icon } from "../../components/ui/Icon.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { timeAgo, utcStamp } from "../../lib/times.js";
-import type { TowerTick } from "./narration.js";
+import type { TowerTick } from "./sentenceParts.js";
 import { TowerLaneActions } from "./TowerLaneActions.js";
 
 const ACT_ICONS: Readonly<Record<string, LucideIcon>> = {

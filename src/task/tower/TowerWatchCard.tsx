@@ -4,7 +4,7 @@ import { Chip } from "../../components/ui/Chip.js";
 import type { Tone } from "../../components/ui/tone.js";
 import { timeAgo, utcStamp } from "../../lib/times.js";
 import { useNow } from "../../lib/useNow.js";
-import { WATCHDOG_EMPTY_NOTE } from "./narration.js";
+import { WATCHDOG_EMPTY_NOTE } from "./sentenceParts.js";
 import type { TowerTicker } from "./ticker.js";
 import { type TowerWatch, towerWatchModel } from "./watch.js";
 

@@ -13,8 +13,8 @@ import {
   type TowerCitation,
   type TowerItem,
   type TowerItemKind,
-} from "./narration.js";
-import { taskItems, UNPROVEN } from "./taskItems.js";
+} from "./sentenceParts.js";
+import { taskItems, UNPROVEN } from "./taskSentences.js";
 
 export interface TowerSynthesis {
   headline: string;

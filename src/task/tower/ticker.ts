@@ -26,8 +26,8 @@ import {
   verdictMissing,
   verifyHoldReason,
   wakeTick,
-} from "./narration.js";
-import { awaitsDecision, isCheckOf, toldSignals } from "./openReturns.js";
+} from "./sentenceParts.js";
+import { awaitsDecision, isCheckOf, toldSignals } from "./toldSignals.js";
 
 export interface TowerTicker {
   ticks: readonly TowerTick[];

@@ -2,7 +2,7 @@
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import { TOWER_WATCHDOG_LIMIT, type TowerTick } from "./narration.js";
+import { TOWER_WATCHDOG_LIMIT, type TowerTick } from "./sentenceParts.js";
 import type { TowerTicker } from "./ticker.js";
 
 export interface TowerWatch {

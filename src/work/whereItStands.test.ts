@@ -3,70 +3,7 @@ import type { LaneStanding, Stage, TaskStanding } from "../../common/board/stand
 import type { RunRecord } from "../../common/runs/runs.js";
 import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
-import { taskStorySentences } from "./taskStory.js";
-import { taskTimeline } from "./taskTimeline.js";
-import { taskWatchSummary, type WatchFacts } from "./taskWatch.js";
 import { type StandingFacts, standingFactsOf, whereItStands } from "./whereItStands.js";
-
-const RETURNED: WatchFacts = {
-  hasSignal: true,
-  scope: null,
-  hasCopy: false,
-  namedFiles: 0,
-  autoGate: { run: true },
-  decisions: 0,
-};
-const asked = { run: false, text: "waits for your permission" } as const;
-
-test.each<[string, Partial<WatchFacts>, string, notWatching: number]>([
-  [
-    "nothing returned",
-    { hasSignal: false, autoGate: asked },
-    "Not watching yet: nothing has been returned on this task.",
-    3,
-  ],
-  [
-    "a clean return",
-    { scope: { kind: "clean" }, namedFiles: 2 },
-    "Watching: file scope, other agents changing the same files, automatic referee.",
-    0,
-  ],
-  [
-    "neither workspace nor files",
-    {},
-    "Not watching: its return named no workspace and no files, so nothing can be checked automatically.",
-    3,
-  ],
-  [
-    "a known copy that nobody looked into",
-    { hasCopy: true },
-    "Not watching: file scope — its files haven’t been compared with the task’s scope.",
-    3,
-  ],
-  [
-    "a task without a scope",
-    { scope: { kind: "undeclared" }, autoGate: asked, decisions: 1 },
-    "Not watching: file scope — the task declares none.",
-    4,
-  ],
-  ["nobody watches", { scope: { kind: "violation" }, autoGate: null }, "Watching: file scope.", 0],
-])("what is watched: %s", (_case, facts, text, notWatching) => {
-  const watch = taskWatchSummary({ ...RETURNED, ...facts });
-  expect(watch.text).toBe(text);
-  expect(watch.notWatching).toHaveLength(notWatching);
-});
-
-test("describes what happened, and leaves out unverified entries", () => {
-  const row = ledgerRowOf("TASK-1", { state: "AUDITED", owner: "codex" });
-  const story = (checked: number) =>
-    taskStorySentences(taskTimeline(row, { request: "Sort", verify: { verified: true, checked } }));
-  expect(story(0).map(({ sentence }) => sentence)).toEqual([
-    'You asked for: "Sort"',
-    "Codex was put on the task.",
-    "Accepted by you ✓ — a receipt was minted.",
-  ]);
-  expect(story(1)[2]?.sentence).toContain("Record intact. Checked 1 entry on this board: ");
-});
 
 const lane = (changes: Partial<LaneStanding> = {}): LaneStanding => ({
   ...{ agent: "codex", laneId: "codex::TASK-1", stage: "given", state: "IN_PROGRESS" },
@@ -92,6 +29,7 @@ function told(
 }
 
 const ended = (changes: Partial<RunRecord>) => ({ run: runRecord("r", { tail: "x", ...changes }) });
+
 const report = { at: "2026-03-02T10:00:00Z", ageSec: 59.6, agent: null } as const;
 
 test.each<[what: string, said: string[], stands: string, now: string, button: string]>([

@@ -1,12 +1,11 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, it, vi } from "vitest";
 import * as wendrel from "../../board/wendrelClient.js";
-import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
 import type { DecisionProof } from "../../project/projectRecord.js";
 import { DecisionReceipt } from "./DecisionReceipt.js";
-import { DriftFlagStrip } from "./DriftFlagStrip.js";
 
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+
 const verifyUrl = "https://elsewhere.test/injections/abc%20d/verify?x=1";
 
 it("shows a receipt's tick only after a new check by the page's own service", async () => {
@@ -36,22 +35,4 @@ it("shows a receipt's tick only after a new check by the page's own service", as
   rerender(<DecisionReceipt key="2" proof={{ ...proof, verifyUrl: "" }} />);
   screen.getByText("recorded");
   expect(screen.queryByRole("button")).toBeNull();
-});
-
-it("shows three findings, and the next one when one is dismissed", () => {
-  const flag = (id: string, source: DriftFlag["source"] = "deterministic"): DriftFlag => ({
-    contradictedDecisionId: id,
-    decisionText: id,
-    recordedAt: "",
-    evidence: { decisionQuote: id, returnQuote: "" },
-    explanation: `${id} by ${source}`,
-    source,
-  });
-  const flags = [flag("a"), flag("a", "automated-comparison"), flag("b"), flag("c")];
-  render(<DriftFlagStrip flags={flags} />);
-  expect(screen.getAllByRole("button", { name: "Dismiss" })).toHaveLength(3);
-  expect(screen.queryByText("c by deterministic")).toBeNull();
-  fireEvent.click(screen.getAllByRole("button", { name: "Dismiss" })[0] as HTMLElement);
-  screen.getByText("a by automated-comparison");
-  screen.getByText("c by deterministic");
 });

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { claimedPassText, foldItems, type TowerItem, verdictMissing } from "./narration.js";
+import { claimedPassText, foldItems, type TowerItem, verdictMissing } from "./sentenceParts.js";
 
 it.each([
   ["12/12 tests passed", "claims 12 pass"],

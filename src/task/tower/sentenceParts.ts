@@ -1,4 +1,4 @@
-/** Rules for what the tower says about the board's record, and what it leaves out. */
+/** What the tower's sentences are made of, and the rules that several of them share. */
 import type {
   RecentSignal,
   RecentVerify,

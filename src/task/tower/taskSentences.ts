@@ -18,7 +18,7 @@ import {
   type TowerCitation,
   type TowerItem,
   verifySettles,
-} from "./narration.js";
+} from "./sentenceParts.js";
 
 export function taskItems(row: LedgerRow, ops: OpsSnapshot): TowerItem[] {
   switch (jobCardState(row)) {

@@ -7,7 +7,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { type DriftFlag, detectDecisionDrift } from "../../drift/textCheck/decisionDrift.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 
-interface ReturnChecks {
+interface ComparedReturn {
   /** The complete text. */
   body: string;
   /** The decisions that it seems to go against. */
@@ -18,13 +18,13 @@ interface ReturnChecks {
   note?: string;
 }
 
-const store = createStore<Readonly<Record<string, ReturnChecks>>>()(() => ({}));
+const store = createStore<Readonly<Record<string, ComparedReturn>>>()(() => ({}));
 
-export function useReturnChecks(artifactId: string): ReturnChecks | undefined {
+export function useComparedReturn(artifactId: string): ComparedReturn | undefined {
   return useStore(store, (all) => all[artifactId]);
 }
 
-export function returnChecks(artifactId: string): ReturnChecks | undefined {
+export function comparedReturn(artifactId: string): ComparedReturn | undefined {
   return store.getState()[artifactId];
 }
 
@@ -46,7 +46,7 @@ export function keepReturn(
   store.setState({ [artifactId]: { body, flags, isCompared: false } });
 }
 
-export function changeChecks(artifactId: string, changes: Partial<ReturnChecks>): void {
+export function changeComparedReturn(artifactId: string, changes: Partial<ComparedReturn>): void {
   store.setState(({ [artifactId]: checks }) =>
     checks ? { [artifactId]: { ...checks, ...changes } } : {},
   );

@@ -1,43 +1,11 @@
 import { expect, test } from "vitest";
-import { taskObjectiveLine } from "../../board/taskObjective.js";
 import { parseScopeVerdict } from "../../drift/scopeVerdict.js";
-import { laneDiffOf } from "../../lanes/testing/laneDiffOf.js";
-import { laneDiffSummary } from "./laneDiffSummary.js";
 import { type CheckedFacts, type RefereeFacts, reviewCheckedReceipt } from "./reviewReceipt.js";
 
-test.each([
-  ["# T\n## The objective\nSort\n  it.\n## Scope\nsrc", "Sort it."],
-  ["**Objective:** Sort it.\n\nNow.\n**Scope**\nsrc", "Sort it. Now."],
-  ["**Objective**\nSort it.\n**Scope:** only src", "Sort it. **Scope:** only src"],
-  ["# Objective\n\n# Scope\nsrc", null],
-  ["No such section.", null],
-  [`# Objective\n${"x".repeat(50)}`, `${"x".repeat(29)}…`],
-])("the objective of %j", (text, line) => {
-  expect(taskObjectiveLine(text, 30)).toBe(line);
-});
-
-test("summarizes a change with git's own numbers", () => {
-  const diff = laneDiffOf({
-    stat: " a.ts | 3 ---\n 1 file changed, 3 deletions(-)\n a.ts | 1 +\n 1 file changed, 1 insertion(+)",
-    uncommitted: true,
-  });
-  expect(laneDiffSummary(diff)).toEqual({
-    headline: "1 file changed · +1 −3",
-    detail: [
-      "branch cv/codex/TASK-1",
-      "against main at 0123456789ab",
-      "includes uncommitted edits",
-    ],
-  });
-  const none = { ...diff, stat: "", files: [], base: null, branch: "", uncommitted: false };
-  expect(laneDiffSummary(none)).toEqual({
-    headline: "No changes in the isolated copy.",
-    detail: ["no base commit"],
-  });
-});
-
 const decisions = { total: 3, testable: 1, source: "recorded", reportFile: "unreadable" } as const;
+
 const sameFiles = { named: 2, isReady: true, inSameRepository: 0, unconfirmed: 0 };
+
 const referee: RefereeFacts = {
   autoGate: { run: false, text: "it is paused." },
   verdict: {

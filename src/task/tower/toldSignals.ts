@@ -8,7 +8,7 @@ import {
   latestDispatchFor,
   signalsOfRound,
 } from "../../lanes/laneRecords.js";
-import { assignmentStatusClass } from "./narration.js";
+import { assignmentStatusClass } from "./sentenceParts.js";
 
 const isBound = (signal: RecentSignal) => assignmentStatusClass(signal) === "absent";
 

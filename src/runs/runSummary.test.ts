@@ -1,0 +1,12 @@
+import { expect, test } from "vitest";
+import { runIcon, runIconUnreadable } from "./runSummary.js";
+
+test("shows live runs and an unreadable list in the icon", () => {
+  const icon = runIcon({ line: "2 runs", liveCount: 2, note: null, attention: false });
+  expect(icon).toEqual({ badge: "2", label: "2 runs" });
+  expect(runIconUnreadable(icon)).toEqual({
+    badge: "2",
+    label: "2 runs — Couldn't list your agent runs. Open Agent runs to check.",
+  });
+  expect(runIconUnreadable(null).badge).toBe("!");
+});
