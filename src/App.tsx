@@ -2,7 +2,7 @@ import { useEffect, useMemo } from "react";
 import { useLocation } from "react-router";
 import type { TavrinBridge } from "../common/bridge.js";
 import { AccountChangeOverdueAlert } from "./account/AccountChangeOverdueAlert.js";
-import { SettingsQuestionHost } from "./agents/SettingsQuestionHost.js";
+import { TrustRepositoryHost } from "./agents/TrustRepositoryHost.js";
 import { analyticsEvents } from "./analytics/analyticsEvents.js";
 import { startAnalyticsFlusher } from "./analytics/flusher.js";
 import { ensureInstalledAt } from "./analytics/installation.js";
@@ -73,7 +73,7 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
       <NewTaskSheetHost bridge={bridge} />
       <AccountChangeOverdueAlert />
       <BoundaryPromptHost />
-      <SettingsQuestionHost />
+      <TrustRepositoryHost />
       <WhoseBoardHost />
       <LaneDialogHost />
       <AutoRefereePermissionPanel />

@@ -18,7 +18,7 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import { PageLink } from "../components/ui/PageLink.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
 import { agentRunModeLabel, nonHumanAgents } from "../dispatch/agentModes.js";
-import { SettingsLine } from "../dispatch/SettingsLine.js";
+import { TrustedSettingsLine } from "../dispatch/TrustedSettingsLine.js";
 import { isLaunchBusy, type Launch, useLaunch } from "../dispatch/useLaunch.js";
 import { useTaskRepository } from "../dispatch/useTaskRepository.js";
 import { LeftOutWords } from "../dispatch/WhoseWords.js";
@@ -161,7 +161,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
       {!isPrepared && <BoardNote own={own} />}
       {agent && taskId && (
         <>
-          <SettingsLine taskId={taskId} agentId={agent.id} />
+          <TrustedSettingsLine taskId={taskId} agentId={agent.id} />
           <LeftOutWords taskId={taskId} agent={agent.name || agent.id} />
         </>
       )}

@@ -9,7 +9,6 @@ import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { RunAgain } from "../laneControls/RunAgain.js";
 import { useNow } from "../lib/useNow.js";
 import { userMessage } from "../lib/userMessage.js";
-import { stopRun } from "../runs/runActions.js";
 import {
   consoleRuns,
   type RunConsoleSummary,
@@ -17,7 +16,8 @@ import {
   runConsoleTexts,
   runIcon,
   runIconUnreadable,
-} from "../runs/runSummary.js";
+} from "../runs/railRuns.js";
+import { stopRun } from "../runs/runActions.js";
 import { runStore, useRuns } from "../runs/useRuns.js";
 import { RunList } from "./RunList.js";
 import "./runConsole.css";

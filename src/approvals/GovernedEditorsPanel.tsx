@@ -3,7 +3,7 @@ import type { AcpActivity } from "../../common/board/opsSnapshot.js";
 import { eventChainTexts } from "../board/eventChainProblem.js";
 import { Measured } from "../components/ui/Measured.js";
 import { countNoun } from "../lib/shortTexts.js";
-import { type RecordReads, recordViewState } from "./recordView.js";
+import { type RecordReads, recordViewState } from "./recordReads.js";
 
 /** Shows what agents did in other editors. Only what went through Ostrand's relay is known. */
 export function GovernedEditorsPanel(reads: RecordReads) {

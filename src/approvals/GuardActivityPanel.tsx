@@ -9,7 +9,7 @@ import { guardDecisionLabel } from "../lanes/guardDecisionLabel.js";
 import { GuardNoticeView } from "./GuardNoticeView.js";
 import { guardRowActions, guardRowRuleIds, guardRuleTitle, offMeansForSet } from "./guardRules.js";
 import type { GuardSettings } from "./guardSettings.js";
-import { type RecordReads, recordViewState } from "./recordView.js";
+import { type RecordReads, recordViewState } from "./recordReads.js";
 
 /** Shows the commands that the guard recently refused or asked about, from the board's record. */
 export function GuardActivityPanel({ guard, ...reads }: RecordReads & { guard: GuardSettings }) {

@@ -4,7 +4,7 @@ import type { HeldLane } from "../../common/board/lanes.js";
 import type { RecentDispatch } from "../../common/board/opsSnapshot.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import type { RepositoryInspection, RepositoryState } from "../../common/repository/repository.js";
-import { settingsQuestions } from "../agents/settingsQuestion.js";
+import { settingsQuestions } from "../agents/trustRepository.js";
 import { registerBoundaryConfirmHost } from "../boundaries/boundaryConfirm.js";
 import { addBoundaryRule, clearBoundaryRules } from "../boundaries/boundaryStore.js";
 import { saveDefaultRepoPath } from "../lib/workSettings.js";

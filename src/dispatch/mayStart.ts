@@ -7,7 +7,7 @@ import { endSentence } from "../../common/lib/endSentence.js";
 import type { RunCheckRequest } from "../../common/runs/runs.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { checkRunSignIn, laneSignInGate } from "../agents/agentSignIn.js";
-import { askAboutSettings, type SettingsBridge } from "../agents/settingsQuestion.js";
+import { askAboutSettings, type SettingsBridge } from "../agents/trustRepository.js";
 import { eventChainDispatchRefusal } from "../board/eventChainProblem.js";
 import { boardClient } from "../board/useBoard.js";
 import {

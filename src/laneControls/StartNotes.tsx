@@ -1,5 +1,5 @@
 import { laneControlId } from "../../common/board/lanes.js";
-import { SettingsLine } from "../dispatch/SettingsLine.js";
+import { TrustedSettingsLine } from "../dispatch/TrustedSettingsLine.js";
 import { useTaskRepository } from "../dispatch/useTaskRepository.js";
 import { LeftOutWords } from "../dispatch/WhoseWords.js";
 import { isWebShell } from "../lib/bridge.js";
@@ -33,7 +33,7 @@ export function StartNotes({ starts, boardFolderPath, taskId }: Props) {
     <>
       {first && <RepositoryNotes taskId={taskId} agentId={first.agent.agentId} />}
       {starts.map(({ agent }) => (
-        <SettingsLine key={agent.agentId} taskId={taskId} agentId={agent.agentId} />
+        <TrustedSettingsLine key={agent.agentId} taskId={taskId} agentId={agent.agentId} />
       ))}
       {starts.map(({ agent }) => (
         <LeftOutWords key={agent.agentId} taskId={taskId} agent={agent.label} />

@@ -4,7 +4,7 @@ import type {
   VerifyConfig,
   VerifyProposalNote,
 } from "../../common/verify/verifyProposal.js";
-import { normalizeFolderPath } from "../board/boardFolder.js";
+import { normalizeFolderPath } from "../board/normalizeFolderPath.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { pathName } from "../lib/pathName.js";

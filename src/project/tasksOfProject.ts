@@ -1,4 +1,4 @@
-import { normalizeFolderPath } from "../board/boardFolder.js";
+import { normalizeFolderPath } from "../board/normalizeFolderPath.js";
 import type { ProjectRecord } from "./projectRecord.js";
 
 /**

@@ -1,5 +1,5 @@
 import type { RunRecord } from "../../common/runs/runs.js";
-import { normalizeFolderPath } from "../board/boardFolder.js";
+import { normalizeFolderPath } from "../board/normalizeFolderPath.js";
 import { useRuns } from "./useRuns.js";
 
 export type RunLane = Pick<RunRecord, "boardFolderPath" | "taskId" | "agent">;

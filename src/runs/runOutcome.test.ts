@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import type { RunRecord } from "../../common/runs/runs.js";
+import { consoleRuns, runConsoleSummary } from "./railRuns.js";
 import { runFailureHint } from "./runFailureHint.js";
 import { lastRunText, runOutcome } from "./runOutcome.js";
 import { runsByTask } from "./runRecords.js";
-import { consoleRuns, runConsoleSummary } from "./runSummary.js";
 import { runRecord } from "./testing/runRecord.js";
 
 const NEVER: Partial<RunRecord> = { pid: null, exitCode: null, tail: "", logBytes: null };

@@ -12,7 +12,7 @@ import {
   RUN_STATUSES,
   type RunRecord,
 } from "../../common/runs/runs.js";
-import { normalizeFolderPath } from "../board/boardFolder.js";
+import { normalizeFolderPath } from "../board/normalizeFolderPath.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
 import { runNeedsAttention } from "./runTexts.js";

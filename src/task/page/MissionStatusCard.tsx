@@ -23,7 +23,7 @@ import {
 import { useTaskPage, useTaskPageStore } from "../state/taskPageStore.js";
 import { focusThreadInput } from "../thread/ThreadReply.js";
 import { CrewChoice } from "./CrewChoice.js";
-import { paneBelowThread } from "./TaskPane.js";
+import { paneBelowThread } from "./RightPane.js";
 
 export interface MissionActs {
   onLaunch: (() => void) | undefined;

@@ -8,7 +8,7 @@ import { taskPanelCopy } from "../../project/taskPanelCopy.js";
 import { isOnlyWritten, type MissionFacts } from "../state/missionStatus.js";
 import { panelStatus, taskPrimaryAction, webPrimaryAction } from "../state/taskHeaderTexts.js";
 import { useTaskPage, useTaskPageStore } from "../state/taskPageStore.js";
-import { openTab } from "./TaskPane.js";
+import { openTab } from "./RightPane.js";
 import { showNextStep } from "./TaskPanel.js";
 import { TaskTabStrip } from "./TaskTabStrip.js";
 

@@ -30,9 +30,9 @@ import { useMissionFacts } from "../state/useMissionFacts.js";
 import { TaskChatPane } from "../thread/TaskChatPane.js";
 import { sendThreadDraft } from "../thread/threadDraft.js";
 import { TowerPanel } from "../tower/TowerPanel.js";
+import { openTab, RightPane } from "./RightPane.js";
 import { resumeTask } from "./resumeTask.js";
 import { TaskHeader } from "./TaskHeader.js";
-import { openTab, TaskPane } from "./TaskPane.js";
 import { TaskPanel } from "./TaskPanel.js";
 import { UnsavedWork } from "./UnsavedWork.js";
 import { usePaletteActions } from "./usePaletteActions.js";
@@ -128,7 +128,7 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
         </div>
         <div className="columns">
           <TaskChatPane facts={facts} onAsk={onAsk} />
-          <TaskPane project={project} />
+          <RightPane project={project} />
         </div>
       </div>
       <TaskPanel

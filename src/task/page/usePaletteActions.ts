@@ -5,7 +5,7 @@ import { isWebShell } from "../../lib/bridge.js";
 import { type PaletteAction, useOfferedActions } from "../../lib/paletteActions.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useTaskPageStore } from "../state/taskPageStore.js";
-import { openTab } from "./TaskPane.js";
+import { openTab } from "./RightPane.js";
 
 /** Adds the actions on the open project to the command palette. */
 export function usePaletteActions(

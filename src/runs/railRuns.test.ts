@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { runIcon, runIconUnreadable } from "./runSummary.js";
+import { runIcon, runIconUnreadable } from "./railRuns.js";
 
 test("shows live runs and an unreadable list in the icon", () => {
   const icon = runIcon({ line: "2 runs", liveCount: 2, note: null, attention: false });

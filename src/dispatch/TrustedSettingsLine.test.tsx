@@ -1,8 +1,8 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { RepositorySettings } from "../../common/agents/repositorySettings.js";
-import { settingsQuestions } from "../agents/settingsQuestion.js";
-import { SettingsLine } from "./SettingsLine.js";
+import { settingsQuestions } from "../agents/trustRepository.js";
+import { TrustedSettingsLine } from "./TrustedSettingsLine.js";
 
 test("says which answer counts, and asks again with one press", async () => {
   const settings: RepositorySettings = {
@@ -17,7 +17,7 @@ test("says which answer counts, and asks again with one press", async () => {
     },
   });
   onTestFinished(settingsQuestions.register(async () => "trust"));
-  render(<SettingsLine taskId="TASK-0001" agentId="claude" />);
+  render(<TrustedSettingsLine taskId="TASK-0001" agentId="claude" />);
   await screen.findByText(/starts without the settings that shop brings/);
   // An agent's work has been merged meanwhile.
   settings.fingerprint = "g";

@@ -4,10 +4,10 @@ import { Dialog } from "../components/ui/Dialog.js";
 import { Log } from "../components/ui/Log.js";
 import { pathName } from "../lib/pathName.js";
 import { useQuestions } from "../lib/questions.js";
-import { settingsQuestions } from "./settingsQuestion.js";
+import { settingsQuestions } from "./trustRepository.js";
 
 /** Asks whether Claude Code may use what a repository brings for it. */
-export function SettingsQuestionHost() {
+export function TrustRepositoryHost() {
   const question = useQuestions(settingsQuestions.register, null);
   if (!question) return null;
   const { number, request, answer } = question;

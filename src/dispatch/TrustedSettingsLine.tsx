@@ -1,5 +1,5 @@
 import type { SettingsAnswer } from "../../common/agents/repositorySettings.js";
-import { askAgain, useSettingsAnswers } from "../agents/settingsQuestion.js";
+import { askAgain, useSettingsAnswers } from "../agents/trustRepository.js";
 import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { getTavrinBridge } from "../lib/bridge.js";
@@ -18,7 +18,7 @@ const SAID: Partial<Record<SettingsAnswer, (repository: string) => string>> = {
 };
 
 /** Where a task is started, says whether its agent uses what the repository brings for it. */
-export function SettingsLine({ taskId, agentId }: { taskId: string; agentId: string }) {
+export function TrustedSettingsLine({ taskId, agentId }: { taskId: string; agentId: string }) {
   const boardFolderPath = useBoard((board) => board.folderPath) ?? "";
   const copy = useBoard(
     ({ opsSnapshot }) => opsSnapshot && copiesOfTask(opsSnapshot, { taskId, agentId }).own,

@@ -40,7 +40,7 @@ export function paneBelowThread(): HTMLElement | null {
 }
 
 /** The right side of the page: an artifact, a comparison of several, or the selected tab. */
-export function TaskPane({ project }: { project: ProjectRecord }) {
+export function RightPane({ project }: { project: ProjectRecord }) {
   return (
     <aside id={PANE_ID} className="task-pane" aria-label="Right pane">
       <PaneContent project={project} />
