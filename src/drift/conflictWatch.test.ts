@@ -7,7 +7,7 @@ import { detectFileConflicts } from "./fileConflicts.js";
 import { answerRefereePermission, autoRefereeConsent } from "./referee/autoRefereeConsent.js";
 import { authorOf, conflictRefereeRequest } from "./referee/conflictReferee.js";
 import { checkConflict, conflictVerdicts } from "./referee/conflictVerdicts.js";
-import { refereeDayBook, refereeToday } from "./referee/refereeDayBook.js";
+import { refereeDayBook, refereeToday } from "./referee/refereeDailyLimit.js";
 
 const now = Date.now();
 

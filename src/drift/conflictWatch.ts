@@ -28,7 +28,7 @@ import {
   AUTOMATIC_CHECKS_PER_DAY,
   refereeDayBook,
   refereeToday,
-} from "./referee/refereeDayBook.js";
+} from "./referee/refereeDailyLimit.js";
 import { scopeVerdictOfSignal } from "./scopeVerdict.js";
 
 interface ScopeEvent {

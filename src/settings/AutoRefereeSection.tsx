@@ -5,7 +5,7 @@ import {
   askRefereePermission,
   useAutoRefereeConsent,
 } from "../drift/referee/autoRefereeConsent.js";
-import { AUTOMATIC_CHECKS_PER_DAY } from "../drift/referee/refereeDayBook.js";
+import { AUTOMATIC_CHECKS_PER_DAY } from "../drift/referee/refereeDailyLimit.js";
 import { hasHostedService, NO_SERVICE_TEXT } from "../lib/bridge.js";
 
 /** Whether referee checks may run automatically. Turning this on asks for consent again. */

@@ -1,7 +1,7 @@
 import { useId } from "react";
 import { Button } from "../../components/ui/Button.js";
 import { answerRefereePermission, useAutoRefereeConsent } from "./autoRefereeConsent.js";
-import { AUTOMATIC_CHECKS_PER_DAY } from "./refereeDayBook.js";
+import { AUTOMATIC_CHECKS_PER_DAY } from "./refereeDailyLimit.js";
 import "./autoRefereePermission.css";
 
 /**

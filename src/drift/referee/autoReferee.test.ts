@@ -5,7 +5,7 @@ import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundarySt
 import { projectsStore } from "../../project/projectsStore.js";
 import { refereeEscalations } from "./autoReferee.js";
 import { answerRefereePermission, autoRefereeConsent } from "./autoRefereeConsent.js";
-import { refereeDayBook, refereeToday } from "./refereeDayBook.js";
+import { refereeDayBook, refereeToday } from "./refereeDailyLimit.js";
 
 const flag = {
   contradictedDecisionId: "a",

@@ -33,7 +33,7 @@ import {
   type RefereeChoice,
   refereeChoice,
 } from "./refereeChoice.js";
-import { refereeDayBook as dayBook } from "./refereeDayBook.js";
+import { refereeDayBook as dayBook } from "./refereeDailyLimit.js";
 import { planRefereeJobs, type RefereeJob } from "./refereeJobs.js";
 import { findingOf, saveVerdict } from "./refereeRecord.js";
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { DriftReaction } from "../driftReactions.js";
-import { createRefereeDayBook } from "./refereeDayBook.js";
+import { createRefereeDayBook } from "./refereeDailyLimit.js";
 import { planRefereeJobs } from "./refereeJobs.js";
 
 const escalation = (signalId: string, decisionId = "a", laneId = "codex"): DriftReaction => ({
