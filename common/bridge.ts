@@ -92,6 +92,7 @@ import type {
   AutoRegroundRequest,
   AutoRegroundResult,
 } from "./board/lanes.js";
+import type { HandMergeRequest, PromotionRequest, PromotionResult } from "./board/mergeRequest.js";
 import type { OpsSnapshot, OwnParts } from "./board/opsSnapshot.js";
 import type { CreateTaskRequest, CreateTaskResult } from "./board/packet/newTask.js";
 import type { QueueScanRequest, QueueScanResult } from "./board/packet/queueScan.js";
@@ -108,7 +109,6 @@ import type {
   PacketEventResult,
 } from "./board/packetEvents.js";
 import type { PacketVerification, PacketVerificationRequest } from "./board/packetVerification.js";
-import type { HandMergeRequest, PromotionRequest, PromotionResult } from "./board/promotion.js";
 import type { TaskStep, TaskStepsRequest } from "./board/taskSteps.js";
 import type { BoundaryRule, BoundarySyncResult } from "./guard/boundaryRules.js";
 import type {

@@ -1,5 +1,5 @@
 import type { JsonValue } from "../lib/json.js";
-import type { RecordLine } from "./records.js";
+import type { RecordLine } from "./recordTypes.js";
 
 /**
  * One validated line of the board's record. Its members depend on its `type`, and readers must

@@ -9,8 +9,8 @@ import {
   eventPathOf,
 } from "../../main/record/headRecords.js";
 import { type JudgedRuleId, ruleIf } from "./commandRules.js";
+import { endsGuard } from "./endsGuard.js";
 import type { FileUse } from "./fileUses.js";
-import { endsGuard } from "./guardInForce.js";
 import { isSecret } from "./secretFiles.js";
 import { UNKNOWN } from "./shellScope.js";
 

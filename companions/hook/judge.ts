@@ -12,7 +12,7 @@ import { type FileSearch, type FileUse, filesSearched, filesUsedBy } from "./fil
 import { callsInText } from "./shellCalls.js";
 import type { ShellPlace } from "./shellScope.js";
 import type { Dialect } from "./shellWords.js";
-import { TooSlowError, withinTime } from "./withinTime.js";
+import { JUDGING_MS, OWN_RULES_MS, TooSlowError, withinTime } from "./timeLimits.js";
 
 /** What an agent is about to do: run a command, or use a file tool. */
 export type Operation = CommandRun | FileUse | FileSearch;
@@ -23,8 +23,6 @@ interface CommandRun {
   place: ShellPlace;
 }
 
-const JUDGING_MS = 5000;
-const OWN_RULES_MS = 1000;
 /** The part of a command beyond this length isn't analysed. */
 const COMMAND_MAX_LENGTH = 32 * 1024;
 

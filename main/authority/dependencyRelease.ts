@@ -5,7 +5,7 @@
 
 import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
-import type { RecordType } from "../../common/board/records.js";
+import type { RecordType } from "../../common/board/recordTypes.js";
 import { addTo } from "../../common/lib/groups.js";
 import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";

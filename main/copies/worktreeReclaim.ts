@@ -28,7 +28,7 @@ import {
 } from "./copyMarker.js";
 import { withCopyView } from "./copyView.js";
 import { newlyIgnored } from "./ignoreLists.js";
-import { onlyCopies } from "./onlyCopies.js";
+import { onlyHere } from "./onlyHere.js";
 
 /**
  * Decides which isolated copies may be removed, and removes them. A copy is kept unless Ostrand
@@ -337,7 +337,7 @@ async function dirtyEntries(folder: string, repo: string): Promise<string[] | nu
     return await withCopyView({ folder, commit, origin }, async (view) => {
       const { beyond, ignored } = await compareWithHead(view);
       const leftOut = await newlyIgnored(view, ignored);
-      const own = await onlyCopies(view.top, await realpath(repo), leftOut);
+      const own = await onlyHere(view.top, await realpath(repo), leftOut);
       return [...beyond.map(({ name }) => name), ...own];
     });
   } catch {

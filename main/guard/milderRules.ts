@@ -1,4 +1,4 @@
-import type { RecordType } from "../../common/board/records.js";
+import type { RecordType } from "../../common/board/recordTypes.js";
 import {
   GUARD_RULES,
   type GuardChoice,

@@ -1,5 +1,5 @@
-import { SAVED_PREFIX } from "../../common/board/boardTexts.js";
-import type { RecordType } from "../../common/board/records.js";
+import { SAVED_PREFIX } from "../../common/board/recognisedTexts.js";
+import type { RecordType } from "../../common/board/recordTypes.js";
 import { isJsonObject, JSON_MAX_LENGTH, type JsonObject } from "../../common/lib/json.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
 import { readsAsDate } from "../platform/times.js";

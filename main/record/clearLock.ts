@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import path from "node:path";
 import type { ClearLockResult, EventLockDiagnosis } from "../../common/board/boardRecord.js";
-import { HOLDER_NOT_RUNNING } from "../../common/board/boardTexts.js";
+import { HOLDER_NOT_RUNNING } from "../../common/board/recognisedTexts.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { compactTimestamp } from "../platform/times.js";

@@ -1,5 +1,5 @@
 import { constants } from "node:fs";
-import { JOIN_PREFIX, SAVED_PREFIX } from "../../common/board/boardTexts.js";
+import { JOIN_PREFIX, SAVED_PREFIX } from "../../common/board/recognisedTexts.js";
 import { writeAllToHandle } from "../platform/wholeFiles.js";
 import { placeOnBoard } from "./boardPathSafety.js";
 import { eventChainBoardRoot } from "./boardPlaces.js";

@@ -1,4 +1,4 @@
-import { SAVED_PREFIX } from "../../common/board/boardTexts.js";
+import { SAVED_PREFIX } from "../../common/board/recognisedTexts.js";
 
 export interface SyncRootMatch {
   provider: "OneDrive" | "Dropbox" | "Google Drive" | "iCloud Drive" | "Box";

@@ -1,7 +1,7 @@
 import { createHash, type Hash } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
-import type { RecordType } from "../../common/board/records.js";
+import type { RecordType } from "../../common/board/recordTypes.js";
 import { isJsonObject, type JsonObject, parseJson, repeatsMember } from "../../common/lib/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { eventChainBoardRoot, withPresentPlaces } from "./boardPlaces.js";

@@ -1,7 +1,7 @@
 import path from "node:path";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import type { UnknownBoard } from "../../common/board/opsSnapshot.js";
-import type { RecordType } from "../../common/board/records.js";
+import type { RecordType } from "../../common/board/recordTypes.js";
 import { type JsonObject, membersOf, textOrEmpty, textsIn } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { computerInPath, normalizedPath } from "../platform/paths.js";

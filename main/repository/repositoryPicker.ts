@@ -2,7 +2,7 @@ import {
   madeRepositoryNotice,
   makeRepositoryProblem,
   type RepositoryNotice,
-} from "../../common/repository/makeRepositoryCopy.js";
+} from "../../common/repository/makeRepositoryNotices.js";
 import type {
   MakeRepositoryResult,
   RepositoryInspection,
@@ -11,7 +11,7 @@ import {
   MAKE_REPOSITORY_ACTION,
   type RepositoryProblem,
   repositoryProblem,
-} from "../../common/repository/repositoryProblemCopy.js";
+} from "../../common/repository/repositoryProblems.js";
 
 /**
  * Lets the operator pick a repository and checks it at once. If the folder can't host agent work, a

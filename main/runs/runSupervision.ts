@@ -3,27 +3,17 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { RUN_TAIL_MAX_CHARS, RUN_WORDS_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
-import { takeIntoPacks } from "../repository/git/packs.js";
 import { type OutputReader, type Printed, plainOutput } from "./agentOutput.js";
-import { type BrakeReservation, dropReservation, takeReportedUsage } from "./brakeReservations.js";
+import { takeReportedUsage } from "./brakeReservations.js";
+import { endWithoutExit, finishRun, type RunMeans } from "./finishRun.js";
 import { tooOldFor } from "./headlessCommand.js";
-import { takeReturn, takeReturnLater } from "./lateReturns.js";
 import { handOverAtExit } from "./outputHandover.js";
 import { PrintedReturn } from "./printedReturn.js";
 import { wasCommitRefused } from "./refusedCommit.js";
 import { supervisorNote } from "./runLog.js";
-import {
-  type ActiveRun,
-  activeRuns,
-  closingLogs,
-  emitRun,
-  recordFinishedRun,
-} from "./runRecords.js";
-import { ingestRunReturn, printedReturnReader } from "./runReturn.js";
-import type { RunSlotTicket } from "./runSlots.js";
+import { type ActiveRun, closingLogs, emitRun } from "./runRecords.js";
+import { printedReturnReader } from "./runReturn.js";
 import { showLeftProcesses } from "./runStops.js";
-import { removeRunTempDir } from "./runTempFolders.js";
-import { watchWhatIsLeft } from "./unwatchedRuns.js";
 
 /**
  * How long to wait for further output after the agent has ended, if another process keeps the pipes
@@ -34,19 +24,6 @@ const RUN_DRAIN_GRACE_MS = 2000;
 const HELD_OUTPUT_NOTE = supervisorNote(
   `[The agent ended, but a program it started still held its output open ${RUN_DRAIN_GRACE_MS / 1000} s later. Anything that program wrote after this point was not recorded.]`,
 );
-
-/** What a run needs at its end, to process the return and release what it holds. */
-interface RunMeans {
-  /** The temporary folder can't be removed while its marker is being written. */
-  childRecorded: Promise<unknown>;
-  brake: BrakeReservation;
-  slot: RunSlotTicket;
-  packetPath: string;
-  packetAtStart: string;
-  stagedPacketPath: string | null;
-  /** Reads the program's standard output. */
-  output: OutputReader;
-}
 
 /**
  * Supervises a run until its end. The end of the program, the end of its output and errors are
@@ -179,64 +156,4 @@ function addToTail(record: RunRecord, text: string): void {
 /** The end of a text that grows. */
 function endOf(text: string, more: string, length: number): string {
   return (text + more.slice(-length)).slice(-length);
-}
-
-async function finishRun(
-  { record, log, findProcesses }: ActiveRun,
-  { childRecorded, brake, slot, packetPath, packetAtStart, stagedPacketPath }: RunMeans,
-  printedReturn: string | undefined,
-  lastNote: string,
-): Promise<void> {
-  await brake.usageChecked;
-  await log.close(lastNote + supervisorNote(`[exit ${record.exitCode}]`));
-  closingLogs.delete(record.runId);
-  dropReservation(brake);
-  emitRun(record);
-  // Released before the packet is updated, so that a waiting run can start.
-  slot.release();
-  const agentOutput = { printedReturn, stagedPacketPath };
-  const write = () => ingestRunReturn(record, packetPath, packetAtStart, agentOutput);
-  await takeReturn(record, write);
-  delete record.awaitsReturn;
-  await childRecorded;
-  const left = await findProcesses().catch(() => []);
-  const removeFolder = () => removeRunTempDir(record.runId);
-  // The return may lie there.
-  const isWritten = record.returnProblem === undefined;
-  if (left.length === 0 && isWritten) {
-    await removeFolder();
-    record.tempDir = null;
-  }
-  // What the agent has committed is out of the reach of others from now on.
-  if (record.workspace !== null) await takeIntoPacks(record.workspace).catch(() => {});
-  const ended = leave(record);
-  if (left.length > 0) watchWhatIsLeft({ record: ended, findProcesses, living: left });
-  if (isWritten) return;
-  await takeReturnLater(ended, write);
-  if (left.length === 0) await removeFolder();
-}
-
-/** The process never started, or ended without an exit event. There is no return. */
-async function endWithoutExit(
-  { record, log }: ActiveRun,
-  { brake, slot }: RunMeans,
-): Promise<void> {
-  record.status = "failed";
-  if (record.pid === null) record.couldNotStart = true;
-  record.endedAt = new Date().toISOString();
-  closingLogs.add(record.runId);
-  leave(record);
-  slot.release();
-  void removeRunTempDir(record.runId);
-  await log.close();
-  closingLogs.delete(record.runId);
-  dropReservation(brake);
-  emitRun(record);
-}
-
-function leave(record: RunRecord): RunRecord {
-  activeRuns.delete(record.runId);
-  const ended = recordFinishedRun(record);
-  emitRun(record);
-  return ended;
 }

@@ -26,8 +26,8 @@ import { clearStaleEventLock } from "../record/clearLock.js";
 import { diagnoseCrashLeftovers } from "../record/crashDiagnosis.js";
 import { repairCrashLeftovers } from "../record/crashRepair.js";
 import { keepOwnOrders } from "../record/ownOrders.js";
-import { startRun } from "../runs/runManager.js";
 import { activeRuns } from "../runs/runRecords.js";
+import { startRun } from "../runs/startRun.js";
 import { makeRunBoard } from "../runs/testing/runBoard.js";
 
 const PACKET = "TASK-0001-sort-the-list.md";

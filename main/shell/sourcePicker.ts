@@ -1,6 +1,6 @@
 import { boardOverlapText } from "../../common/repository/boardOverlap.js";
 import type { MakeRepositoryResult } from "../../common/repository/repository.js";
-import { paragraphs } from "../../common/repository/repositoryProblemCopy.js";
+import { paragraphs } from "../../common/repository/repositoryProblems.js";
 import { boardInRepository } from "../agents/outsideBoard.js";
 import type { AppWindow, FolderName } from "../platform/desktop.js";
 import { askGitIdentityInWindow } from "../repository/gitIdentityWindow.js";

@@ -1,5 +1,5 @@
 import type { EventLockDiagnosis } from "../../common/board/boardRecord.js";
-import { HOLDER_NOT_RUNNING } from "../../common/board/boardTexts.js";
+import { HOLDER_NOT_RUNNING } from "../../common/board/recognisedTexts.js";
 
 /** Texts for the banners about a board that can't be written. */
 

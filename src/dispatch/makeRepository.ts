@@ -2,7 +2,7 @@ import type { TavrinBridge } from "../../common/bridge.js";
 import {
   madeRepositoryNotice,
   makeRepositoryProblem,
-} from "../../common/repository/makeRepositoryCopy.js";
+} from "../../common/repository/makeRepositoryNotices.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { sendAct } from "../lib/sendAct.js";
 import type { MakeOffer, StartRefusal } from "./startRefusal.js";

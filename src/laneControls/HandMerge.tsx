@@ -1,6 +1,6 @@
 import { useState } from "react";
+import type { HandMergeRequest } from "../../common/board/mergeRequest.js";
 import type { AcceptedTask, OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import type { HandMergeRequest } from "../../common/board/promotion.js";
 import { isLaneBranch } from "../../common/repository/copyPlaces.js";
 import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";

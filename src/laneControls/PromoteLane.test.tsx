@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { laneControlId } from "../../common/board/lanes.js";
-import type { PromotionResult } from "../../common/board/promotion.js";
+import type { PromotionResult } from "../../common/board/mergeRequest.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import { laneAct } from "./acts/laneActs.js";
 import { mergeCommand } from "./acts/mergeLane.js";

@@ -1,7 +1,7 @@
 import path from "node:path";
-import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
 import { OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
-import type { PromotionResult } from "../../../common/board/promotion.js";
+import type { PromotionResult } from "../../../common/board/mergeRequest.js";
+import { SAVED_PREFIX } from "../../../common/board/recognisedTexts.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";

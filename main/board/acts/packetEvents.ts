@@ -33,8 +33,8 @@ import {
 import { changeRecordedPacket, type PacketChange } from "../packets/recordedChange.js";
 import { packetAsRecorded } from "../readModel/recordedStanding.js";
 import { takeInReturns } from "../returns/ingestion.js";
+import { acceptOfWorkNow, acceptReturn, requestChanges } from "./acceptOrRequestChanges.js";
 import { holdOrReleaseLane, repairLaneControl } from "./holdOrRelease.js";
-import { acceptOfWorkNow, acceptReturn, requestChanges } from "./judgeReturn.js";
 import { type ActOutcome, lineOf, type PacketAct } from "./packetAct.js";
 import {
   confirmReviewVerdict,

@@ -1,4 +1,4 @@
-import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
+import { SAVED_PREFIX } from "../../../common/board/recognisedTexts.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";

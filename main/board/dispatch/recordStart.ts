@@ -1,5 +1,5 @@
 import path from "node:path";
-import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
+import { SAVED_PREFIX } from "../../../common/board/recognisedTexts.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { createWholeFile, writeFileAtomic } from "../../platform/wholeFiles.js";

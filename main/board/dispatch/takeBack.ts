@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { RecordLine } from "../../../common/board/records.js";
+import type { RecordLine } from "../../../common/board/recordTypes.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { membersOf, parseJson } from "../../../common/lib/json.js";
 import { harmlessName } from "../../../common/lib/signalText.js";

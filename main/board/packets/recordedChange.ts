@@ -1,5 +1,5 @@
-import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
+import { SAVED_PREFIX } from "../../../common/board/recognisedTexts.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { errorCodeOf } from "../../platform/heldFiles.js";
 import { sha256 } from "../../platform/sha256.js";

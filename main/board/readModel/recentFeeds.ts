@@ -18,7 +18,7 @@ import {
   SIGNAL_SOURCE_KINDS,
 } from "../../../common/board/packet/returns.js";
 import { agentsNextStep } from "../../../common/board/packet/returnWords.js";
-import type { RecordLine } from "../../../common/board/records.js";
+import type { RecordLine } from "../../../common/board/recordTypes.js";
 import {
   isJsonObject,
   type JsonObject,

@@ -6,7 +6,7 @@ import type {
   SignalDeferral,
   SignalIngestReport,
 } from "../../../common/board/packet/returns.js";
-import type { RecordLine } from "../../../common/board/records.js";
+import type { RecordLine } from "../../../common/board/recordTypes.js";
 import { addTo } from "../../../common/lib/groups.js";
 import { refusalOf } from "../../../common/lib/refusals.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";

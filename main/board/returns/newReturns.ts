@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
-import type { RecordLine } from "../../../common/board/records.js";
+import type { RecordLine } from "../../../common/board/recordTypes.js";
 import { isJsonObject, type JsonObject, parseJson } from "../../../common/lib/json.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { readRegularFile } from "../../platform/regularFiles.js";

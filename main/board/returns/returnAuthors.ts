@@ -2,7 +2,7 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { type ActClaims, isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
-import type { RecordLine } from "../../../common/board/records.js";
+import type { RecordLine } from "../../../common/board/recordTypes.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 

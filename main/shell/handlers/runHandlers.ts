@@ -23,10 +23,10 @@ import {
   retryRun,
   stopRun,
 } from "../../runs/runControls.js";
-import { startRun } from "../../runs/runManager.js";
 import { publicRunInput } from "../../runs/runRecords.js";
 import { describeGovernor } from "../../runs/runSlots.js";
 import { assertSpawnWithinBudget, measureBoardBurn } from "../../runs/startBrake.js";
+import { startRun } from "../../runs/startRun.js";
 import {
   reclaimLeftovers,
   settledStartupSurvey,

@@ -2,7 +2,7 @@ import type {
   HandMergeRequest,
   PromotionRequest,
   PromotionResult,
-} from "../../../common/board/promotion.js";
+} from "../../../common/board/mergeRequest.js";
 import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { quotedForShell } from "../../../common/repository/toldCommand.js";
 import { getTavrinBridge } from "../../lib/bridge.js";

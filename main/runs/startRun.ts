@@ -2,8 +2,8 @@ import path from "node:path";
 import type { AgentEntry } from "../../common/agents/agents.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
-import { environmentOfAgent } from "../agents/agentAuthProbe.js";
 import { agentNameOnBoard, findAgentRegistryEntry } from "../agents/agentRegistry.js";
+import { environmentOfAgent } from "../agents/agentSignIn.js";
 import {
   assertRunDispatchMatches,
   type DispatchOfRun,

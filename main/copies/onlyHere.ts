@@ -3,7 +3,7 @@ import path from "node:path";
 import { hashRegularFile } from "../platform/regularFiles.js";
 
 /** The names in a folder for which the other folder doesn't have identical content. */
-export async function onlyCopies(
+export async function onlyHere(
   folder: string,
   other: string,
   names: readonly string[],

@@ -16,10 +16,10 @@ import {
   setRunConsentStorePath,
 } from "./runCommandConsent.js";
 import { listRuns, retryRun, stopRun } from "./runControls.js";
-import { startRun } from "./runManager.js";
 import { activeRuns, flushRunHistory, setRunEventSink } from "./runRecords.js";
 import { activeSlotCount, queuedCount } from "./runSlots.js";
 import { tempRoot } from "./runTempFolders.js";
+import { startRun } from "./startRun.js";
 import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 
 /** Waits until the run has ended and everything is saved. */

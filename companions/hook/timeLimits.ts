@@ -1,6 +1,11 @@
 import { runInThisContext } from "node:vm";
 import { errorCodeOf } from "../../main/platform/heldFiles.js";
 
+/** How long the guard may judge one call. After that it asks the operator. */
+export const JUDGING_MS = 5000;
+/** How much of this the board's own rules may take. */
+export const OWN_RULES_MS = 1000;
+
 export class TooSlowError extends Error {}
 
 let count = 0;

@@ -1,0 +1,91 @@
+import type { RunRecord } from "../../common/runs/runs.js";
+import { takeIntoPacks } from "../repository/git/packs.js";
+import type { OutputReader } from "./agentOutput.js";
+import { type BrakeReservation, dropReservation } from "./brakeReservations.js";
+import { takeReturn, takeReturnLater } from "./lateReturns.js";
+import { supervisorNote } from "./runLog.js";
+import {
+  type ActiveRun,
+  activeRuns,
+  closingLogs,
+  emitRun,
+  recordFinishedRun,
+} from "./runRecords.js";
+import { ingestRunReturn } from "./runReturn.js";
+import type { RunSlotTicket } from "./runSlots.js";
+import { removeRunTempDir } from "./runTempFolders.js";
+import { watchWhatIsLeft } from "./unwatchedRuns.js";
+
+/** What a run needs at its end, to process the return and release what it holds. */
+export interface RunMeans {
+  /** The temporary folder can't be removed while its marker is being written. */
+  childRecorded: Promise<unknown>;
+  brake: BrakeReservation;
+  slot: RunSlotTicket;
+  packetPath: string;
+  packetAtStart: string;
+  stagedPacketPath: string | null;
+  /** Reads the program's standard output. */
+  output: OutputReader;
+}
+
+/** Takes the return, and removes the run's temporary folder unless something may still need it. */
+export async function finishRun(
+  { record, log, findProcesses }: ActiveRun,
+  { childRecorded, brake, slot, packetPath, packetAtStart, stagedPacketPath }: RunMeans,
+  printedReturn: string | undefined,
+  lastNote: string,
+): Promise<void> {
+  await brake.usageChecked;
+  await log.close(lastNote + supervisorNote(`[exit ${record.exitCode}]`));
+  closingLogs.delete(record.runId);
+  dropReservation(brake);
+  emitRun(record);
+  // Released before the packet is updated, so that a waiting run can start.
+  slot.release();
+  const agentOutput = { printedReturn, stagedPacketPath };
+  const write = () => ingestRunReturn(record, packetPath, packetAtStart, agentOutput);
+  await takeReturn(record, write);
+  delete record.awaitsReturn;
+  await childRecorded;
+  const left = await findProcesses().catch(() => []);
+  const removeFolder = () => removeRunTempDir(record.runId);
+  // The return may lie there.
+  const isWritten = record.returnProblem === undefined;
+  if (left.length === 0 && isWritten) {
+    await removeFolder();
+    record.tempDir = null;
+  }
+  // What the agent has committed is out of the reach of others from now on.
+  if (record.workspace !== null) await takeIntoPacks(record.workspace).catch(() => {});
+  const ended = leave(record);
+  if (left.length > 0) watchWhatIsLeft({ record: ended, findProcesses, living: left });
+  if (isWritten) return;
+  await takeReturnLater(ended, write);
+  if (left.length === 0) await removeFolder();
+}
+
+/** The process never started, or ended without an exit event. There is no return. */
+export async function endWithoutExit(
+  { record, log }: ActiveRun,
+  { brake, slot }: RunMeans,
+): Promise<void> {
+  record.status = "failed";
+  if (record.pid === null) record.couldNotStart = true;
+  record.endedAt = new Date().toISOString();
+  closingLogs.add(record.runId);
+  leave(record);
+  slot.release();
+  void removeRunTempDir(record.runId);
+  await log.close();
+  closingLogs.delete(record.runId);
+  dropReservation(brake);
+  emitRun(record);
+}
+
+function leave(record: RunRecord): RunRecord {
+  activeRuns.delete(record.runId);
+  const ended = recordFinishedRun(record);
+  emitRun(record);
+  return ended;
+}
