@@ -3,12 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { AgentEntry } from "../../common/agents/agents.js";
-import {
-  claudeCommandRules,
-  type HeadlessRunInput,
-  resolveHeadlessExec,
-  wakePrompt,
-} from "./headlessCommand.js";
+import { claudeCommandRules } from "./claudePermissions.js";
+import { type HeadlessRunInput, resolveHeadlessExec, wakePrompt } from "./headlessCommand.js";
 import { stageTaskFiles } from "./stagedTaskFiles.js";
 
 let root: string;

@@ -13,6 +13,7 @@ import {
 import { codexPermissions } from "../agents/codexPermissions.js";
 import { assertWorkdirOutsideBoard, boardOverlap } from "../agents/outsideBoard.js";
 import { CLAUDE_EVENTS } from "./claudeOutput.js";
+import { claudeCommandRules } from "./claudePermissions.js";
 import type { OrderedCommands } from "./orderedCommands.js";
 import { stagedPaths } from "./stagedTaskFiles.js";
 
@@ -137,25 +138,6 @@ const COMMANDS: Record<
   },
   kimi: (input) => promptCommand("kimi", input),
 };
-
-/** Allows Claude Code the commands that its brief orders, and no others. */
-export function claudeCommandRules(orders: OrderedCommands): string[] {
-  const { checks, install, merge, reconnect = [] } = orders;
-  const git = ["git add:*", "git commit:*", ...(merge ? ["git merge:*"] : [])];
-  const ordered = [...reconnect, ...checks, ...(install ? [install] : [])];
-  return [...git, ...ordered.flatMap(writtenForms)].map((command) => `Bash(${command})`);
-}
-
-/**
- * A command as an agent may write it for a shell. None if it contains a character that a rule would
- * take for a pattern, or that a shell replaces even inside quotes.
- */
-function writtenForms(words: readonly string[]): string[] {
-  if (words.some((word) => /[*()[\]{}"'`$\\!\p{Cc}]/u.test(word))) return [];
-  const quoted = (mark: string) =>
-    words.map((word) => (/^[\w./:@%+=,-]+$/.test(word) ? word : mark + word + mark)).join(" ");
-  return [...new Set([quoted('"'), quoted("'")])];
-}
 
 /** For programs that take the prompt after `-p`, and further folders after `--add-dir`. */
 function promptCommand(

@@ -9,7 +9,7 @@ import { singleLine } from "../../../common/lib/signalText.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { type MergeConflict, REBASE_ON } from "../../merging/mergePreview.js";
 import type { LaterChecks } from "../../verify/laterChecks.js";
-import { RETURN_TEMPLATE } from "../returns/signalRecord.js";
+import { RETURN_TEMPLATE } from "../returns/returnTemplate.js";
 
 /** The content of the brief that an agent gets with a dispatch. */
 export interface BriefInput {

@@ -18,8 +18,8 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished } from "vitest";
 import { pause } from "../../platform/heldFiles.js";
+import { advancePacketStateForArrival } from "./arrivalState.js";
 import {
-  advancePacketStateForArrival,
   appendToPacket,
   assertQueueChild,
   changePacketFile,

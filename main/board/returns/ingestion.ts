@@ -23,7 +23,7 @@ import {
 } from "../../record/headRecords.js";
 import { mayLookAt } from "../../record/ownOrders.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
-import { advancePacketStateForArrival } from "../packets/packetFile.js";
+import { advancePacketStateForArrival } from "../packets/arrivalState.js";
 import {
   type ScanRoot,
   type SignalScanLimits,

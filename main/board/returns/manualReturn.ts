@@ -40,7 +40,7 @@ import { canonicalTaskId } from "../lanes/fields.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { advancePacketStateForArrival } from "../packets/packetFile.js";
+import { advancePacketStateForArrival } from "../packets/arrivalState.js";
 import { classifyAgentSignalAssignment } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
 import { knownReturns } from "./scannedSignals.js";

@@ -11,12 +11,8 @@ import {
 } from "../../../common/board/packet/signalPayloads.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import type { ScannedSignalSource, SignalScanMemory } from "../signalScan.js";
-import {
-  type FoundReturn,
-  returnFromPayload,
-  signalSourceKind,
-  unfilledLinesOf,
-} from "./signalRecord.js";
+import { unfilledLinesOf } from "./returnTemplate.js";
+import { type FoundReturn, returnFromPayload, signalSourceKind } from "./signalRecord.js";
 import { type ToldStep, type TriedReturn, triedReturn, triedReturnsOf } from "./unfilledReturns.js";
 
 /** What one file says. */

@@ -19,6 +19,7 @@ import { cleanSignalAction } from "../../../common/lib/signalText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { isIsoDateTime } from "../../platform/times.js";
 import type { SignalOrigin } from "../signalScan.js";
+import { unfilledLinesOf } from "./returnTemplate.js";
 
 /** Turns a signal block into a record, and works out who wrote it. */
 
@@ -108,35 +109,6 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   };
   return { signal, filesChanged: payload.get("files_changed"), onBoard, idAt };
 }
-
-/** What an agent's instructions hold in these lines of its return, until it fills them in. */
-export const RETURN_TEMPLATE = {
-  state: "<READY|IN_PROGRESS|REVIEW_READY|RETURNED|BLOCKED|DEFERRED>",
-  verdict: "<short result>",
-  report: "<absolute or repo-relative report path>",
-  next: "<next actor and concrete next action>",
-} as const;
-
-export const TEMPLATE_LINES = ["state", "verdict", "report", "next"] as const;
-
-/**
- * The lines that the agent left as the template has them. Nothing else in angle brackets counts,
- * because a match drops the whole return, and agents write about types, tags and comparisons.
- */
-export function unfilledLinesOf(payload: SignalPayload): readonly string[] {
-  return TEMPLATE_LINES.filter((key) => {
-    const value = payload.get(key)?.toLowerCase() ?? "";
-    return (
-      PLACEHOLDERS.some((text) => value.includes(text)) || (key === "state" && isChoice(value))
-    );
-  });
-}
-
-const { verdict, report, next } = RETURN_TEMPLATE;
-const PLACEHOLDERS = [verdict, report, next];
-
-/** The template offers several States, and some agents only take its brackets away. */
-const isChoice = (state: string) => state.includes("|");
 
 /**
  * Only folders below the board count, because the board itself may lie under a folder named

@@ -2,13 +2,8 @@ import { safeAgentSlug } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { isProgressNote, type UnfilledReturn } from "../../../common/board/packet/returns.js";
-import {
-  type FoundReturn,
-  type FoundSignal,
-  returnFromPayload,
-  TEMPLATE_LINES,
-  unfilledLinesOf,
-} from "./signalRecord.js";
+import { TEMPLATE_LINES, unfilledLinesOf } from "./returnTemplate.js";
+import { type FoundReturn, type FoundSignal, returnFromPayload } from "./signalRecord.js";
 
 /**
  * Blocks with which an agent tried to return, although it left a placeholder of the template in

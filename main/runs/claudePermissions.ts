@@ -1,0 +1,20 @@
+import type { OrderedCommands } from "./orderedCommands.js";
+
+/** Allows Claude Code the commands that its brief orders, and no others. */
+export function claudeCommandRules(orders: OrderedCommands): string[] {
+  const { checks, install, merge, reconnect = [] } = orders;
+  const git = ["git add:*", "git commit:*", ...(merge ? ["git merge:*"] : [])];
+  const ordered = [...reconnect, ...checks, ...(install ? [install] : [])];
+  return [...git, ...ordered.flatMap(writtenForms)].map((command) => `Bash(${command})`);
+}
+
+/**
+ * A command as an agent may write it for a shell. None if it contains a character that a rule would
+ * take for a pattern, or that a shell replaces even inside quotes.
+ */
+function writtenForms(words: readonly string[]): string[] {
+  if (words.some((word) => /[*()[\]{}"'`$\\!\p{Cc}]/u.test(word))) return [];
+  const quoted = (mark: string) =>
+    words.map((word) => (/^[\w./:@%+=,-]+$/.test(word) ? word : mark + word + mark)).join(" ");
+  return [...new Set([quoted('"'), quoted("'")])];
+}
