@@ -22,7 +22,7 @@ import {
   readHeadRecords,
   walkAnchoredEventChain,
 } from "./headRecords.js";
-import { type KeptFile, keptFileMatchesTail, unrecordedQuarantines } from "./keptFiles.js";
+import { type KeptFile, keptFileMatchesTail, unrecordedQuarantines } from "./tornLogFiles.js";
 
 /**
  * Distinguishes the damage that a crash leaves on a board from any other disagreement between the

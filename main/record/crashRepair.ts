@@ -14,8 +14,8 @@ import {
 } from "./crashDiagnosis.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { eventPathOf, writeEventChainHeadAnchor } from "./headRecords.js";
-import { TORN_LOG_PREFIX } from "./keptFiles.js";
 import { sweepStaleTempFiles } from "./tempFileSweep.js";
+import { TORN_LOG_PREFIX } from "./tornLogFiles.js";
 
 /** The steps that a repair has completed, to tell the operator if a later one fails. */
 interface RepairProgress {

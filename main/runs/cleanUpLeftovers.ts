@@ -14,7 +14,7 @@ import { stopProcesses } from "../platform/processStops.js";
 import { type AppendedEvent, appendBoardEventLine } from "../record/appendEvent.js";
 import { joinWarnings } from "../record/durableWrites.js";
 import type { BoardEffects } from "../record/effects.js";
-import { recordedOwnChildren, type SurveyOptions, surveyReclaim } from "./leftovers.js";
+import { recordedOwnChildren, type SurveyOptions, surveyReclaim } from "./findLeftovers.js";
 import { type OwnChildRecord, ownProcessFinder } from "./ownChildren.js";
 import { type BoundApproval, planRecord, resultRecord } from "./reclaimRecords.js";
 import { liveWorkspaces, unwatchedRuns } from "./runRecords.js";

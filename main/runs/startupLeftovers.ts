@@ -1,7 +1,7 @@
 import type { ReclaimOutcome, ReclaimSurvey } from "../../common/runs/leftovers.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { applyReclaim, type ReclaimInput, reclaimedPids } from "./cleanUpLeftovers.js";
-import { surveyReclaim, withoutSettledLeftovers } from "./leftovers.js";
+import { surveyReclaim, withoutSettledLeftovers } from "./findLeftovers.js";
 import { type OwnChildRecord, readOwnChildRegistry } from "./ownChildren.js";
 import { sweepRunTempDirs } from "./runTempFolders.js";
 import { takeUpEarlierRuns } from "./unwatchedRuns.js";

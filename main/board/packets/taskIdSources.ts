@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { byCodePoint } from "../../../common/lib/signalText.js";
 import { errorCodeOf, isMissing } from "../../platform/heldFiles.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
-import { TORN_LOG_PREFIX } from "../../record/keptFiles.js";
+import { TORN_LOG_PREFIX } from "../../record/tornLogFiles.js";
 import { maxRecordTaskNumber, type TaskIdSources, type UnreadableSource } from "./taskNumbers.js";
 
 /**

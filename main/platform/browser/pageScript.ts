@@ -2,6 +2,7 @@ import type { Refusal } from "../../../common/lib/refusals.js";
 import type { PageTransport } from "../desktop.js";
 import type { PageKey } from "./menuKeys.js";
 import { createMessageCodec, type MessageCodec } from "./messageCodec.js";
+import { takeShortcuts } from "./shortcutsInPage.js";
 import { tameBrowser } from "./tameBrowser.js";
 
 /** Messages from a page to the main process. */
@@ -55,7 +56,8 @@ export function pageScript({ binding, mark, keys, bridge }: PageScriptOptions): 
     const tell = (message) => send(codec.encode(message));
     const { transport, deliver } = (${createPageTransport})(codec, tell);
     console.debug(${JSON.stringify(mark)}, deliver);
-    (${tameBrowser})(tell, ${JSON.stringify(keys)}, ${process.platform === "darwin"});
+    (${takeShortcuts})(tell, ${JSON.stringify(keys)}, ${process.platform === "darwin"});
+    (${tameBrowser})(tell);
     (${reportState})(tell);
     ((transport) => {${bridge}
     })(transport);
@@ -66,7 +68,8 @@ export function pageScript({ binding, mark, keys, bridge }: PageScriptOptions): 
 export function tamePageScript(): string {
   return `(() => {
     const __name = (named) => named;
-    (${tameBrowser})(() => {}, [], ${process.platform === "darwin"});
+    (${takeShortcuts})(() => {}, [], ${process.platform === "darwin"});
+    (${tameBrowser})(() => {});
   })()`;
 }
 
