@@ -1,7 +1,7 @@
 import { describe } from "vitest";
-import { signalBlock } from "../../../common/board/packet/signalBlock.js";
-import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import { benchLimit, medianMs } from "../../../tools/benchLimits.js";
+import { signalBlock } from "./signalBlock.js";
+import { parseSignalPayloads } from "./signalPayloads.js";
 
 const packet = `${"A sentence about the work.\n".repeat(30)}\n${signalBlock({
   taskId: "TASK-0007",
