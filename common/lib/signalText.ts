@@ -96,7 +96,7 @@ export function byCodePoint(a: string, b: string): number {
   return a.length - b.length;
 }
 
-const collator = new Intl.Collator();
+const collator = /* @__PURE__ */ new Intl.Collator();
 
 /**
  * The order of lists that people read. Names that the collation treats as equal still get a fixed
@@ -106,7 +106,7 @@ export function byCollation(a: string, b: string): number {
   return collator.compare(a, b) || (a < b ? -1 : a > b ? 1 : 0);
 }
 
-const fixedCollator = new Intl.Collator("en");
+const fixedCollator = /* @__PURE__ */ new Intl.Collator("en");
 
 /** The same order on every machine, for lists that are hashed, packed or decided by. */
 export function byFixedCollation(a: string, b: string): number {
