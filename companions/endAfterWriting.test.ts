@@ -33,7 +33,7 @@ const toHook = JSON.stringify({
 });
 
 test.each([
-  { name: "corvane-hook.mjs", args: ["pretooluse"], input: [toHook] },
+  { name: "corvane-hook.cjs", args: ["pretooluse"], input: [toHook] },
   { name: "tavrin.mcp.mjs", args: [], input: toServer },
   { name: "corvane-connect.mjs", args: [], input: [] },
 ])("$name ends without leaving a lock on the board", async ({ name, args, input }) => {
@@ -47,7 +47,7 @@ test.each([
     const program = spawn(process.execPath, [builtProgram(name), ...args, "--board", board]);
     const ended = once(program, "exit");
     program.stdin.write(input.map((line) => `${line}\n`).join(""));
-    if (name === "corvane-hook.mjs") program.stdin.end();
+    if (name === "corvane-hook.cjs") program.stdin.end();
     await locked;
     program.kill(signal);
     await ended;

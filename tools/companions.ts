@@ -12,7 +12,7 @@ interface Companion {
   script: string;
 }
 
-const GUARD = "corvane-hook.mjs";
+const GUARD = "corvane-hook.cjs";
 
 /** The reason that the operator reads when the guard's program gives no answer. */
 const FAILED =
@@ -57,9 +57,10 @@ async function bundled({ entry, script }: Companion): Promise<string> {
       ssr: entry,
       target: "node20",
       write: false,
-      // The guard starts before each tool call, and a shorter text is parsed sooner.
+      // The guard starts before each tool call. A shorter text is parsed sooner, and Node.js loads
+      // this older format sooner.
       minify: script === GUARD,
-      rollupOptions: { output: { codeSplitting: false } },
+      rollupOptions: { output: { codeSplitting: false, format: script === GUARD ? "cjs" : "es" } },
     },
   };
   const [built] = [await build(config)].flat();

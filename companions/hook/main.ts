@@ -25,15 +25,16 @@ const UNCONFIRMED =
 
 const [event = "", ...args] = process.argv.slice(2);
 const answer = { pretooluse, guard: check, sessionstart }[event] ?? unknownEvent;
-try {
-  const printed = await answer();
+// If no answer ever comes, Node.js ends by itself. With this code, the launcher answers.
+process.exitCode = 1;
+answer()
   // Exits explicitly, because the caller may keep the standard input open.
-  process.stdout.write(printed, () => process.exit(0));
-} catch (error) {
-  console.error(errorMessageOf(error));
-  // Any other exit code would let Claude Code continue with the call.
-  process.exit(event === "pretooluse" ? 2 : 1);
-}
+  .then((printed) => process.stdout.write(printed, () => process.exit(0)))
+  .catch((error: unknown) => {
+    console.error(errorMessageOf(error));
+    // Any other exit code would let Claude Code continue with the call.
+    process.exit(event === "pretooluse" ? 2 : 1);
+  });
 
 async function pretooluse(): Promise<string> {
   let call: JsonObject = {};
