@@ -16,13 +16,20 @@ beforeAll(async () => {
 });
 afterAll(() => machine.close());
 
-test("keeps one of two simultaneous starts running", async () => {
+test("keeps one of two simultaneous starts running, and takes no pictures beside it", async () => {
   const settings = { XDG_CONFIG_HOME: join(machine.home, "simultaneous") };
   const starts = [machine.launch([], settings), machine.launch([], settings)];
   expect(await Promise.race(starts.map((start) => start.exited))).toBe(0);
   const running = await machine.processes();
   const left = starts.filter(({ pid }) => running.some((line) => line.startsWith(`${pid} `)));
   expect(left).toHaveLength(1);
+  const pictures = machine.launch([], {
+    ...settings,
+    CV_CAPTURE_BOARD: machine.home,
+    CV_CAPTURE_OUT: machine.home,
+  });
+  expect(await pictures.exited).toBe(1);
+  expect(pictures.output()).toContain("Ostrand is already running. Quit it before");
   for (const { pid } of left) endProcess(pid);
 });
 

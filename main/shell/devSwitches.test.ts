@@ -1,3 +1,4 @@
+import { resolve } from "node:path";
 import { expect, test } from "vitest";
 import { UPDATE_FEED_URL } from "../../common/product.js";
 import {
@@ -14,11 +15,11 @@ test("an installed build ignores all development variables", () => {
     CORVANE_UPDATE_FEED_URL: " http://localhost:1 ",
     CORVANE_UPDATE_KEY: "a-key",
     CORVANE_OUTSIDE_BASE: "http://127.0.0.1:1",
-    CV_CAPTURE_BOARD: "/board",
+    CV_CAPTURE_BOARD: "board",
     CV_CAPTURE_OUT: "/out",
   };
   expect(getDevAuthToken(false, environment)).toBe("a-token");
-  expect(resolveCaptureConfig(false, environment)).toMatchObject({ board: "/board" });
+  expect(resolveCaptureConfig(false, environment)).toMatchObject({ board: resolve("board") });
   const own = { mayCheck: true, feedUrl: "http://localhost:1", key: "a-key" };
   expect(resolveUpdateSwitches(false, environment)).toEqual(own);
   expect(resolveOutsideBase(false, environment)).toBe("http://127.0.0.1:1");

@@ -1,3 +1,4 @@
+import { resolve } from "node:path";
 import { UPDATE_FEED_URL, UPDATE_KEY } from "../../common/product.js";
 import { privateOrigin } from "../platform/parseUrl.js";
 
@@ -66,7 +67,8 @@ export function resolveCaptureConfig(
   const { CV_CAPTURE_BOARD: board, CV_CAPTURE_OUT: outDir } = environment;
   if (isPackaged || !board || !outDir) return null;
   return {
-    board,
+    // The page knows a board by its full path alone.
+    board: resolve(board),
     outDir,
     route: environment.CV_CAPTURE_ROUTE || "#/ledger",
     clickJs: environment.CV_CAPTURE_CLICK || null,

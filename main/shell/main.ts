@@ -36,7 +36,12 @@ async function run(): Promise<void> {
     lastWork: releaseRecords,
   });
   desktop.system.setApplicationId(APPLICATION_ID);
-  if (!(await desktop.life.claimSingleInstance())) return desktop.life.exit(0);
+  if (!(await desktop.life.claimSingleInstance())) {
+    const running = `${PRODUCT_NAME} is already running.`;
+    if (launch.capture) throw new Error(`${running} Quit it before you take pictures.`);
+    console.log(running);
+    return desktop.life.exit(0);
+  }
 
   const shell = createShell(desktop, launch, runSupervisor);
   logProcessFailures(shell.appendRuntimeCrashLog);
