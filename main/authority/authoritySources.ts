@@ -28,7 +28,7 @@ import { foreignTextWithoutMark } from "../platform/foreignText.js";
 import { namesInFolder, readBytes } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireBoardRoot } from "../record/boardPathSafety.js";
 import { eventPathOf, type walkAnchoredEventChain } from "../record/headRecords.js";
-import { questionHash } from "./authority.js";
+import { questionHash } from "./disputeVerdict.js";
 import { provenDecisions } from "./provenDecisions.js";
 
 /** A caller that holds the append lock gives its own `walk`. */

@@ -4,9 +4,9 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { appendBoardEventLine } from "../record/appendEvent.js";
 import { walkAnchoredEventChain } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
-import { questionHash } from "./authority.js";
 import { readAuthoritySnapshot } from "./authoritySources.js";
 import { fileDispute, fileOperatorOverride, resolveDisputeOnDisk } from "./disputes.js";
+import { questionHash } from "./disputeVerdict.js";
 import { contentHash } from "./provenDecisions.js";
 
 const QUESTION = "Should sessions be stored on the server?";

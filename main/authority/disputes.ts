@@ -27,7 +27,6 @@ import { type NewBoardEvent, requireVerifiableRecord } from "../record/appendEve
 import { makeBoardFolder, requireStartedBoard } from "../record/boardPathSafety.js";
 import { withLandedWarning } from "../record/durableWrites.js";
 import { walkAnchoredEventChain } from "../record/headRecords.js";
-import { questionHash, resolveDispute } from "./authority.js";
 import {
   disputesRootOf,
   overridesPathOf,
@@ -35,6 +34,7 @@ import {
   readOverridesFile,
   requireAuthorityBoard,
 } from "./authoritySources.js";
+import { questionHash, resolveDispute } from "./disputeVerdict.js";
 import { contentHash, provenDecisions, wordsHash } from "./provenDecisions.js";
 
 const QUESTION_MIN_CHARS = 8;

@@ -9,7 +9,7 @@ import { withoutSecrets } from "../../common/lib/redaction.js";
 import { sha256 } from "../platform/sha256.js";
 import type { AnchoredEventChainWalk } from "../record/headRecords.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
-import { questionHash, resolutionHash } from "./authority.js";
+import { questionHash, resolutionHash } from "./disputeVerdict.js";
 
 /**
  * Anybody can change the files of disputes, resolutions and rulings. So they count only as the

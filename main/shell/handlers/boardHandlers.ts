@@ -30,7 +30,7 @@ import { repairCrashLeftovers } from "../../record/crashRepair.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { resolveRepoIdentities } from "../../repository/sameRepository.js";
 import { enforceDispatchBoundary, syncBoundaryRulesToStore } from "../../runs/enforceBoundaries.js";
-import { tidyAfterMerge } from "../../runs/tidyAfterMerge.js";
+import { tidyAfterMerge } from "../../runs/gitTidyAfterMerge.js";
 import { runningCheckIn } from "../../verify/verifyWorkspace.js";
 import { connectDefaultBoard, pickBoardFolder, scanBoard } from "../boardFolder.js";
 import { openReference } from "../openReference.js";
