@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { prepareCopy } from "../copies/prepareCopy.js";
+import { prepareWorkspace } from "../copies/prepareCopy.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -17,7 +17,7 @@ test("Codex leaves out settings that an agent has committed, and no others", asy
     [settings]: "model = 'a'\r\n",
   });
   const make = async (task: string) => {
-    const { workspace } = await prepareCopy(shop.top, "codex", task);
+    const { workspace } = await prepareWorkspace(shop.top, "codex", task);
     return repositoryAt(workspace);
   };
   const copy = await make("TASK-1");

@@ -25,7 +25,7 @@ import {
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { hasTrackedChanges, readContentBeyond } from "./copyContent.js";
 import type { LaneOrigin } from "./copyView.js";
-import { prepareCopy } from "./prepareCopy.js";
+import { prepareWorkspace } from "./prepareCopy.js";
 
 let folder: TestFolder;
 let shop: TestRepository;
@@ -48,7 +48,7 @@ interface Copy extends TestRepository {
 }
 
 async function makeCopy(): Promise<Copy> {
-  const { workspace } = await prepareCopy(shop.top, "codex", "TASK-1");
+  const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
   const checkout = noteOfCheckout(await readCheckout(workspace));
   const copy = repositoryAt(workspace);
   return { ...copy, origin: { commit: await copy.head(), checkout } };

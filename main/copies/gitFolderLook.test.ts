@@ -9,7 +9,7 @@ import {
   type TestRepository,
 } from "../repository/testing/testRepository.js";
 import { lookAtGitFolder } from "./gitFolderLook.js";
-import { prepareCopy } from "./prepareCopy.js";
+import { prepareWorkspace } from "./prepareCopy.js";
 
 let shop: TestRepository;
 let copy: TestRepository;
@@ -22,7 +22,7 @@ beforeEach(async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   shop = makeTestRepository(path.join(folder.path, "shop"));
-  copy = repositoryAt((await prepareCopy(shop.top, "codex", "TASK-1")).workspace);
+  copy = repositoryAt((await prepareWorkspace(shop.top, "codex", "TASK-1")).workspace);
   own = path.join(shop.top, ".git/worktrees", path.basename(copy.top));
   secret = path.join(folder.path, "secret");
   writeFileSync(secret, "kept");
@@ -55,7 +55,7 @@ test("a named pipe in place of a copy's HEAD is named before the next copy is ma
   rmSync(head);
   execFileSync("mkfifo", [head]);
   expect((await look()).problem).toContain(`“ref: refs/heads/${branch}”`);
-  await expect(prepareCopy(shop.top, "codex", "TASK-2")).rejects.toThrow(head);
+  await expect(prepareWorkspace(shop.top, "codex", "TASK-2")).rejects.toThrow(head);
 });
 
 test("the lane's branch comes before a commit, with what was committed elsewhere", async () => {

@@ -18,7 +18,7 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
-import { prepareCopy } from "./prepareCopy.js";
+import { prepareWorkspace } from "./prepareCopy.js";
 
 let folder: TestFolder;
 let shop: TestRepository;
@@ -30,14 +30,14 @@ beforeEach(() => {
 });
 afterEach(() => folder.remove());
 
-const prepare = () => prepareCopy(shop.top, "codex", "TASK-0007");
+const prepare = () => prepareWorkspace(shop.top, "codex", "TASK-0007");
 
 describe("the isolated copy", () => {
   it("lies beside the repository on a branch of its own, wherever this program was started", async () => {
     const other = makeTestRepository(path.join(folder.path, "other"));
     process.env.GIT_DIR = path.join(other.top, ".git");
     try {
-      const made = await prepareCopy(path.join(shop.top, "src"), " Codex ", "task-0007");
+      const made = await prepareWorkspace(path.join(shop.top, "src"), " Codex ", "task-0007");
       expect(made).toEqual({
         workspace: copy,
         branch: "cv/codex/TASK-0007",
@@ -132,8 +132,8 @@ describe("the isolated copy", () => {
     );
     renamed.git("worktree", "repair");
     const again = { workspace: copy, repo: renamed.top, created: false };
-    expect(await prepareCopy(renamed.top, "codex", "TASK-0007")).toMatchObject(again);
-    const { workspace } = await prepareCopy(renamed.top, "codex", "TASK-0008");
+    expect(await prepareWorkspace(renamed.top, "codex", "TASK-0007")).toMatchObject(again);
+    const { workspace } = await prepareWorkspace(renamed.top, "codex", "TASK-0008");
     expect(workspace).toBe(path.join(`${renamed.top}-worktrees`, "codex-TASK-0008"));
   });
 
@@ -146,7 +146,7 @@ describe("the isolated copy", () => {
     }
     const { top, git } = repositoryAt(path.join(moved, path.basename(shop.top)));
     const workspace = path.join(`${top}-worktrees`, path.basename(copy));
-    const again = () => prepareCopy(top, "codex", "TASK-0007");
+    const again = () => prepareWorkspace(top, "codex", "TASK-0007");
     await expect(again()).rejects.toThrow(`Run “git worktree repair” in ${top}`);
     git("worktree", "repair", workspace);
     expect(await again()).toMatchObject({ workspace, created: false });
@@ -169,7 +169,7 @@ describe("the isolated copy", () => {
   });
 
   it.each(["-x", ".hidden", "a/b", "a b", ""])("refuses the agent id %j", async (agent) => {
-    await expect(prepareCopy(shop.top, agent, "also bad")).rejects.toThrow(
+    await expect(prepareWorkspace(shop.top, agent, "also bad")).rejects.toThrow(
       `agent must match [A-Za-z0-9._-] and start alphanumeric; got: ${JSON.stringify(agent)}`,
     );
   });
@@ -192,7 +192,7 @@ describe("the isolated copy", () => {
     const empty = path.join(folder.path, "empty");
     mkdirSync(empty);
     repositoryAt(empty).git("init");
-    await expect(prepareCopy(empty, "codex", "T1")).rejects.toThrow(
+    await expect(prepareWorkspace(empty, "codex", "T1")).rejects.toThrow(
       `${empty} has no commit yet that a copy could be made from.`,
     );
   });

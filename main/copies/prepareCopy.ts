@@ -25,7 +25,7 @@ import { lookAtGitFolder, requirePlainHeads } from "./gitFolderLook.js";
  * Prepares the isolated copies in which agents work, each a git worktree on a branch of its own.
  */
 
-export interface PreparedCopy {
+export interface PreparedWorkspace {
   /** The path of the copy, without resolving links. */
   workspace: string;
   /** The branch of the copy. */
@@ -50,12 +50,12 @@ export class LaneNameTakenError extends AgentBridgeError {}
  * variant of it. A lane that is new never continues on an existing branch: only its agent could have
  * made that, and would choose with it by which checks it is judged.
  */
-export async function prepareCopy(
+export async function prepareWorkspace(
   repositoryPath: string,
   agentId: string,
   laneName: string,
   { baseRef = "HEAD", isNew = false }: { baseRef?: string; isNew?: boolean } = {},
-): Promise<PreparedCopy> {
+): Promise<PreparedWorkspace> {
   const agent = safeComponent("agent", agentId);
   const task = safeComponent("task_id", laneName);
   const ownBranch = laneBranch(agent, task);

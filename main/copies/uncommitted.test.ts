@@ -11,7 +11,7 @@ import {
 import { readContentBeyond } from "./copyContent.js";
 import { type CopyView, withCopyView } from "./copyView.js";
 import type { ChecksOutput } from "./leftByChecks.js";
-import { prepareCopy } from "./prepareCopy.js";
+import { prepareWorkspace } from "./prepareCopy.js";
 import { type LeftInCopy, sortByWriter, timesBeforeChecks, uncommittedIn } from "./uncommitted.js";
 
 let folder: TestFolder;
@@ -20,7 +20,7 @@ beforeEach(async () => {
   folder = makeTestFolder();
   const files = { "README.md": "hello\n", "src/a.js": "1\n", "lib/only.js": "1\n" };
   const shop = makeTestRepository(path.join(folder.path, "shop"), files);
-  copy = repositoryAt((await prepareCopy(shop.top, "codex", "TASK-1")).workspace);
+  copy = repositoryAt((await prepareWorkspace(shop.top, "codex", "TASK-1")).workspace);
 });
 afterEach(() => folder.remove());
 

@@ -9,7 +9,7 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
-import { prepareCopy } from "./prepareCopy.js";
+import { prepareWorkspace } from "./prepareCopy.js";
 import { planWorktreeReclaim, reclaimWorktrees } from "./worktreeReclaim.js";
 
 const HOUR = 3_600_000;
@@ -22,7 +22,7 @@ beforeEach(() => {
 afterEach(() => folder.remove());
 
 const makeCopy = async (task: string) =>
-  repositoryAt((await prepareCopy(shop.top, "codex", task)).workspace);
+  repositoryAt((await prepareWorkspace(shop.top, "codex", task)).workspace);
 const adminFolder = (task: string) => path.join(shop.top, ".git/worktrees", `codex-${task}`);
 const inHours = (hours: number) => ({ now: Date.now() + hours * HOUR });
 

@@ -5,7 +5,7 @@ import path from "node:path";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { noteOfCheckout, readCheckout } from "../copies/checkoutSettings.js";
-import { prepareCopy } from "../copies/prepareCopy.js";
+import { prepareWorkspace } from "../copies/prepareCopy.js";
 import { pause } from "../platform/heldFiles.js";
 import { runGit } from "../repository/git/runner.js";
 import {
@@ -29,7 +29,7 @@ beforeEach(async () => {
     "B.txt": "one\ntwo\nthree\n",
     "a.txt": "1\n",
   });
-  const { workspace } = await prepareCopy(shop.top, "codex", "TASK-1");
+  const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
   copy = repositoryAt(workspace);
 });
 afterEach(() => folder.remove());

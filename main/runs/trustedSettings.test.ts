@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { prepareCopy } from "../copies/prepareCopy.js";
+import { prepareWorkspace } from "../copies/prepareCopy.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { makeTestRepository, repositoryAt } from "../repository/testing/testRepository.js";
 import { withTrustedSettings } from "./trustedSettings.js";
@@ -25,7 +25,7 @@ test.each(["claude", "claude.exe", "Claude"])(
 
 test("Codex runs without settings that an agent made, however a board names it", async () => {
   const shop = makeTestRepository(path.join(await makeFolder(), "shop"), { "a.txt": "" });
-  const { workspace } = await prepareCopy(shop.top, "codex", "TASK-1");
+  const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
   repositoryAt(workspace).write({ ".codex/config.toml": "" });
   for (const cmd of ["codex", "codex.exe", "Codex"]) {
     const { args } = await withTrustedSettings({ cmd, args: ["exec"] }, workspace);

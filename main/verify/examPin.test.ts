@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
-import { prepareCopy } from "../copies/prepareCopy.js";
+import { prepareWorkspace } from "../copies/prepareCopy.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -23,7 +23,7 @@ const shop = () => path.join(folder.path, "shop");
 
 async function makeCopy(files: Record<string, string>): Promise<TestRepository> {
   makeTestRepository(shop(), files);
-  return repositoryAt((await prepareCopy(shop(), "codex", "TASK-1")).workspace);
+  return repositoryAt((await prepareWorkspace(shop(), "codex", "TASK-1")).workspace);
 }
 
 it("holds the digests, the commit and every input, read ahead or now", async () => {
@@ -100,7 +100,7 @@ it("asks git five times at most for a copy that is there", async () => {
   chmodSync(path.join(folder.path, "git"), 0o755);
   process.env.PATH = `${folder.path}:${ownPath}`;
   try {
-    const { workspace, branch } = await prepareCopy(shop(), "codex", "TASK-1");
+    const { workspace, branch } = await prepareWorkspace(shop(), "codex", "TASK-1");
     await captureConfigPin(workspace, branch, { ahead });
   } finally {
     process.env.PATH = ownPath;

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { prepareCopy } from "../copies/prepareCopy.js";
+import { prepareWorkspace } from "../copies/prepareCopy.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -22,7 +22,7 @@ beforeEach(() => {
 afterEach(() => folder.remove());
 
 async function copyWithPolicy(policy: unknown): Promise<TestRepository> {
-  const { workspace } = await prepareCopy(shop.top, "codex", "TASK-1");
+  const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
   const copy = repositoryAt(workspace);
   if (policy !== undefined) copy.write({ ".corvane/policy.json": JSON.stringify(policy) });
   return copy;

@@ -2,7 +2,7 @@ import { chmodSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { examOf } from "../copies/examFiles.js";
-import { prepareCopy } from "../copies/prepareCopy.js";
+import { prepareWorkspace } from "../copies/prepareCopy.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -35,7 +35,7 @@ async function makeCopy(checks: unknown[], files: Record<string, string> = {}): 
     ".corvane/verify.json": JSON.stringify({ version: 1, checks }),
     ...files,
   });
-  const { workspace } = await prepareCopy(shop.top, "codex", "TASK-1");
+  const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
   copy = repositoryAt(workspace);
 }
 

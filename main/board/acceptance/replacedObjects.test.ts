@@ -3,7 +3,7 @@ import path from "node:path";
 import { deflateSync } from "node:zlib";
 import { expect, onTestFinished, test } from "vitest";
 import { readContentBeyond } from "../../copies/copyContent.js";
-import { prepareCopy } from "../../copies/prepareCopy.js";
+import { prepareWorkspace } from "../../copies/prepareCopy.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -104,7 +104,7 @@ test("nor can a folder seem to hold other files that the task didn't change, suc
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const shop = makeTestRepository(path.join(folder.path, "shop"), { "tests/run.txt": "strict\n" });
-  const { workspace } = await prepareCopy(shop.top, "codex", "TASK-1");
+  const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
   const copy = repositoryAt(workspace);
   copy.write({ "tests/run.txt": "lax\n" });
   copy.git("add", ".");
@@ -124,7 +124,7 @@ test("no copy is made with checks that were replaced, whichever commit brought t
   const shop = makeTestRepository(path.join(folder.path, "shop"), {
     ".corvane/verify.json": `{ "version": 1, "checks": [] }\n`,
   });
-  const make = () => prepareCopy(shop.top, "codex", "TASK-1", { isNew: true });
+  const make = () => prepareWorkspace(shop.top, "codex", "TASK-1", { isNew: true });
   shop.commit({ "later.txt": "later\n" });
   const checks = storedAt(shop, "HEAD:.corvane/verify.json");
   checks.replace("blob", "{}\n");

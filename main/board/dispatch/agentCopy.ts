@@ -14,7 +14,11 @@ import {
 import { noteBoardOfCopy } from "../../copies/copyMarker.js";
 import type { DispatchPin } from "../../copies/dispatchPin.js";
 import { emptySubmodules } from "../../copies/emptySubmodules.js";
-import { LaneNameTakenError, type PreparedCopy, prepareCopy } from "../../copies/prepareCopy.js";
+import {
+  LaneNameTakenError,
+  type PreparedWorkspace,
+  prepareWorkspace,
+} from "../../copies/prepareCopy.js";
 import { conflictOfCopy, REBASE_ON } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
@@ -43,7 +47,7 @@ import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "
 export interface MadeCopy {
   /** The copy with its current exam. Null when the task has no repository. */
   copy: {
-    prepared: PreparedCopy;
+    prepared: PreparedWorkspace;
     found: DispatchPin;
     briefed: BriefedCopy;
     /** The command for the packages that the copy lacks and its agent can't install. */
@@ -136,14 +140,14 @@ async function prepareUnderFreeName(
   repository: string,
   asked: AskedDispatch,
   agentId: string,
-): Promise<{ prepared: PreparedCopy; checkInputs: CheckInputsAhead | null }> {
+): Promise<{ prepared: PreparedWorkspace; checkInputs: CheckInputsAhead | null }> {
   const taken = new Set<string>();
   for (;;) {
     const { name, isNew } = await laneNameFor(repository, asked, agentId, taken);
     const checkInputs = await noteCheckInputsAhead(repository, agentId, name);
     try {
       return {
-        prepared: await prepareCopy(repository, agentId, name, { isNew }),
+        prepared: await prepareWorkspace(repository, agentId, name, { isNew }),
         checkInputs,
       };
     } catch (error) {

@@ -3,7 +3,7 @@ import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../copies/checkoutSettings.js";
 import type { DispatchPin, ExamConfigHashes } from "../../copies/dispatchPin.js";
 import { examOf } from "../../copies/examFiles.js";
-import type { PreparedCopy } from "../../copies/prepareCopy.js";
+import type { PreparedWorkspace } from "../../copies/prepareCopy.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { examFilesOf, isSameExam, readConfigHashes } from "../../verify/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
@@ -18,7 +18,7 @@ export async function bindPin(
   found: DispatchPin,
   boardFolderPath: string,
   taskId: string,
-  { repo, created }: Pick<PreparedCopy, "repo" | "created">,
+  { repo, created }: Pick<PreparedWorkspace, "repo" | "created">,
 ): Promise<DispatchPin> {
   const last = await lastPin(eventPathOf(boardFolderPath), taskId, found.sandboxWorkspace);
   const known = created ? null : pinnedCheckout(last?.checkout);

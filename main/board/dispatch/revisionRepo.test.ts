@@ -1,7 +1,7 @@
 import { rm } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { prepareCopy } from "../../copies/prepareCopy.js";
+import { prepareWorkspace } from "../../copies/prepareCopy.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import {
@@ -42,7 +42,7 @@ async function startedTask(makeShop = (folder: string) => makeTestRepository(inS
   onTestFinished(() => folder.remove());
   const board = await makeBoard();
   const repo = makeShop(folder.path);
-  const { workspace } = await prepareCopy(repo, "codex", TASK);
+  const { workspace } = await prepareWorkspace(repo, "codex", TASK);
   const record = (sandboxWorkspace: string, id: string) =>
     appendBoardEventLine(board, dispatchOf(TASK, "codex", { id, pin: pinOf(sandboxWorkspace) }));
   await record(workspace, "dispatch-1");

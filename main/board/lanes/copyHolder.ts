@@ -7,7 +7,7 @@ import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { boardOfCopy, noteBoardOfCopy } from "../../copies/copyMarker.js";
-import type { PreparedCopy } from "../../copies/prepareCopy.js";
+import type { PreparedWorkspace } from "../../copies/prepareCopy.js";
 import { isSettled } from "../../platform/fileVersion.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { isStartedBoard } from "../../record/boardPathSafety.js";
@@ -106,7 +106,7 @@ const claims = createKeyedQueue();
 export function claimCopy(
   copy: string,
   boardFolderPath: string,
-  { repo, branch }: Pick<PreparedCopy, "repo" | "branch">,
+  { repo, branch }: Pick<PreparedWorkspace, "repo" | "branch">,
 ): Promise<void> {
   return claims.run(copy, async () => {
     const other = await otherHolderOf(copy, boardFolderPath);
