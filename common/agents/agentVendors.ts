@@ -13,7 +13,6 @@ import { singleLine } from "../lib/signalText.js";
 import { agentPrograms, KNOWN_AGENTS } from "./agentPrograms.js";
 import type { AgentEntry } from "./agents.js";
 import {
-  companySlug,
   exactCompany,
   foldAccents,
   GLUED_HOSTS,
@@ -23,6 +22,7 @@ import {
   namedCompaniesIn,
   nearCompaniesOf,
   poolCompaniesIn,
+  slugOf,
   squeeze,
   wordsOf,
 } from "./vendorNames.js";
@@ -54,7 +54,7 @@ export const REFEREE_NOT_NAMED_MESSAGE =
 
 /** The ids of the companies that a text names, usually one. Empty for text that can't be a name. */
 export function modelVendorIdsIn(value: unknown): string[] {
-  const slug = companySlug(value);
+  const slug = slugOf(value);
   if (slug === undefined) return [];
   const exact = exactCompany(slug);
   if (exact !== undefined) return [exact];
@@ -72,14 +72,14 @@ export function isKnownModelVendor(id: string): boolean {
 
 /** The referee company that the text probably misspells. */
 export function nearRefereeVendor(text: string): string | undefined {
-  const slug = companySlug(text);
+  const slug = slugOf(text);
   if (slug === undefined || exactCompany(slug) !== undefined) return undefined;
   return nearCompaniesOf(slug)[0];
 }
 
 /** The hosting service that was typed in place of the company that makes the model. */
 export function hostNamedAsCompany(text: string): string | undefined {
-  const slug = companySlug(text);
+  const slug = slugOf(text);
   if (slug === undefined) return undefined;
   const words = wordsOf(slug);
   const host =

@@ -28,7 +28,7 @@ const VENDOR_ID = /^[a-z0-9][a-z0-9._-]{0,63}$/;
  * The text as a company id. Characters that an id can't hold become a separator instead of being
  * removed, so that two names never merge into one.
  */
-export function companySlug(value: unknown): string | undefined {
+export function slugOf(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
   const slug = Array.from(foldAccents(value).trim().toLowerCase())
     .map((letter) => LOOKALIKES.get(letter) ?? letter)

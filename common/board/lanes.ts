@@ -1,4 +1,4 @@
-import { slugOf } from "../lib/signalText.js";
+import { slugOfText } from "../lib/signalText.js";
 
 /**
  * A lane is one agent's work on one task. Holds, steers and reassignments are read from the board's
@@ -7,7 +7,7 @@ import { slugOf } from "../lib/signalText.js";
 
 /** The agent's name as a slug. Agents are compared in this form, and lane ids contain it. */
 export function safeAgentSlug(agent: string): string {
-  return slugOf(agent, 48) || "agent";
+  return slugOfText(agent, 48) || "agent";
 }
 
 /** The id of a lane, for example `claude-code::TASK-0042`. */

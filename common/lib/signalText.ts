@@ -63,7 +63,7 @@ export function withoutEndPunctuation(text: string): string {
  * Lower-case letters and digits, joined by single hyphens. Cutting may leave a hyphen at the end;
  * other programs build the same names, so it stays.
  */
-export function slugOf(text: string, maxLength: number): string {
+export function slugOfText(text: string, maxLength: number): string {
   return text
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, "-")
@@ -80,7 +80,7 @@ const MISLEADING_CHARACTERS =
   /[\u0000-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069\p{Cs}]/gu;
 
 /** A file name without characters that could break or reorder the sentence around it. */
-export function harmlessName(name: string): string {
+export function shownName(name: string): string {
   return name.replace(MISLEADING_CHARACTERS, "\ufffd");
 }
 

@@ -184,7 +184,7 @@ async function checksIn(folder: string, read: Reader): Promise<string[]> {
 }
 
 async function collect(copy: string, repository: string, read: Reader): Promise<SettingsFiles> {
-  const above = foldersAbove(copy).map((each) => path.join(each, TOOL_SERVERS));
+  const above = parentFolders(copy).map((each) => path.join(each, TOOL_SERVERS));
   const files = new Map<string, string>();
   const add = async (name: string, reading: Promise<string | null>) => {
     // Git may write other line ends into a copy.
@@ -199,9 +199,9 @@ async function collect(copy: string, repository: string, read: Reader): Promise<
   return files;
 }
 
-function foldersAbove(folder: string): string[] {
+function parentFolders(folder: string): string[] {
   const parent = path.dirname(folder);
-  return parent === folder ? [] : [parent, ...foldersAbove(parent)];
+  return parent === folder ? [] : [parent, ...parentFolders(parent)];
 }
 
 async function textAt(file: string): Promise<string | null> {

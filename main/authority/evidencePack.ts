@@ -18,7 +18,7 @@ import {
   parseJson,
   prettyJson,
 } from "../../common/lib/json.js";
-import { byFixedCollation, slugOf } from "../../common/lib/signalText.js";
+import { byFixedCollation, slugOfText } from "../../common/lib/signalText.js";
 import type { VerifyAttestation } from "../board/acceptance/verifyAttestation.js";
 import { walkWithSecondLook } from "../board/lanes/secondLook.js";
 import { hashOfFile } from "../platform/downloads.js";
@@ -85,7 +85,7 @@ function evidencePackFilename(projectName: string, generatedAt: Date): string {
 }
 
 function projectSlug(projectName: string): string {
-  return slugOf(projectName, 40) || "project";
+  return slugOfText(projectName, 40) || "project";
 }
 
 // What belongs to the project

@@ -220,7 +220,7 @@ async function readPack(packPath: string): Promise<PackContent> {
   });
 
   const isBelowNoFolder = ({ path }: { path: string }) =>
-    foldersAbove(path.toLowerCase()).some((above) => {
+    parentFolders(path.toLowerCase()).some((above) => {
       const place = places.get(above);
       return place !== undefined && place.kind !== "folder";
     });
@@ -241,7 +241,7 @@ function packPathOf({ path, givenPaths, isRewritten }: TarMember): string | unde
   return releasePackPathProblem(plain) ? undefined : plain;
 }
 
-function foldersAbove(path: string): string[] {
+function parentFolders(path: string): string[] {
   const components = path.split("/").slice(0, -1);
   return components.map((_, index) => components.slice(0, index + 1).join("/"));
 }

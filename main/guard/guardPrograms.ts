@@ -96,7 +96,7 @@ export type ProgramLook =
   /** The drive or share doesn't respond, so it isn't known whether the program exists. */
   | { kind: "unreachable" };
 
-export async function lookAtProgram(file: string, { files }: GuardMachine): Promise<ProgramLook> {
+export async function lookAt(file: string, { files }: GuardMachine): Promise<ProgramLook> {
   try {
     return (await files.isFile(file)) ? { kind: "found", path: file } : { kind: "missing" };
   } catch (error) {
@@ -108,7 +108,7 @@ export async function lookAtProgram(file: string, { files }: GuardMachine): Prom
 /** Examines a program that may lie on a disconnected drive. */
 export async function lookAtCopy(file: string, machine: GuardMachine): Promise<ProgramLook> {
   const look = async (): Promise<ProgramLook> => {
-    const seen = await lookAtProgram(file, machine);
+    const seen = await lookAt(file, machine);
     const { root } = pathSyntaxOf(machine.platform).parse(file);
     if (seen.kind !== "missing" || !root) return seen;
     return machine.files.isFile(root).then(
@@ -130,14 +130,14 @@ export async function lookForDevProgram(
 ): Promise<ProgramLook> {
   const { platform, env } = machine;
   const { delimiter, isAbsolute, join } = pathSyntaxOf(platform);
-  if (isAbsolute(program)) return lookAtProgram(program, machine);
+  if (isAbsolute(program)) return lookAt(program, machine);
   const name = platform === "win32" && !/\.exe$/i.test(program) ? `${program}.exe` : program;
   // Relative entries would depend on the current folder, which differs from the agent's.
   const folders = (env.PATH ?? env.Path ?? "")
     .split(delimiter)
     .filter((folder) => isAbsolute(folder));
   for (const folder of folders) {
-    const look = await lookAtProgram(join(folder, name), machine);
+    const look = await lookAt(join(folder, name), machine);
     if (look.kind === "found") return look;
   }
   return { kind: "missing" };

@@ -26,8 +26,8 @@ import { guardCover, guardsMeet, matcherCoversShell } from "./guardMatchers.js";
 import {
   type GuardMachine,
   type GuardProgramPolicy,
+  lookAt,
   lookAtCopy,
-  lookAtProgram,
   lookForDevProgram,
   type ProgramLook,
   realGuardMachine,
@@ -331,10 +331,10 @@ async function findOwnProgram(
   if (bundled && (await names(bundled))) {
     return hookMissing.length > 0
       ? { state: "program-missing", program: bundled, missing: hookMissing }
-      : { look: await lookAtProgram(bundled, machine), outdated };
+      : { look: await lookAt(bundled, machine), outdated };
   }
   if (earlier && !isHookProgram(earlier) && (await names(earlier))) {
-    const look = await lookAtProgram(earlier, machine);
+    const look = await lookAt(earlier, machine);
     if (outdated) return { look, outdated };
     return hookMissing.length > 0
       ? { look, viaHelper: hookMissing }

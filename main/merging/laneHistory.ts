@@ -1,6 +1,6 @@
 import type { ForeignCommits } from "../../common/verify/laneDiff.js";
 import { type CommitView, type CopyAtCommit, withCommitView } from "../copies/copyView.js";
-import { shownName } from "../repository/git/lists.js";
+import { utf8Name } from "../repository/git/lists.js";
 import { type GitOptions, tryGit } from "../repository/git/runner.js";
 import { entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
 
@@ -23,7 +23,7 @@ export async function undoneFiles(
   if (start === null || start === shared) return [];
   const arriving = new Set((await entriesBetween(view, start, after)).map(({ name }) => name));
   const changed = (await entriesBetween(view, start, view.commit)).map(({ name }) => name);
-  const left = changed.filter((name) => !arriving.has(name)).map(shownName);
+  const left = changed.filter((name) => !arriving.has(name)).map(utf8Name);
   return left.filter((name) => !conflicts.includes(name));
 }
 

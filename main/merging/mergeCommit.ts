@@ -5,7 +5,7 @@ import { BYTES } from "../copies/copyView.js";
 import { withClosedFolder } from "../platform/closedFolder.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
-import { namesIn, shownName } from "../repository/git/lists.js";
+import { namesIn, utf8Name } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { signsCommits } from "../repository/git/signatures.js";
 import { requireCommitted } from "../repository/git/trueObjects.js";
@@ -141,7 +141,7 @@ async function requireAsPlanned(
   const variables = { GIT_INDEX_FILE: path.join(folder, "index") };
   const options = { ...BYTES, variables, atMost: OBSERVE_MAX_BUFFER };
   const staged = new Set(namesIn(await runGit(repository, compare, options)));
-  const changed = merged.flatMap(({ name }) => (staged.has(name) ? shownName(name) : []));
+  const changed = merged.flatMap(({ name }) => (staged.has(name) ? utf8Name(name) : []));
   if (changed.length === 0) return;
   throw new Error(
     `Nothing was merged: a hook of the repository changes ${namesInWords(changed)} in the merge, which would then hold something else than you were shown. Send it back to have it committed as the hook wants it.`,

@@ -2,7 +2,7 @@ import path from "node:path";
 import type { ForeignCommits } from "../../common/verify/laneDiff.js";
 import { type CommitView, withCommitView } from "../copies/copyView.js";
 import type { CheckoutSettings } from "../copies/dispatchPin.js";
-import { type ChangedEntry, SUBMODULE_MODE, shownName } from "../repository/git/lists.js";
+import { type ChangedEntry, SUBMODULE_MODE, utf8Name } from "../repository/git/lists.js";
 import { askGit } from "../repository/git/runner.js";
 import { reasonAgainstSignature } from "../repository/git/signatures.js";
 import { ReplacedObjectsError } from "../repository/git/trueObjects.js";
@@ -59,7 +59,7 @@ export async function planMerge(
         : ((await obstacleTo(preview, repository, view)) ??
           (await reasonAgainstSignature(repository, commit)));
     const submodules = merged.flatMap(({ mode, name }) =>
-      mode === SUBMODULE_MODE ? shownName(name) : [],
+      mode === SUBMODULE_MODE ? utf8Name(name) : [],
     );
     const isMerged = shared === commit;
     return { ...preview, isMerged, obstacle, unpulled, submodules, merged };

@@ -26,8 +26,8 @@ import {
   nameStatusEntries,
   namesIn,
   rawEntries,
-  shownName,
   type TrackedEntry,
+  utf8Name,
 } from "../repository/git/lists.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
 import { takeIntoPacks } from "../repository/git/packs.js";
@@ -254,7 +254,7 @@ async function withoutUnseenWork(
   const put = ["update-index", "--replace", "-z", "--index-info"];
   await git(put, { variables, input: indexInfo(asBefore), ...BYTES });
   const before = (await git(["write-tree"], { variables })).trim();
-  return { before, differing: differing.map(shownName) };
+  return { before, differing: differing.map(utf8Name) };
 }
 
 /** The names of entries that are missing or different in a folder. */

@@ -14,7 +14,7 @@ import {
   type ChangedEntry,
   namesIn,
   SUBMODULE_MODE,
-  shownName,
+  utf8Name,
 } from "../repository/git/lists.js";
 import { blobId } from "../repository/git/objectIds.js";
 import {
@@ -26,7 +26,7 @@ import {
 } from "../repository/git/runner.js";
 import type { LaneMerge } from "./mergePlan.js";
 
-function lookAt(repository: string, name: string): Promise<Stats | null> {
+function statusIn(repository: string, name: string): Promise<Stats | null> {
   return lstat(placeOf(repository, name)).catch(() => null);
 }
 
@@ -56,7 +56,7 @@ export async function putBack(
   await askWhenFree(repository, ["read-tree", "-i", "-m", commit, onto]);
   const { stay } = await removeMerged(repository, written);
   await restore(repository, written.merged);
-  return stay.flatMap(({ name, isNew }) => (isNew ? shownName(name) : []));
+  return stay.flatMap(({ name, isNew }) => (isNew ? utf8Name(name) : []));
 }
 
 /**
@@ -129,7 +129,7 @@ async function removeMerged(
   written: WrittenMerge,
 ): Promise<{ isRemoved: boolean; stay: ChangedEntry[] }> {
   const settings = await optionalFilters(repository);
-  const look = (place: string) => lookAt(repository, place);
+  const look = (place: string) => statusIn(repository, place);
   const found = new Map<ChangedEntry, Stats>();
   for (const entry of await possiblyWritten(repository, written, settings)) {
     const status = await look(entry.name);
@@ -190,7 +190,7 @@ async function possiblyWritten(
   const changed = new Set(namesIn(await runGit(repository, compare, { ...LISTING, settings })));
   const folders = new Set(merged.map(({ name }) => path.posix.dirname(name)));
   for (const folder of folders) {
-    const status = await lookAt(repository, folder);
+    const status = await statusIn(repository, folder);
     if (!status || status.mtimeMs < since - CLOCK_STEP_MS) folders.delete(folder);
   }
   return merged.filter(
@@ -216,7 +216,7 @@ async function removeFile(repository: string, name: string): Promise<boolean> {
 
 /** Whether git could have been stopped while it wrote this file. */
 async function isBeginningOf({ id, name }: ChangedEntry, repository: string): Promise<boolean> {
-  const handle = await openRegularFile(path.join(repository, shownName(name))).catch(() => null);
+  const handle = await openRegularFile(path.join(repository, utf8Name(name))).catch(() => null);
   if (handle === null) return false;
   try {
     const status = await handle.stat();
@@ -251,7 +251,7 @@ async function restore(repository: string, entries: readonly ChangedEntry[]): Pr
   for (const { name } of entries) {
     if (!missing.has(name)) continue;
     // At a file in place of a folder, git would stop, and leave out all others too.
-    const inTheWay = await firstInTheWay(name, (place) => lookAt(repository, place));
+    const inTheWay = await firstInTheWay(name, (place) => statusIn(repository, place));
     if (inTheWay === null) free.push(name);
   }
   if (free.length === 0) return;

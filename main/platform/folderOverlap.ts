@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { BoardOverlap } from "../../common/repository/boardOverlap.js";
-import { fileIdentity, isPathInside, lookAt, realOrResolved } from "./paths.js";
+import { fileIdentity, isPathInside, realOrResolved, statusAt } from "./paths.js";
 
 /** Compares real paths, and also file ids, because the same folder may be mounted twice. */
 export function boardOverlap(folder: string, boardFolderPath: string): BoardOverlap | undefined {
@@ -17,7 +17,7 @@ export function boardOverlap(folder: string, boardFolderPath: string): BoardOver
 export function nearestExistingFolder(target: string): string {
   const folders = selfAndAncestors(path.resolve(target));
   return (
-    folders.find((folder) => lookAt(folder)?.isDirectory()) ?? path.parse(folders[0] ?? "").root
+    folders.find((folder) => statusAt(folder)?.isDirectory()) ?? path.parse(folders[0] ?? "").root
   );
 }
 

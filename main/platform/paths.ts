@@ -71,12 +71,12 @@ export function usualSpelling(target: string, platform: NodeJS.Platform): string
 
 /** Undefined where the file system has no file ids. Then only the paths are compared. */
 export function fileIdentity(target: string): string | undefined {
-  const entry = lookAt(target);
+  const entry = statusAt(target);
   return entry && entry.ino !== 0n ? `${entry.dev}:${entry.ino}` : undefined;
 }
 
 /** What lies at a path, after following links. Undefined if that can't be read. */
-export function lookAt(target: string): BigIntStats | undefined {
+export function statusAt(target: string): BigIntStats | undefined {
   try {
     return statSync(target, { bigint: true });
   } catch {

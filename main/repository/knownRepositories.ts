@@ -6,7 +6,7 @@ import { addTo } from "../../common/lib/groups.js";
 import { membersOf, textOrEmpty, textsIn } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
-import { isPathInside, lookAt, realOrResolved } from "../platform/paths.js";
+import { isPathInside, realOrResolved, statusAt } from "../platform/paths.js";
 import { readProfileFile, writeProfileFile } from "../platform/profileFiles.js";
 import { copiesNamedBy, copiesNamedSoFar } from "../record/namedCopies.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
@@ -185,7 +185,7 @@ function hasMoved(place: string, storage: string): boolean {
  * unpacked together can have one time. Empty where the file system doesn't keep the time.
  */
 function madeAt(storage: string): string {
-  const { birthtimeNs, ino } = lookAt(storage) ?? {};
+  const { birthtimeNs, ino } = statusAt(storage) ?? {};
   return birthtimeNs ? `${birthtimeNs} ${ino}` : "";
 }
 
@@ -199,7 +199,7 @@ function repositoryAt(storage: string): string {
 
 /** Another process may have added some. */
 async function readAnswers(): Promise<void> {
-  const entry = lookAt(file ?? "");
+  const entry = statusAt(file ?? "");
   const now = entry && [entry.ino, entry.size, entry.mtimeNs].join();
   if (now === readAs) return;
   const answers = membersOf(await readProfileFile(file ?? ""));

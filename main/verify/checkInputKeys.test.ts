@@ -3,7 +3,7 @@ import {
   captureInputKeys,
   checkInputKeys,
   checkInputKind,
-  depthOf,
+  foldersAbove,
   inputPath,
   kindKeys,
   orderCheapestFirst,
@@ -50,7 +50,7 @@ it("names an input in the copy and in every folder above it", () => {
   expect(kindKeys("go", 0)).toEqual(["go.work"]);
   expect(checkInputKeys(["python", "-m", "pytest"], 4, "linux")).toEqual([]);
   expect(captureInputKeys([["./gradlew"]], 0, "linux")).toHaveLength(5 + 2 + 1 + 4 + 1);
-  expect(depthOf("/home/ana/shop-worktrees/codex-TASK-0007", "linux")).toBe(4);
+  expect(foldersAbove("/home/ana/shop-worktrees/codex-TASK-0007", "linux")).toBe(4);
   expect(inputPath("C:\\a\\b", "../.npmrc", "win32")).toBe("C:\\a\\.npmrc");
 });
 

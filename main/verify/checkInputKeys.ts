@@ -158,7 +158,7 @@ export function isAboveBinFolder(key: string): boolean {
 }
 
 /** The number of folders above a folder, up to the root. */
-export function depthOf(folder: string, platform: Platform = process.platform): number {
+export function foldersAbove(folder: string, platform: Platform = process.platform): number {
   const syntax = pathSyntaxOf(platform);
   let depth = 0;
   let current = syntax.resolve(folder);

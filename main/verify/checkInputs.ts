@@ -9,7 +9,7 @@ import { isMissing } from "../platform/heldFiles.js";
 import { hashRegularFile } from "../platform/regularFiles.js";
 import {
   captureInputKeys,
-  depthOf,
+  foldersAbove,
   isNpmConfigKey,
   orderCheapestFirst,
   unique,
@@ -64,7 +64,7 @@ export async function captureCheckInputs(
   commands: readonly (readonly string[])[],
   { extraKeys = [], known = [], ...limits }: CaptureOptions = {},
 ): Promise<CheckInputRecord> {
-  const captured = captureInputKeys(commands, depthOf(runCopy), process.platform, runCopy);
+  const captured = captureInputKeys(commands, foldersAbove(runCopy), process.platform, runCopy);
   const keys = orderCheapestFirst(unique([...captured, ...extraKeys]));
   const states = new Map(known.map((state) => [state.at, state]));
   const missing = keys.filter((key) => !states.has(key));

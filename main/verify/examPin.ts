@@ -13,7 +13,12 @@ import { sha256 } from "../platform/sha256.js";
 import { orNull } from "../repository/git/answers.js";
 import { gitFoldersOf, workTreeAround } from "../repository/git/folders.js";
 import { headCommit } from "../repository/git/headCommit.js";
-import { captureInputKeys, depthOf, isInRunCopyKey, orderCheapestFirst } from "./checkInputKeys.js";
+import {
+  captureInputKeys,
+  foldersAbove,
+  isInRunCopyKey,
+  orderCheapestFirst,
+} from "./checkInputKeys.js";
 import {
   CHECK_INPUT_AHEAD_BOUND_MS,
   CHECK_INPUT_LOCKED_BOUND_MS,
@@ -133,7 +138,7 @@ async function noteExistingCopy(copyPath: string, boundMs: number): Promise<Chec
 
 /** The copy doesn't exist yet, so only the folders above it can be read. */
 async function noteFoldersAbove(copyPath: string, boundMs: number): Promise<CheckInputsAhead> {
-  const keys = captureInputKeys([], depthOf(copyPath)).filter((key) => key.startsWith("../"));
+  const keys = captureInputKeys([], foldersAbove(copyPath)).filter((key) => key.startsWith("../"));
   const deadline = performance.now() + boundMs;
   const records = await readCheckInputs(copyPath, orderCheapestFirst(keys), { deadline });
   return { path: copyPath, copy: null, records };

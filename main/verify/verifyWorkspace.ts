@@ -9,7 +9,7 @@ import { namesIgnoredAt } from "../copies/ignoreLists.js";
 import { requireWorkspace } from "../copies/prepareCopy.js";
 import { comparableName } from "../platform/paths.js";
 import { askGit } from "../repository/git/runner.js";
-import { checkInputKeys, depthOf, programInputKeys, unique } from "./checkInputKeys.js";
+import { checkInputKeys, foldersAbove, programInputKeys, unique } from "./checkInputKeys.js";
 import { readCheckInputs } from "./checkInputs.js";
 import {
   type CheckInputChange,
@@ -155,7 +155,7 @@ async function runCheckAgainstInputs(
   basis: Compared,
 ): Promise<CheckResult> {
   const keys = unique([
-    ...checkInputKeys(check.command, depthOf(runCopy), process.platform, runCopy),
+    ...checkInputKeys(check.command, foldersAbove(runCopy), process.platform, runCopy),
     ...npmSettingsKeys(check, runCopy),
   ]);
   if (keys.length === 0) return await runCheck(runCopy, check);

@@ -1,5 +1,5 @@
 import type { AgentProfile } from "../../common/agents/agents.js";
-import { slugOf } from "../../common/lib/signalText.js";
+import { slugOfText } from "../../common/lib/signalText.js";
 import { nameOnBoard } from "./agentNames.js";
 
 /** The agent to which a packet's owner refers. */
@@ -32,7 +32,7 @@ export function assigneeToAgent(
 }
 
 function ownerSlug(owner: string): string {
-  return slugOf(owner, 48);
+  return slugOfText(owner, 48);
 }
 
 /** A name in lower case with hyphens, as people type it into a search. */

@@ -4,7 +4,7 @@ import {
   type MissionInitEvent,
   type OperatorActionEvent,
 } from "../../common/authority/missions.js";
-import { slugOf } from "../../common/lib/signalText.js";
+import { slugOfText } from "../../common/lib/signalText.js";
 import type { ProjectRecord } from "./projectRecord.js";
 
 /** Creates the events that a project writes to its log on the board. */
@@ -60,7 +60,7 @@ export function operatorActionEvent(action: {
   at?: string;
 }): OperatorActionEvent {
   const { project, label, actionSequence, transmissionSequence, at = now() } = action;
-  const slug = slugOf(label, 36) || "action";
+  const slug = slugOfText(label, 36) || "action";
   return {
     type: "operator_action",
     missionId: missionIdOf(project),

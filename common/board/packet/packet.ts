@@ -1,6 +1,6 @@
 import { literally } from "../../lib/literally.js";
 import { RefusalError } from "../../lib/refusals.js";
-import { requireString, singleLine, slugOf, withoutDirections } from "../../lib/signalText.js";
+import { requireString, singleLine, slugOfText, withoutDirections } from "../../lib/signalText.js";
 import { evidenceCountFromMarkdown } from "./evidence.js";
 import {
   EVIDENCE_REQUIRED_ACTIONS,
@@ -167,7 +167,7 @@ function endsHeader(line: string): boolean {
 
 /** The title's part of a packet's file name. */
 export function sanitizeSlug(title: string): string {
-  return slugOf(title, 58) || "task";
+  return slugOfText(title, 58) || "task";
 }
 
 /** The task's part in the file name of a pasted return. */

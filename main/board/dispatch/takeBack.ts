@@ -2,7 +2,7 @@ import path from "node:path";
 import type { RecordLine } from "../../../common/board/recordTypes.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { membersOf, parseJson } from "../../../common/lib/json.js";
-import { harmlessName } from "../../../common/lib/signalText.js";
+import { shownName } from "../../../common/lib/signalText.js";
 import { errorCodeOf, isMissing, retryWhileHeld } from "../../platform/heldFiles.js";
 import { writeFileAtomic } from "../../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
@@ -138,7 +138,7 @@ function codeOf(error: unknown): string {
 
 /** Relative to the board, with forward slashes and without misleading characters. */
 function boardRelativePath(boardFolderPath: string, file: string): string {
-  return harmlessName(path.relative(boardFolderPath, file).split(path.sep).join("/"));
+  return shownName(path.relative(boardFolderPath, file).split(path.sep).join("/"));
 }
 
 function dispatchFileNotRemovedText(what: string, file: string, code: string): string {

@@ -1,4 +1,4 @@
-import { byCodePoint, harmlessName } from "../../../common/lib/signalText.js";
+import { byCodePoint, shownName } from "../../../common/lib/signalText.js";
 
 /** The highest task number, and so also the longest. */
 const TASK_NUMBER_MAX = 999_999_999;
@@ -149,11 +149,11 @@ const UNREADABLE_SOURCE_WORDS: Record<UnreadableSource, string> = {
 };
 
 function taskIdSourceUnreadableText(source: UnreadableSource, path: string, code: string): string {
-  return `No task was created: ${UNREADABLE_SOURCE_WORDS[source]} (${harmlessName(path)}) couldn't be read (${code}), so Ostrand can't tell which task numbers are already in use, and a new task could repeat one. Nothing was written. If another program (often antivirus or backup software) has it open, wait a moment and try again.`;
+  return `No task was created: ${UNREADABLE_SOURCE_WORDS[source]} (${shownName(path)}) couldn't be read (${code}), so Ostrand can't tell which task numbers are already in use, and a new task could repeat one. Nothing was written. If another program (often antivirus or backup software) has it open, wait a moment and try again.`;
 }
 
 function taskNumbersUsedUpText(source: TaskNumberSource, name: string): string {
-  const { where, next } = usedUpPlace(source, harmlessName(name));
+  const { where, next } = usedUpPlace(source, shownName(name));
   return `No task was created: ${where} names task number ${TASK_NUMBER_MAX}, the highest Ostrand gives out, so there is no unused number left. Nothing was written. ${next}`;
 }
 
@@ -188,5 +188,5 @@ function usedUpPlace(source: TaskNumberSource, name: string): { where: string; n
 }
 
 export function sameNameTaskFileText(fileName: string): string {
-  return `No task was created: another task file with the same name (${harmlessName(fileName)}) appeared in the queue folder at the same moment, and it was left as it is. Nothing was written. Try again to create this task under the next number.`;
+  return `No task was created: another task file with the same name (${shownName(fileName)}) appeared in the queue folder at the same moment, and it was left as it is. Nothing was written. Try again to create this task under the next number.`;
 }

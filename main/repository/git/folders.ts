@@ -5,10 +5,10 @@ import { selfAndAncestors } from "../../platform/folderOverlap.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import {
   computerInPath,
-  lookAt,
   pathSyntaxOf,
   realOrResolved,
   sameFolder,
+  statusAt,
 } from "../../platform/paths.js";
 import {
   readRegularFile,
@@ -99,7 +99,7 @@ interface FoundRepository {
 export function repositoryFrom(folder: string): FoundRepository | null {
   for (const top of selfAndAncestors(folder)) {
     const entry = path.join(top, ".git");
-    const names = lookAt(entry)?.isFile() === true;
+    const names = statusAt(entry)?.isFile() === true;
     if (names || isEntry(path.join(entry, "HEAD"))) {
       const storage = names ? storageNamedBy(entry) : entry;
       return storage === null ? null : { top, storage };

@@ -97,14 +97,14 @@ export function rawEntries(text: string): ChangedEntry[] {
 }
 
 /** A name as it is shown, from one that git gave with the encoding `latin1`. */
-export function shownName(name: string): string {
+export function utf8Name(name: string): string {
   return Buffer.from(name, "latin1").toString();
 }
 
 /** The same entries with names that can be shown. */
 export function shownEntries(entries: readonly TrackedEntry[]): TrackedEntry[] {
   return entries.map((entry) => {
-    const name = shownName(entry.name);
+    const name = utf8Name(entry.name);
     const isLossy = name.includes("\ufffd");
     return { ...entry, name, ...(isLossy && { bytes: Buffer.from(entry.name, "latin1") }) };
   });

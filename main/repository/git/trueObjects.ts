@@ -5,7 +5,7 @@ import { namesInFolder } from "../../platform/wholeFiles.js";
 import { AgentBridgeError } from "../agentBridgeError.js";
 import { required } from "./answers.js";
 import { gitFoldersOf } from "./folders.js";
-import { shownName } from "./lists.js";
+import { utf8Name } from "./lists.js";
 import { takeIntoPacks, withPacksAlone } from "./packs.js";
 import { askGit, type GitOptions, OBSERVE_MAX_BUFFER } from "./runner.js";
 
@@ -95,7 +95,7 @@ async function pathsOf(
   const answer = await askGit(folder, list, { ...packs, ...OPTIONS });
   const text = answer.ok ? answer.value : (answer.stdout ?? "");
   const entries = text.matchAll(/\d+ \w+ ([\da-f]+)\t([^\0]+)\0/g);
-  return new Map(Array.from(entries, ([, id = "", name = ""]) => [id, shownName(name)]));
+  return new Map(Array.from(entries, ([, id = "", name = ""]) => [id, utf8Name(name)]));
 }
 
 export class ReplacedObjectsError extends AgentBridgeError {
