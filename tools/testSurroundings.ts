@@ -6,10 +6,11 @@ import { setGitSettings } from "../main/repository/testing/gitSettings.js";
 /**
  * What tests see of the machine's environment: where its programs lie, and how the run goes on.
  * Everything else could change a result, or lead a test to the settings, keys or desktop of whoever
- * runs it. A git hook that starts the tests even names its own repository there.
+ * runs it. A git hook that starts the tests even names its own repository there, and `npm test` asks
+ * for colours in a terminal, which a test would read in the output of its programs.
  */
 const KEPT =
-  /^(?:PATH|PATHEXT|SYSTEMROOT|COMSPEC|CI|TERM|(?:FORCE|NO)_COLOR|VITEST_.*|\w+_PROXY)$/i;
+  /^(?:PATH|PATHEXT|SYSTEMROOT|COMSPEC|CI|TERM|NO_COLOR|VITEST_.*|\w+_PROXY)$/i;
 
 /**
  * Gives the tests the same surroundings on every machine. Must be called before Vitest starts its
