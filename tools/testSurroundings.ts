@@ -9,8 +9,7 @@ import { setGitSettings } from "../main/repository/testing/gitSettings.js";
  * runs it. A git hook that starts the tests even names its own repository there, and `npm test` asks
  * for colours in a terminal, which a test would read in the output of its programs.
  */
-const KEPT =
-  /^(?:PATH|PATHEXT|SYSTEMROOT|COMSPEC|CI|TERM|NO_COLOR|VITEST_.*|\w+_PROXY)$/i;
+const KEPT = /^(?:PATH|PATHEXT|SYSTEMROOT|COMSPEC|CI|TERM|NO_COLOR|VITEST_.*|\w+_PROXY)$/i;
 
 /**
  * Gives the tests the same surroundings on every machine. Must be called before Vitest starts its
