@@ -171,6 +171,8 @@ test("a merge that waits for another git program comes into no branch that this 
   await pause(300);
   shop.git("branch", "next");
   shop.git("symbolic-ref", "HEAD", "refs/heads/next");
+  // A try that has just looked at the branch still meets the lock.
+  await Promise.race([merging, pause(1000)]);
   rmSync(lock);
   await merging;
   expect([shop.git("rev-parse", "next"), shop.git("status", "--porcelain")]).toEqual([onto, ""]);
