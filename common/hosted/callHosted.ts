@@ -6,7 +6,7 @@ import { serviceWords } from "../lib/serviceWords.js";
 import { isSet } from "../product.js";
 import { isServiceFailure, wasPerhapsCharged, withChargeNote } from "./charges.js";
 import { type HostedResult, NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
-import { paymentRequired } from "./paymentRequired.js";
+import { paymentRequired } from "./prepaidBalanceCopy.js";
 
 export interface HostedDependencies {
   apiBase: string;

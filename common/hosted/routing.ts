@@ -6,7 +6,7 @@ import { type JsonObject, membersOf } from "../lib/json.js";
 import { serviceWords } from "../lib/serviceWords.js";
 import { ACCOUNT_CHANGED, type HostedDependencies } from "./callHosted.js";
 import type { HostedFailure } from "./hosted.js";
-import { paymentRequired } from "./paymentRequired.js";
+import { paymentRequired } from "./prepaidBalanceCopy.js";
 
 export interface RoutingDependencies extends HostedDependencies {
   /** False once another account has signed in since the request began. */

@@ -12,7 +12,7 @@ import {
   paragraphs,
   type RepositoryProblem,
   repositoryProblem,
-} from "./repositoryProblems.js";
+} from "./repositoryProblemCopy.js";
 
 /** What the operator reads after "Make this a repository": what went wrong, or what was made. */
 

@@ -12,8 +12,8 @@ import { makeBoard } from "../record/testing/boards.js";
 import { startHolder } from "../record/testing/secondWriter.js";
 import { launchConfiguredAgent, processOfWake } from "./agentLaunch.js";
 import { agentRegistryPathOf } from "./agentRegistry.js";
-import { approveLaunchCommand } from "./approvedCommands.js";
 import { consentToLaunch } from "./launchApproval.js";
+import { approveLaunchCommand } from "./launchConsent.js";
 import { makeStandIn } from "./testing/standIn.js";
 import { builtinWake } from "./wakeCommands.js";
 

@@ -1,7 +1,7 @@
 import { mkdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { laneBranchFolder } from "../../common/repository/copyPlaces.js";
-import { MARKER_FILE } from "../copies/copyMarker.js";
+import { MARKER_FILE } from "../copies/worktreeLifecycle.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
 import { branchesAreFiles } from "../repository/git/newBranch.js";
 import { takeIntoPacks } from "../repository/git/packs.js";

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { prepareWorkspace } from "../copies/prepareCopy.js";
+import { prepareWorkspace } from "../copies/agentBridge.js";
 import {
   makeTestFolder,
   makeTestRepository,

@@ -1,6 +1,5 @@
 import type { AgentEntry } from "../../common/agents/agents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
-import { commandPreviewOf, isLaunchCommandApproved } from "./approvedCommands.js";
 import { consentToLaunch } from "./launchApproval.js";
 import {
   expandLaunchCommand,
@@ -8,6 +7,7 @@ import {
   isSafeCustomLaunchCommand,
   launchWords,
 } from "./launchCommand.js";
+import { commandPreviewOf, isLaunchCommandApproved } from "./launchConsent.js";
 import type { LaunchContext, Wake } from "./wakeCommands.js";
 
 /**

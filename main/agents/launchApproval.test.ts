@@ -6,16 +6,16 @@ import { makeFolder } from "../platform/testing/folders.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { agentRegistryPathOf } from "./agentRegistry.js";
 import {
-  approveLaunchCommand,
-  isLaunchCommandApproved,
-  launchConsentKey,
-  revokeLaunchCommand,
-} from "./approvedCommands.js";
-import {
   approveConfiguredLaunchCommand,
   readLaunchCommandApprovalState,
   revokeConfiguredLaunchCommand,
 } from "./launchApproval.js";
+import {
+  approveLaunchCommand,
+  isLaunchCommandApproved,
+  launchConsentKey,
+  revokeLaunchCommand,
+} from "./launchConsent.js";
 
 async function boardWithCommand(launchCommand?: string) {
   const board = await makeBoard();

@@ -17,7 +17,7 @@ import {
   isLaunchCommandApproved,
   launchConsentKey,
   revokeLaunchCommand,
-} from "./approvedCommands.js";
+} from "./launchConsent.js";
 
 /** What the operator approves, in the form in which approvals are stored. */
 interface LaunchConsent {

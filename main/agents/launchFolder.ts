@@ -7,7 +7,7 @@ import {
   assertWorkdirOutsideBoard,
   runFolderOverlap,
   writesWithoutAskingLabel,
-} from "./outsideBoard.js";
+} from "./boardWorkdir.js";
 
 /**
  * The folder in which an agent is opened: that of the task's source, else the agent's own, else the

@@ -30,7 +30,7 @@ import {
   approveLaunchCommand,
   isLaunchCommandApproved,
   revokeLaunchCommand,
-} from "./approvedCommands.js";
+} from "./launchConsent.js";
 import { claudeStateFile } from "./settingsFolders.js";
 
 /**

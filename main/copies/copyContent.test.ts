@@ -22,10 +22,10 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
+import { prepareWorkspace } from "./agentBridge.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { hasTrackedChanges, readContentBeyond } from "./copyContent.js";
 import type { LaneOrigin } from "./copyView.js";
-import { prepareWorkspace } from "./prepareCopy.js";
 
 let folder: TestFolder;
 let shop: TestRepository;

@@ -8,8 +8,8 @@ import {
   repositoryAt,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
+import { prepareWorkspace } from "./agentBridge.js";
 import { lookAtGitFolder } from "./gitFolderLook.js";
-import { prepareWorkspace } from "./prepareCopy.js";
 
 let shop: TestRepository;
 let copy: TestRepository;

@@ -8,10 +8,10 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
+import { prepareWorkspace } from "./agentBridge.js";
 import { readContentBeyond } from "./copyContent.js";
 import { type CopyView, withCopyView } from "./copyView.js";
 import type { ChecksOutput } from "./leftByChecks.js";
-import { prepareWorkspace } from "./prepareCopy.js";
 import { type LeftInCopy, sortByWriter, timesBeforeChecks, uncommittedIn } from "./uncommitted.js";
 
 let folder: TestFolder;

@@ -9,7 +9,7 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
-import { prepareWorkspace } from "./prepareCopy.js";
+import { prepareWorkspace } from "./agentBridge.js";
 import { planWorktreeReclaim, reclaimWorktrees } from "./worktreeReclaim.js";
 
 const HOUR = 3_600_000;

@@ -20,15 +20,15 @@ import { askGit, tryGit } from "../repository/git/runner.js";
 import { topFolder } from "../repository/git/topFolder.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
 import { compareWithHead, repositoryInside } from "./copyContent.js";
+import { withCopyView } from "./copyView.js";
+import { newlyIgnored } from "./ignoreLists.js";
+import { onlyHere } from "./onlyHere.js";
 import {
   isInsideDir,
   markerOf,
   readOwnershipMarker,
   type WorktreeOwnershipMarker,
-} from "./copyMarker.js";
-import { withCopyView } from "./copyView.js";
-import { newlyIgnored } from "./ignoreLists.js";
-import { onlyHere } from "./onlyHere.js";
+} from "./worktreeLifecycle.js";
 
 /**
  * Decides which isolated copies may be removed, and removes them. A copy is kept unless Ostrand

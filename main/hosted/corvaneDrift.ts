@@ -22,7 +22,7 @@ import {
   withChargeNote,
 } from "../../common/hosted/charges.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted/hosted.js";
-import { paymentRequired } from "../../common/hosted/paymentRequired.js";
+import { paymentRequired } from "../../common/hosted/prepaidBalanceCopy.js";
 import {
   type Contradiction,
   type DriftCompareFailure,

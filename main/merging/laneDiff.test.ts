@@ -4,8 +4,8 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { prepareWorkspace } from "../copies/agentBridge.js";
 import { noteOfCheckout, readCheckout } from "../copies/checkoutSettings.js";
-import { prepareWorkspace } from "../copies/prepareCopy.js";
 import { pause } from "../platform/heldFiles.js";
 import { runGit } from "../repository/git/runner.js";
 import {

@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { repositoryProblem } from "../../common/repository/repositoryProblems.js";
+import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
 import { findProgram } from "../platform/findProgram.js";
 import { repositoryExists } from "./repositoryExists.js";
 import { inspectRepository } from "./repositoryInspect.js";

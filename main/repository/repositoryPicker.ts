@@ -11,7 +11,7 @@ import {
   MAKE_REPOSITORY_ACTION,
   type RepositoryProblem,
   repositoryProblem,
-} from "../../common/repository/repositoryProblems.js";
+} from "../../common/repository/repositoryProblemCopy.js";
 
 /**
  * Lets the operator pick a repository and checks it at once. If the folder can't host agent work, a

@@ -1,15 +1,15 @@
 import type { RunRecord, RunStartInput } from "../../common/runs/runs.js";
 import type { LiveUsage } from "./boardUsage.js";
 import { budgetCeilingFromEnv } from "./budgetCeiling.js";
-import { scanCodexUsageChunk } from "./reportedUsage.js";
-import { boardUsageKey } from "./runFolders.js";
-import { emitRun } from "./runRecords.js";
 import {
   checkBudget,
   holdStartsForRunningUsage,
   refuseIfBreached,
   runningUsageHold,
-} from "./startBrake.js";
+} from "./budgetGuard.js";
+import { scanCodexUsageChunk } from "./reportedUsage.js";
+import { boardUsageKey } from "./runFolders.js";
+import { emitRun } from "./runRecords.js";
 
 /**
  * A run that passed the start brake and hasn't ended. Until its log is closed, its reported usage

@@ -9,7 +9,7 @@ import {
 import { type ProcessInventory, readProcessInventory } from "./processInventory.js";
 import { classifyProcesses } from "./processJudgement.js";
 import { liveWorkspaces } from "./runRecords.js";
-import { planRunTempSweep } from "./runTempFolders.js";
+import { planRunTempSweep } from "./runTempLifecycle.js";
 
 const PROTECTED_SAMPLES = 25;
 

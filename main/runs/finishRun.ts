@@ -3,6 +3,7 @@ import { takeIntoPacks } from "../repository/git/packs.js";
 import type { OutputReader } from "./agentOutput.js";
 import { type BrakeReservation, dropReservation } from "./brakeReservations.js";
 import { takeReturn, takeReturnLater } from "./lateReturns.js";
+import type { RunSlotTicket } from "./resourceGovernor.js";
 import { supervisorNote } from "./runLog.js";
 import {
   type ActiveRun,
@@ -12,8 +13,7 @@ import {
   recordFinishedRun,
 } from "./runRecords.js";
 import { ingestRunReturn } from "./runReturn.js";
-import type { RunSlotTicket } from "./runSlots.js";
-import { removeRunTempDir } from "./runTempFolders.js";
+import { removeRunTempDir } from "./runTempLifecycle.js";
 import { watchWhatIsLeft } from "./unwatchedRuns.js";
 
 /** What a run needs at its end, to process the return and release what it holds. */

@@ -10,8 +10,8 @@ import {
   isHeadlessPlaceholder,
   normalizeHeadlessExecDecl,
 } from "../../common/agents/headlessExec.js";
+import { assertWorkdirOutsideBoard, boardOverlap } from "../agents/boardWorkdir.js";
 import { codexPermissions } from "../agents/codexPermissions.js";
-import { assertWorkdirOutsideBoard, boardOverlap } from "../agents/outsideBoard.js";
 import { CLAUDE_EVENTS } from "./claudeOutput.js";
 import { claudeCommandRules } from "./claudePermissions.js";
 import type { OrderedCommands } from "./orderedCommands.js";

@@ -10,7 +10,7 @@ import {
   type RecordedProcess,
   runProcessFinder,
 } from "./runProcesses.js";
-import { type RecordedLaunch, readMarker, runTempDirs } from "./runTempFolders.js";
+import { type RecordedLaunch, readMarker, runTempDirs } from "./runTempLifecycle.js";
 
 /**
  * A process that this application recorded for a run, now or in an earlier session. Whether the

@@ -10,7 +10,7 @@ import {
   approveLaunchCommand,
   isLaunchCommandApproved,
   launchConsentKey,
-} from "../agents/approvedCommands.js";
+} from "../agents/launchConsent.js";
 import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { boardUsageKey } from "./runFolders.js";
 

@@ -4,8 +4,8 @@ import { hasExited, type ProgramResult } from "../platform/processes.js";
 import { programOutput } from "../platform/programOutput.js";
 import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
 import { readRunHistory } from "./runHistory.js";
+import { startRun } from "./runManager.js";
 import { activeRuns, flushRunHistory } from "./runRecords.js";
-import { startRun } from "./startRun.js";
 import { makeRunBoard } from "./testing/runBoard.js";
 
 const output = (text: string) => programOutput(Buffer.from(text), false);

@@ -4,6 +4,7 @@ import type { ProgramResult } from "../platform/processes.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { runTaskkill } from "../platform/processStops.js";
 import { readRunHistory } from "./runHistory.js";
+import { startRun } from "./runManager.js";
 import {
   activeRuns,
   finishedRuns,
@@ -15,7 +16,6 @@ import {
   unwatchedRuns,
 } from "./runRecords.js";
 import { stopStartedRun } from "./runStops.js";
-import { startRun } from "./startRun.js";
 import { stopUnwatchedRun, takeUpRunsOfListedBoard } from "./unwatchedRuns.js";
 
 /** How long the end of a process may take after it was stopped. */

@@ -5,8 +5,8 @@ import { expect, test, vi } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
 import { listRuns } from "./runControls.js";
 import { RunLog } from "./runLog.js";
+import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
-import { startRun } from "./startRun.js";
 import { makeRunBoard, printReturn } from "./testing/runBoard.js";
 
 test.runIf(existsSync("/dev/full"))(

@@ -10,8 +10,8 @@ import { startProgram } from "../platform/processes.js";
 import { eventPathOf } from "../record/headRecords.js";
 import { writeLongLog } from "../record/testing/longLog.js";
 import { measureRunLogs } from "./boardUsage.js";
+import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
-import { startRun } from "./startRun.js";
 import { openRunBoard } from "./testing/runBoard.js";
 
 const small = await openRunBoard();

@@ -4,6 +4,7 @@ import { pause, waitWhile } from "../platform/heldFiles.js";
 import { appendToRegularFile } from "../platform/regularFiles.js";
 import { stopRun } from "./runControls.js";
 import { supervisorNote } from "./runLog.js";
+import { CANCELLED_BEFORE_START } from "./runManager.js";
 import {
   type ActiveRun,
   activeRuns,
@@ -15,7 +16,6 @@ import {
   snapshotRun,
   unwatchedRuns,
 } from "./runRecords.js";
-import { CANCELLED_BEFORE_START } from "./startRun.js";
 
 /**
  * Longer than the wait for remaining output, so that a run that has just ended can still be

@@ -3,7 +3,7 @@ import { quoteWindowsCommandArg } from "../platform/commandLaunch.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
 import { START_LABEL } from "../platform/processTable.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
-import type { RecordedLaunch } from "./runTempFolders.js";
+import type { RecordedLaunch } from "./runTempLifecycle.js";
 
 /** The data by which a process can later be found in the process table. */
 type CreatedProcess = Pick<StartedProgram, "spawnfile" | "spawnargs">;

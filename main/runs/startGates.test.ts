@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import type { AgentAuthState, AgentEntry } from "../../common/agents/agents.js";
-import { assertAgentSignedInForRun } from "./refuseSignedOut.js";
+import { assertAgentSignedInForRun } from "./runAuthGate.js";
 import {
   approveRunCommand,
   assertRunCommandApproved,

@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
+import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { recordLiveRunsAtQuit } from "./runsAtQuit.js";
-import { startRun } from "./startRun.js";
 import { fillSlots, makeRunBoard } from "./testing/runBoard.js";
 
 /** Alone in its file, because no run can start in these modules afterwards. */

@@ -1,9 +1,9 @@
 import type { ReclaimOutcome, ReclaimSurvey } from "../../common/runs/leftovers.js";
 import { isProcessAlive } from "../platform/processFacts.js";
-import { applyReclaim, type ReclaimInput, reclaimedPids } from "./cleanUpLeftovers.js";
 import { surveyReclaim, withoutSettledLeftovers } from "./findLeftovers.js";
 import { type OwnChildRecord, readOwnChildRegistry } from "./ownChildren.js";
-import { sweepRunTempDirs } from "./runTempFolders.js";
+import { applyReclaim, type ReclaimInput, reclaimedPids } from "./reclaim.js";
+import { sweepRunTempDirs } from "./runTempLifecycle.js";
 import { takeUpEarlierRuns } from "./unwatchedRuns.js";
 
 /** Null when the survey failed. */

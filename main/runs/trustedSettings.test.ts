@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { prepareWorkspace } from "../copies/prepareCopy.js";
+import { prepareWorkspace } from "../copies/agentBridge.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { makeTestRepository, repositoryAt } from "../repository/testing/testRepository.js";
 import { withTrustedSettings } from "./trustedSettings.js";

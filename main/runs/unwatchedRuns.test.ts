@@ -11,7 +11,7 @@ import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
 import { saveRun } from "./runHistory.js";
 import { unwatchedRuns } from "./runRecords.js";
 import { listLiveRuns } from "./runsAtQuit.js";
-import { createRunTempDir } from "./runTempFolders.js";
+import { createRunTempDir } from "./runTempLifecycle.js";
 import {
   ownRunId,
   recordRun,

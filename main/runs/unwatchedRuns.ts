@@ -15,7 +15,7 @@ import {
   unwatchedRuns,
 } from "./runRecords.js";
 import { showLeftProcesses, stopStartedRun } from "./runStops.js";
-import { registerRunEnd, removeRunTempDir } from "./runTempFolders.js";
+import { registerRunEnd, removeRunTempDir } from "./runTempLifecycle.js";
 
 const LOOK_EVERY_MS = 2000;
 /** Descendants of an agent may need a moment to notice that it has ended. */

@@ -2,7 +2,7 @@ import { describe, expect, test } from "vitest";
 import { railDestinations } from "../../common/shell/navigation.js";
 import { buildAppMenuTemplate, flattenMenu } from "./appMenu.js";
 import { jumpListTasks, launchCommandFromArgv } from "./jumpList.js";
-import { osMajorToken } from "./osMajorToken.js";
+import { osMajorToken } from "./launchFacts.js";
 
 const options = {
   isDev: false,

@@ -3,13 +3,13 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject } from "../../common/lib/json.js";
 import { PRODUCT_NAME } from "../../common/product.js";
 import type { AppWindow } from "../platform/desktop.js";
+import { createMainWindow, pushWhenLoaded } from "./mainWindow.js";
 import {
   decideNotification,
   notificationKind,
   notificationTaskId,
   notificationThrottleKey,
-} from "./driftNotificationLimit.js";
-import { createMainWindow, pushWhenLoaded } from "./mainWindow.js";
+} from "./notificationGate.js";
 import type { Shell } from "./shell.js";
 
 const MAX_TITLE = 120;

@@ -1,7 +1,7 @@
 import { boardOverlapText } from "../../common/repository/boardOverlap.js";
 import type { MakeRepositoryResult } from "../../common/repository/repository.js";
-import { paragraphs } from "../../common/repository/repositoryProblems.js";
-import { boardInRepository } from "../agents/outsideBoard.js";
+import { paragraphs } from "../../common/repository/repositoryProblemCopy.js";
+import { boardInRepository } from "../agents/boardWorkdir.js";
 import type { AppWindow, FolderName } from "../platform/desktop.js";
 import { askGitIdentityInWindow } from "../repository/gitIdentityWindow.js";
 import { knowRepository } from "../repository/knownRepositories.js";

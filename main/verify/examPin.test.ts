@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
-import { prepareWorkspace } from "../copies/prepareCopy.js";
+import { prepareWorkspace } from "../copies/agentBridge.js";
 import {
   makeTestFolder,
   makeTestRepository,

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { prepareWorkspace } from "../copies/prepareCopy.js";
+import { prepareWorkspace } from "../copies/agentBridge.js";
 import {
   makeTestFolder,
   makeTestRepository,

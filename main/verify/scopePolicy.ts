@@ -9,9 +9,9 @@ import {
 import { movedBranchText } from "../../common/verify/laneDiff.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import type { PolicyOutcome, PolicyViolation } from "../../common/verify/scopePolicy.js";
+import { requireWorkspace } from "../copies/agentBridge.js";
 import type { CopyAtCommit, LaneOrigin } from "../copies/copyView.js";
 import { type Exam, examFilePath, examOf } from "../copies/examFiles.js";
-import { requireWorkspace } from "../copies/prepareCopy.js";
 import { normalizeName, observeChanges } from "../merging/copyChanges.js";
 import { foreignTextWithoutMark } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";

@@ -1,8 +1,8 @@
 import { chmodSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { prepareWorkspace } from "../copies/agentBridge.js";
 import { examOf } from "../copies/examFiles.js";
-import { prepareWorkspace } from "../copies/prepareCopy.js";
 import {
   makeTestFolder,
   makeTestRepository,

@@ -4,7 +4,7 @@ import { endSentence } from "../../common/lib/endSentence.js";
 import { textOrAbsent } from "../../common/lib/json.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import type { RepositoryInspection } from "../../common/repository/repository.js";
-import { repositoryProblem } from "../../common/repository/repositoryProblems.js";
+import { repositoryProblem } from "../../common/repository/repositoryProblemCopy.js";
 import { isSentBack, latestDispatchFor, taskDispatches } from "../lanes/laneRecords.js";
 import { answerWithin } from "../lib/answerWithin.js";
 import { getTavrinBridge } from "../lib/bridge.js";

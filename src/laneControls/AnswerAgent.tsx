@@ -12,7 +12,7 @@ import { useDraft } from "../lib/drafts.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { answerAgent } from "./acts/answerAgent.js";
 import { useLaneAct } from "./acts/laneActs.js";
-import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
+import { draftPlace, laneDrafts } from "./acts/laneDraftForms.js";
 
 interface Props {
   boardFolderPath: string;

@@ -4,7 +4,7 @@ import { toneClass } from "../components/ui/tone.js";
 import { type ArmedLaneView, gauntletArmingText } from "../lanes/gauntletArming.js";
 import { dropSentDraft, useDraft } from "../lib/drafts.js";
 import { dropFinishedActs, useLaneAct } from "./acts/laneActs.js";
-import { draftPlace, laneDrafts } from "./acts/laneDrafts.js";
+import { draftPlace, laneDrafts } from "./acts/laneDraftForms.js";
 import { type StandDownOffer, standDown } from "./acts/standDown.js";
 import { LaneReviewStep } from "./LaneReviewStep.js";
 

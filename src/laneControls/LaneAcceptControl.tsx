@@ -10,7 +10,7 @@ import type { VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
 import { acceptedText, acceptLane, notVerified } from "./acts/acceptLane.js";
 import { closeOtherForms, useLaneAct } from "./acts/laneActs.js";
-import { laneDrafts } from "./acts/laneDrafts.js";
+import { laneDrafts } from "./acts/laneDraftForms.js";
 import { showLaneReview } from "./GauntletStandDownControl.js";
 import { ReasonForm } from "./ReasonForm.js";
 

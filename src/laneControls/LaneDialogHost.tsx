@@ -23,7 +23,7 @@ import {
   type LaneDialog,
   useOpenDialog,
 } from "./acts/laneDialog.js";
-import { laneDrafts } from "./acts/laneDrafts.js";
+import { laneDrafts } from "./acts/laneDraftForms.js";
 import { leftByReassign } from "./commandLimits.js";
 import { LaneVerbDialog } from "./LaneVerbDialog.js";
 

@@ -4,7 +4,7 @@ import type { LaneTarget } from "../lanes/laneTarget.js";
 import { isWebShell } from "../lib/bridge.js";
 import { askForChanges } from "./acts/askForChanges.js";
 import { closeOtherForms, useLaneAct } from "./acts/laneActs.js";
-import { laneDrafts } from "./acts/laneDrafts.js";
+import { laneDrafts } from "./acts/laneDraftForms.js";
 import {
   changesSentText,
   isUnderWay,

@@ -3,7 +3,7 @@ import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
 import { type LanePlace, laneAct, useLaneAct } from "./acts/laneActs.js";
-import { laneDrafts } from "./acts/laneDrafts.js";
+import { laneDrafts } from "./acts/laneDraftForms.js";
 import { mergeCommand, mergedText, promoteLane } from "./acts/mergeLane.js";
 import { CopyLink } from "./GitCommands.js";
 import { ReasonForm } from "./ReasonForm.js";

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
-import { laneDrafts } from "./acts/laneDrafts.js";
+import { laneDrafts } from "./acts/laneDraftForms.js";
 import { ReasonForm } from "./ReasonForm.js";
 
 afterEach(cleanup);

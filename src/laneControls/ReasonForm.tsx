@@ -5,7 +5,7 @@ import { TextArea } from "../components/ui/TextInput.js";
 import type { Tone } from "../components/ui/tone.js";
 import { type DraftForm, dropSentDraft, useDraft } from "../lib/drafts.js";
 import type { LanePlace } from "./acts/laneActs.js";
-import { draftPlace, type Reason } from "./acts/laneDrafts.js";
+import { draftPlace, type Reason } from "./acts/laneDraftForms.js";
 
 interface Props {
   tone?: Tone;

@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from "react";
-import { MAKE_REPOSITORY_ACTION } from "../../common/repository/repositoryProblems.js";
+import { MAKE_REPOSITORY_ACTION } from "../../common/repository/repositoryProblemCopy.js";
 import {
   CommandApproval,
   type CommandApprovalTexts,

@@ -44,6 +44,15 @@ export function dispatchModeFor(workflow: Workflow): DispatchMode {
   return DISPATCH_MODES[workflow] ?? "execute";
 }
 
+/** The repository that the agents get a copy of. */
+export function sandboxRepoPathFor(
+  { source }: Pick<Project, "source">,
+  defaultRepoPath: string | null | undefined,
+): string | undefined {
+  const isRepository = source?.kind === "repo" && isAbsoluteLocalPath(source.target);
+  return isRepository ? source.target : defaultRepoPath || undefined;
+}
+
 const MAYBE_FOLDERS: ReadonlySet<SourceKind> = new Set<SourceKind>([
   "folder",
   "app-export",

@@ -38,6 +38,10 @@ const LANE_GATES: readonly (ProofGate & { basis: LaneBasis })[] = [
   },
 ];
 
+export const LANE_PROOF_BASES: ReadonlySet<ProofGate["basis"]> = new Set(
+  LANE_GATES.map(({ basis }) => basis),
+);
+
 /** The gates that every plan contains. */
 export function laneProofGates(): ProofGate[] {
   return LANE_GATES.map((gate) => ({ ...gate }));

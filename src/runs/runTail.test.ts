@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { listRuns } from "../../main/runs/runControls.js";
+import { startRun } from "../../main/runs/runManager.js";
 import { activeRuns } from "../../main/runs/runRecords.js";
-import { startRun } from "../../main/runs/startRun.js";
 import { makeRunBoard } from "../../main/runs/testing/runBoard.js";
 import { cleanRunTail } from "./runTail.js";
 

@@ -2,8 +2,8 @@ import { renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { deflateSync } from "node:zlib";
 import { expect, onTestFinished, test } from "vitest";
+import { prepareWorkspace } from "../../copies/agentBridge.js";
 import { readContentBeyond } from "../../copies/copyContent.js";
-import { prepareWorkspace } from "../../copies/prepareCopy.js";
 import {
   makeTestFolder,
   makeTestRepository,

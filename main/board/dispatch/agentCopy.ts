@@ -6,19 +6,19 @@ import { requireString } from "../../../common/lib/signalText.js";
 import { commandInWords, type ToldCommand } from "../../../common/repository/toldCommand.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
-import { existingFolderOf } from "../../agents/launchFolder.js";
 import {
   assertRepositoryOutsideBoard,
   assertWorkdirOutsideBoard,
-} from "../../agents/outsideBoard.js";
-import { noteBoardOfCopy } from "../../copies/copyMarker.js";
-import type { DispatchPin } from "../../copies/dispatchPin.js";
-import { emptySubmodules } from "../../copies/emptySubmodules.js";
+} from "../../agents/boardWorkdir.js";
+import { existingFolderOf } from "../../agents/launchFolder.js";
 import {
   LaneNameTakenError,
   type PreparedWorkspace,
   prepareWorkspace,
-} from "../../copies/prepareCopy.js";
+} from "../../copies/agentBridge.js";
+import type { DispatchPin } from "../../copies/dispatchPin.js";
+import { emptySubmodules } from "../../copies/emptySubmodules.js";
+import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { conflictOfCopy, REBASE_ON } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";

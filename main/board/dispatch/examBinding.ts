@@ -1,9 +1,9 @@
 import path from "node:path";
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import type { PreparedWorkspace } from "../../copies/agentBridge.js";
 import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../copies/checkoutSettings.js";
 import type { DispatchPin, ExamConfigHashes } from "../../copies/dispatchPin.js";
 import { examOf } from "../../copies/examFiles.js";
-import type { PreparedWorkspace } from "../../copies/prepareCopy.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { examFilesOf, isSameExam, readConfigHashes } from "../../verify/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";

@@ -1,10 +1,10 @@
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { laneBranch } from "../../../common/repository/copyPlaces.js";
+import { isSafeComponent, placeOfCopy } from "../../copies/agentBridge.js";
 import { noteOfCheckout, readCheckout } from "../../copies/checkoutSettings.js";
 import { readContentBeyond } from "../../copies/copyContent.js";
-import { boardOfCopy } from "../../copies/copyMarker.js";
-import { isSafeComponent, placeOfCopy } from "../../copies/prepareCopy.js";
+import { boardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { sameFolder } from "../../platform/paths.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";

@@ -1,7 +1,7 @@
 import { rm } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { prepareWorkspace } from "../../copies/prepareCopy.js";
+import { prepareWorkspace } from "../../copies/agentBridge.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import {

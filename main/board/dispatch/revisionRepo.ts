@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { findRegistration } from "../../copies/prepareCopy.js";
+import { findRegistration } from "../../copies/agentBridge.js";
 import { pathSyntaxOf, samePath } from "../../platform/paths.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { isCopyPlace, repositoryOfCopy } from "../../repository/copyPlaces.js";

@@ -3,7 +3,7 @@ import { type HostedDependencies, MODEL_TIMEOUT_MS } from "../../../common/hoste
 import { isServiceFailure, withChargeNote } from "../../../common/hosted/charges.js";
 import { SYNTHESIZE_PATH } from "../../../common/hosted/fleetSynth.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted/hosted.js";
-import { paymentRequired } from "../../../common/hosted/paymentRequired.js";
+import { paymentRequired } from "../../../common/hosted/prepaidBalanceCopy.js";
 import { boundedFetch } from "../../../common/lib/boundedFetch.js";
 import { isJsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
 import { withoutSecrets } from "../../../common/lib/redaction.js";

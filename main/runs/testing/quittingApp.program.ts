@@ -1,6 +1,6 @@
 import { once } from "node:events";
+import { startRun } from "../runManager.js";
 import { recordLiveRunsAtQuit } from "../runsAtQuit.js";
-import { startRun } from "../startRun.js";
 
 /**
  * A separate application for tests of quitting. It starts the run in its argument, prints the run's

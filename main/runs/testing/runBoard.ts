@@ -7,9 +7,9 @@ import { dispatchOf, pinOf } from "../../board/lanes/testing/chain.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { ABSOLUTE_MAX_CONCURRENCY } from "../capacityPlan.js";
+import { acquireRunSlot, activeSlotCount, type RunSlotTicket } from "../resourceGovernor.js";
 import { stopRun } from "../runControls.js";
 import { activeRuns, flushRunHistory, unwatchedRuns } from "../runRecords.js";
-import { acquireRunSlot, activeSlotCount, type RunSlotTicket } from "../runSlots.js";
 
 /**
  * A board, and an isolated environment with its own home folder and search path.

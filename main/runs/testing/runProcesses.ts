@@ -5,7 +5,7 @@ import path from "node:path";
 import { onTestFinished, vi } from "vitest";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { createRunRecord } from "../runRecords.js";
-import { createRunTempDir, registerRunChild } from "../runTempFolders.js";
+import { createRunTempDir, registerRunChild } from "../runTempLifecycle.js";
 
 /** The command lines of all processes with this home folder, except the test itself. */
 export function processesAt(home = process.env.HOME): string[] {

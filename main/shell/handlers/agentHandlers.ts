@@ -1,7 +1,7 @@
 import path from "node:path";
 import { saveAccessProfile } from "../../agents/accessRegistry.js";
+import { probeAgentAuth } from "../../agents/agentAuthProbe.js";
 import { detectInstalledAgents } from "../../agents/agentDetect.js";
-import { probeAgentAuth } from "../../agents/agentSignIn.js";
 import {
   approveConfiguredLaunchCommand,
   readLaunchCommandApprovalState,

@@ -12,7 +12,7 @@ import {
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { makeBoard } from "../../record/testing/boards.js";
-import { syncBoundaryRulesToStore } from "../../runs/enforceBoundaries.js";
+import { syncBoundaryRulesToStore } from "../../runs/autonomyEnforce.js";
 import { makeRunBoard } from "../../runs/testing/runBoard.js";
 import { maintenanceHandlers } from "./maintenanceHandlers.js";
 import { newestVerify, readLaneNarrative } from "./reconcileLookups.js";

@@ -7,14 +7,16 @@ import { launchConfiguredAgent } from "../../agents/agentLaunch.js";
 import { folderWithSettings } from "../../agents/repositorySettings.js";
 import { assertLaneAdmitsSpawn } from "../../board/lanes/heldLane.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
+import { enforceNeverOrThrow } from "../../runs/autonomyEnforce.js";
 import {
   budgetCeilingFromEnv,
   currentStartBrake,
   setBudgetCeiling,
 } from "../../runs/budgetCeiling.js";
+import { assertSpawnWithinBudget, measureBoardBurn } from "../../runs/budgetGuard.js";
 import { assertRunCanBegin } from "../../runs/canRunBegin.js";
-import { enforceNeverOrThrow } from "../../runs/enforceBoundaries.js";
-import { assertAgentSignedInForRun } from "../../runs/refuseSignedOut.js";
+import { describeGovernor } from "../../runs/resourceGovernor.js";
+import { assertAgentSignedInForRun } from "../../runs/runAuthGate.js";
 import { approveRunCommand, describeRunCommand } from "../../runs/runCommandConsent.js";
 import {
   listRunsForBoard,
@@ -23,10 +25,8 @@ import {
   retryRun,
   stopRun,
 } from "../../runs/runControls.js";
+import { startRun } from "../../runs/runManager.js";
 import { publicRunInput } from "../../runs/runRecords.js";
-import { describeGovernor } from "../../runs/runSlots.js";
-import { assertSpawnWithinBudget, measureBoardBurn } from "../../runs/startBrake.js";
-import { startRun } from "../../runs/startRun.js";
 import {
   reclaimLeftovers,
   settledStartupSurvey,

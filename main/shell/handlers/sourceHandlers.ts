@@ -1,6 +1,6 @@
 import path from "node:path";
 import { membersOf } from "../../../common/lib/json.js";
-import { boardInRepository } from "../../agents/outsideBoard.js";
+import { boardInRepository } from "../../agents/boardWorkdir.js";
 import { repositoryExists } from "../../repository/repositoryExists.js";
 import { inspectRepository } from "../../repository/repositoryInspect.js";
 import { inspectSource } from "../../sources/sourceInspector.js";

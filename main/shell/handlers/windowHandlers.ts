@@ -1,6 +1,6 @@
 import { WINDOW_TITLE } from "../../../common/product.js";
 import { createDriftNotifier } from "../driftNotification.js";
-import { osMajorToken } from "../osMajorToken.js";
+import { osMajorToken } from "../launchFacts.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 

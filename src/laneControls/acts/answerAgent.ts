@@ -8,7 +8,7 @@ import { sendAct } from "../../lib/sendAct.js";
 import { runStore } from "../../runs/useRuns.js";
 import type { LaneAct } from "./actProgress.js";
 import { commandTexts } from "./commandLane.js";
-import { draftPlace, laneDrafts } from "./laneDrafts.js";
+import { draftPlace, laneDrafts } from "./laneDraftForms.js";
 import { unblockEvent } from "./resumeTask.js";
 
 /** Undefined unless an answer is being sent, or couldn't be. */

@@ -6,7 +6,7 @@ import { dropSentDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
 import { type LaneAct, refusedText } from "./actProgress.js";
 import { type CommandDialog, type CommandIntent, changeDialog, closeDialog } from "./laneDialog.js";
-import { laneDrafts } from "./laneDrafts.js";
+import { laneDrafts } from "./laneDraftForms.js";
 
 /** Undefined if there is no command, or its dialog is still open. */
 export type CommandPhase =

@@ -15,7 +15,7 @@ import type { CommandPhase } from "./commandLane.js";
 import type { HoldPhase } from "./holdLane.js";
 import { type LanePlace, laneAct, placesOfActs } from "./laneActs.js";
 import { changeDialog, type LaneDialog, openDialog } from "./laneDialog.js";
-import { laneDrafts } from "./laneDrafts.js";
+import { laneDrafts } from "./laneDraftForms.js";
 
 boardClient.subscribe(({ opsSnapshot }, before) => {
   if (opsSnapshot !== before.opsSnapshot) followCommands();

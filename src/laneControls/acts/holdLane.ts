@@ -6,7 +6,7 @@ import { dropSentDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
 import { type LaneAct, refusedText } from "./actProgress.js";
 import { changeDialog, closeDialog, type HoldDialog, type HoldMode } from "./laneDialog.js";
-import { laneDrafts } from "./laneDrafts.js";
+import { laneDrafts } from "./laneDraftForms.js";
 
 /** An act that is recorded, but not yet visible in the board's snapshot. */
 export interface HoldPhase {

@@ -9,7 +9,7 @@ import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { lanesBefore } from "../../lanes/laneAssignments.js";
 import type { LaneTarget } from "../../lanes/laneTarget.js";
 import { readDraft } from "../../lib/drafts.js";
-import { draftPlace, laneDrafts } from "./laneDrafts.js";
+import { draftPlace, laneDrafts } from "./laneDraftForms.js";
 
 /** What the operator can do with a lane's hold. Exactly one of these is possible at a time. */
 export type HoldMode = "hold" | "release" | "repair";

@@ -9,7 +9,7 @@ import type { DraftForm } from "../../lib/drafts.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import type { ProjectSource } from "../../project/projectRecord.js";
 import { hasAttachedSource, isAbsoluteLocalPath } from "../../project/projectSource.js";
-import { isFileUnder } from "./sourceSampler.js";
+import { isFileUnder } from "./sampleLimits.js";
 
 export interface SourceIntake {
   link?: { kind: "repo" | "url"; target: string };

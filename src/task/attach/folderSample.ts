@@ -6,7 +6,7 @@ import {
   sampleKeepFiles,
   sampleMaxDepth,
   sampleMaxFiles,
-} from "./sourceSampler.js";
+} from "./sampleLimits.js";
 
 /** The most informative text files of a folder that the operator chose in a browser. */
 export interface FolderSample {

@@ -6,7 +6,7 @@ import { attachedDraft, looksLikeRepoUrl, type SourceIntake } from "./attachedSo
 import { bridgePickSourceTarget, directoryPickerOrNull } from "./folderPickers.js";
 import { dropFolderReading, readFolderFor, useFolderReading } from "./folderReading.js";
 import { type FolderSample, sampleFolder } from "./folderSample.js";
-import { withoutFilesUnder } from "./sourceSampler.js";
+import { withoutFilesUnder } from "./sampleLimits.js";
 import { ATTACHED_FILES_MAX, readUploads, type Uploads } from "./uploads.js";
 
 export type AttachTab = "link" | "upload" | "paste" | "folder";

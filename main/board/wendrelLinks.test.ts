@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { expect, test, vi } from "vitest";
 import type { DispatchVerdict, WendrelSignalLink } from "../../common/board/evidenceLinks.js";
 import { makeBoard } from "../record/testing/boards.js";
-import { loadWendrelLinks, saveWendrelLinks, wendrelLinksPath } from "./evidenceLinks.js";
+import { loadWendrelLinks, saveWendrelLinks, wendrelLinksPath } from "./wendrelLinks.js";
 
 const injection = {
   injectionId: "inj-1",

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { madeRepositoryNotice, makeRepositoryProblem } from "./makeRepositoryNotices.js";
 import type { FailedRepository, MakeRepositoryResult, RefusedRepository } from "./repository.js";
-import { REPOSITORY_TIMEOUT_MESSAGE, repositoryProblem } from "./repositoryProblems.js";
+import { REPOSITORY_TIMEOUT_MESSAGE, repositoryProblem } from "./repositoryProblemCopy.js";
 
 const refused = (fields: Omit<RefusedRepository, "state" | "path">): MakeRepositoryResult => ({
   state: "refused",

@@ -1,7 +1,7 @@
 import { agentPrograms, type ManagedRunAgent } from "../../common/agents/agentPrograms.js";
 import type { AgentEntry } from "../../common/agents/agents.js";
+import { probeSignIn } from "../agents/agentAuthProbe.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
-import { probeSignIn } from "../agents/agentSignIn.js";
 import { headlessKindOf } from "./headlessCommand.js";
 
 /**

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { makeFolder } from "../platform/testing/folders.js";
-import { environmentOfAgent, probeAgentAuth, probeSignIn } from "./agentSignIn.js";
+import { environmentOfAgent, probeAgentAuth, probeSignIn } from "./agentAuthProbe.js";
 import { makeProgram } from "./testing/standIn.js";
 
 /** Holds the programs, the settings folder of each, and the project of a run. */

@@ -9,7 +9,7 @@ import {
   repositoryAt,
   type TestFolder,
 } from "../repository/testing/testRepository.js";
-import { assertRepositoryOutsideBoard, assertWorkdirOutsideBoard } from "./outsideBoard.js";
+import { assertRepositoryOutsideBoard, assertWorkdirOutsideBoard } from "./boardWorkdir.js";
 
 let settings: TestFolder;
 beforeEach(() => {

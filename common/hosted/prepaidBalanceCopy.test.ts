@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { paymentRequired } from "./paymentRequired.js";
+import { paymentRequired } from "./prepaidBalanceCopy.js";
 
 const SHORT = "Not enough prepaid balance to run this";
 

@@ -2,8 +2,8 @@ import path from "node:path";
 import type { AgentEntry } from "../../common/agents/agents.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
+import { environmentOfAgent } from "../agents/agentAuthProbe.js";
 import { agentNameOnBoard, findAgentRegistryEntry } from "../agents/agentRegistry.js";
-import { environmentOfAgent } from "../agents/agentSignIn.js";
 import {
   assertRunDispatchMatches,
   type DispatchOfRun,
@@ -29,6 +29,7 @@ import { ClaudeOutput } from "./claudeOutput.js";
 import { type HeadlessCommand, resolveHeadlessExec } from "./headlessCommand.js";
 import { type RunLane, refuseIfLaneLive, releaseLane, reserveLane } from "./oneRunPerLane.js";
 import { orderedCommands, pythonPathOfChecks } from "./orderedCommands.js";
+import { acquireRunSlot, type RunSlotTicket } from "./resourceGovernor.js";
 import { assertRunCommandApproved } from "./runCommandConsent.js";
 import { runLogFolder } from "./runFolders.js";
 import { newestRunId } from "./runHistory.js";
@@ -48,9 +49,8 @@ import {
   snapshotRun,
   startInputs,
 } from "./runRecords.js";
-import { acquireRunSlot, type RunSlotTicket } from "./runSlots.js";
 import { superviseRun } from "./runSupervision.js";
-import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempFolders.js";
+import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempLifecycle.js";
 import { spawnAgent } from "./spawnAgent.js";
 import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
 import { isUntrusted, withTrustedSettings } from "./trustedSettings.js";

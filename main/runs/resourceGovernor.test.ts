@@ -7,7 +7,7 @@ import {
   describeGovernor,
   queuedCount,
   readHostSnapshot,
-} from "./runSlots.js";
+} from "./resourceGovernor.js";
 
 const GIB = 1024 ** 3;
 

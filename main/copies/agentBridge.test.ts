@@ -18,7 +18,7 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
-import { prepareWorkspace } from "./prepareCopy.js";
+import { prepareWorkspace } from "./agentBridge.js";
 
 let folder: TestFolder;
 let shop: TestRepository;

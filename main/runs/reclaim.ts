@@ -18,7 +18,7 @@ import { recordedOwnChildren, type SurveyOptions, surveyReclaim } from "./findLe
 import { type OwnChildRecord, ownProcessFinder } from "./ownChildren.js";
 import { type BoundApproval, planRecord, resultRecord } from "./reclaimRecords.js";
 import { liveWorkspaces, unwatchedRuns } from "./runRecords.js";
-import { sweepRunTempDirs, tempRoot } from "./runTempFolders.js";
+import { sweepRunTempDirs, tempRoot } from "./runTempLifecycle.js";
 import { stopUnwatchedRun } from "./unwatchedRuns.js";
 
 export interface ReclaimInput extends SurveyOptions {

@@ -23,7 +23,7 @@ import {
   runTempDirs,
   sweepRunTempDirs,
   tempRoot,
-} from "./runTempFolders.js";
+} from "./runTempLifecycle.js";
 import { startedRun } from "./testing/runProcesses.js";
 
 let base: string;

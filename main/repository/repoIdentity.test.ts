@@ -8,7 +8,7 @@ import {
   isLocalAbsolutePath,
   isSafePointer,
   resolveRepoIdentities,
-} from "./sameRepository.js";
+} from "./repoIdentity.js";
 import { makeTestFolder, makeTestRepository, type TestFolder } from "./testing/testRepository.js";
 
 let folder: TestFolder;

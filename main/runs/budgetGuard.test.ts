@@ -16,8 +16,8 @@ import {
   normalizeCeiling,
   setBudgetCeiling,
 } from "./budgetCeiling.js";
+import { assertSpawnWithinBudget, holdStartsForRunningUsage } from "./budgetGuard.js";
 import { parseCodexTokensUsed, scanCodexUsageChunk } from "./reportedUsage.js";
-import { assertSpawnWithinBudget, holdStartsForRunningUsage } from "./startBrake.js";
 
 let board: string;
 

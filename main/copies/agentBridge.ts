@@ -17,9 +17,9 @@ import { workTreeOf } from "../repository/git/topFolder.js";
 import { requireCommitted } from "../repository/git/trueObjects.js";
 import { workTreeElsewhere } from "../repository/git/workTreeSetting.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
-import { markWorktreeOwned, readOwnershipMarker, renewOwnership } from "./copyMarker.js";
 import { assertExamIsCheckedOut } from "./examFiles.js";
 import { lookAtGitFolder, requirePlainHeads } from "./gitFolderLook.js";
+import { markWorktreeOwned, readOwnershipMarker, renewOwnership } from "./worktreeLifecycle.js";
 
 /**
  * Prepares the isolated copies in which agents work, each a git worktree on a branch of its own.

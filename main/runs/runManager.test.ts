@@ -10,16 +10,16 @@ import { holdRecord } from "../board/lanes/holdRecords.js";
 import { startProgram } from "../platform/processes.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
 import { brakeReservationCounts } from "./brakeReservations.js";
+import { activeSlotCount, queuedCount } from "./resourceGovernor.js";
 import {
   approveRunCommand,
   describeRunCommand,
   setRunConsentStorePath,
 } from "./runCommandConsent.js";
 import { listRuns, retryRun, stopRun } from "./runControls.js";
+import { startRun } from "./runManager.js";
 import { activeRuns, flushRunHistory, setRunEventSink } from "./runRecords.js";
-import { activeSlotCount, queuedCount } from "./runSlots.js";
-import { tempRoot } from "./runTempFolders.js";
-import { startRun } from "./startRun.js";
+import { tempRoot } from "./runTempLifecycle.js";
 import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 
 /** Waits until the run has ended and everything is saved. */

@@ -8,7 +8,7 @@ import {
   markWorktreeOwned,
   noteBoardOfCopy,
   renewOwnership,
-} from "./copyMarker.js";
+} from "./worktreeLifecycle.js";
 
 test("a copy's board is known at once, also while another start uses the copy again", async () => {
   const folder = makeTestFolder();

@@ -7,8 +7,8 @@ import { fileError } from "../platform/testing/fileHook.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { hookedEffects } from "../record/testing/fileHook.js";
-import { applyReclaim, reclaimedPids, startedAtBinding } from "./cleanUpLeftovers.js";
 import { surveyReclaim, withoutSettledLeftovers } from "./findLeftovers.js";
+import { applyReclaim, reclaimedPids, startedAtBinding } from "./reclaim.js";
 import {
   ownRunId,
   recordRun,

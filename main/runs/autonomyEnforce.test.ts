@@ -8,7 +8,7 @@ import {
   enforceDispatchBoundary,
   enforceNeverOrThrow,
   syncBoundaryRulesToStore,
-} from "./enforceBoundaries.js";
+} from "./autonomyEnforce.js";
 
 let folder: string;
 beforeEach(async () => {

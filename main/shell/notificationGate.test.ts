@@ -4,7 +4,7 @@ import {
   notificationKind,
   notificationTaskId,
   notificationThrottleKey,
-} from "./driftNotificationLimit.js";
+} from "./notificationGate.js";
 
 const MINUTE = 60_000;
 
