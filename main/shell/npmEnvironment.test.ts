@@ -5,7 +5,7 @@ import { leaveNpmEnvironment } from "./npmEnvironment.js";
 test("agents see the operator's environment, not the one of a package script", () => {
   const bin = (folder: string) => join(folder, "node_modules", ".bin");
   const gyp = join("npm", "run-script", "lib", "node-gyp-bin");
-  const own = ["/usr/bin", bin("/home/me"), "/bin"];
+  const own = [bin("/home/me/agents"), "/usr/bin", bin("/home/me"), "/bin"];
   const environment: NodeJS.ProcessEnv = {
     npm_package_name: "ostrand",
     NPM_CONFIG_PREFIX: "/x",

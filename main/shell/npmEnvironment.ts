@@ -10,12 +10,16 @@ export function leaveNpmEnvironment(environment = process.env): void {
   for (const name of Object.keys(environment)) {
     if (name.toLowerCase().startsWith("npm_")) delete environment[name];
   }
-  // npm adds its folders at the beginning. Later ones are the operator's own.
   const folders = environment.PATH?.split(delimiter) ?? [];
-  const first = folders.findIndex((folder) => !isAddedByNpm(folder));
-  if (first > 0) environment.PATH = folders.slice(first).join(delimiter);
+  const other = folders.findIndex((folder) => !isLikeNpms(folder));
+  // npm adds its folders at the beginning, this one last. Later ones are the operator's own, even if
+  // they look the same.
+  const last = folders.slice(0, other).findLastIndex((folder) => folder.endsWith(LAST_OF_NPM));
+  if (last >= 0) environment.PATH = folders.slice(last + 1).join(delimiter);
 }
 
-function isAddedByNpm(folder: string): boolean {
-  return folder.endsWith(join("node_modules", ".bin")) || folder.endsWith("node-gyp-bin");
+const LAST_OF_NPM = "node-gyp-bin";
+
+function isLikeNpms(folder: string): boolean {
+  return folder.endsWith(join("node_modules", ".bin")) || folder.endsWith(LAST_OF_NPM);
 }
