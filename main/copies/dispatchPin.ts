@@ -17,8 +17,6 @@ export interface DispatchPin {
   checkInputs: CheckInputRecord;
   /** Absent in older pins. */
   checkout?: CheckoutSettings;
-  /** The branch that the agent was told to merge, for its conflicts with it or for its checks. */
-  merges?: string;
   /** Git's arguments with which it was told to reconnect its branch with the operator's. */
   reconnects?: string[];
 }

@@ -1,11 +1,13 @@
 import type { OrderedCommands } from "./orderedCommands.js";
 
+/** What the operator asks of an agent often needs his newest work, so it may also merge. */
+const COMMITTING = ["git add:*", "git commit:*", "git merge:*"];
+
 /** Allows Claude Code the commands that its brief orders, and no others. */
 export function claudeCommandRules(orders: OrderedCommands): string[] {
-  const { checks, install, merge, reconnect = [] } = orders;
-  const git = ["git add:*", "git commit:*", ...(merge ? ["git merge:*"] : [])];
+  const { checks, install, reconnect = [] } = orders;
   const ordered = [...reconnect, ...checks, ...(install ? [install] : [])];
-  return [...git, ...ordered.flatMap(writtenForms)].map((command) => `Bash(${command})`);
+  return [...COMMITTING, ...ordered.flatMap(writtenForms)].map((command) => `Bash(${command})`);
 }
 
 /**

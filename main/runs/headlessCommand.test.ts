@@ -25,7 +25,7 @@ beforeAll(() => {
     packetPath: join(board, "queue", "TASK-0001-x.md"),
     boardFolderPath: board,
     agentId: "claude",
-    ordered: { checks: [["npm", "test"]], install: ["npm", "ci"], merge: false },
+    ordered: { checks: [["npm", "test"]], install: ["npm", "ci"] },
   };
 });
 
@@ -70,7 +70,13 @@ test("an agent edits only copies that lie apart from the board", async () => {
     "--permission-mode",
     "acceptEdits",
     ...options,
-    ...["Bash(git add:*)", "Bash(git commit:*)", "Bash(npm test)", "Bash(npm ci)"],
+    ...[
+      "Bash(git add:*)",
+      "Bash(git commit:*)",
+      "Bash(git merge:*)",
+      "Bash(npm test)",
+      "Bash(npm ci)",
+    ],
     "-p",
     staged,
   ]);
@@ -92,11 +98,7 @@ test("an agent edits only copies that lie apart from the board", async () => {
 });
 
 test("Claude Code may run the commands of its brief, and none that a rule would read otherwise", () => {
-  const commits = ["Bash(git add:*)", "Bash(git commit:*)"];
-  expect(claudeCommandRules({ checks: [], install: null, merge: true })).toEqual([
-    ...commits,
-    "Bash(git merge:*)",
-  ]);
+  const commits = ["Bash(git add:*)", "Bash(git commit:*)", "Bash(git merge:*)"];
   const forms: [string[], ...string[]][] = [
     [["npm", "run", "test:unit"], "npm run test:unit"],
     [["eslint", "--ext=.ts,.tsx", "src"], "eslint --ext=.ts,.tsx src"],
@@ -112,7 +114,7 @@ test("Claude Code may run the commands of its brief, and none that a rule would 
   ];
   for (const [check, ...written] of forms) {
     const rules = written.map((command) => `Bash(${command})`);
-    const ordered = { checks: [check], install: null, merge: false };
+    const ordered = { checks: [check], install: null };
     expect(claudeCommandRules(ordered)).toEqual([...commits, ...rules]);
   }
 });

@@ -42,9 +42,7 @@ test.each([
   const none = { present: false, sha256: null };
   const verifyConfig = { present: true, sha256: sha256(PINNED) };
   const pin = { verifyConfig, policyConfig: none };
-  expect(await orderedCommands({ pin }, copy)).toEqual({ checks, install: null, merge: false });
-  const conflict = { pin: { ...pin, merges: "main" } };
-  expect(await orderedCommands(conflict, copy)).toEqual({ checks, install: null, merge: true });
+  expect(await orderedCommands({ pin }, copy)).toEqual({ checks, install: null });
   const apart = { pin: { ...pin, reconnects: ["rebase --onto main a1b2"] } };
   expect(await orderedCommands(apart, copy)).toMatchObject({
     reconnect: [["git", "rebase", "--onto", "main", "a1b2"]],
@@ -53,7 +51,6 @@ test.each([
   expect(await orderedCommands(unpinned, copy)).toEqual({
     checks: [],
     install: null,
-    merge: false,
   });
 });
 
@@ -89,9 +86,9 @@ test("nothing that the project brings may run, unless the operator has said that
   const dispatch = { pin: { ...pin, policyConfig: { present: false, sha256: null } } };
   await writeFile(path.join(copy, "package.json"), '{"devDependencies":{"a":"1"}}');
   await writeFile(path.join(copy, "package-lock.json"), "{}");
-  const allowed = { checks: [["npm", "test"]], install: ["npm", "ci"], merge: false };
+  const allowed = { checks: [["npm", "test"]], install: ["npm", "ci"] };
   expect(await orderedCommands(dispatch, copy)).toEqual(allowed);
   await writeFile(path.join(copy, ".mcp.json"), "{}");
-  const none = { checks: [], install: null, merge: false };
+  const none = { checks: [], install: null };
   expect(await orderedCommands(dispatch, copy)).toEqual(none);
 });

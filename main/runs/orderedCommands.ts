@@ -11,15 +11,13 @@ import { loadVerifyConfig, type VerifyCheck } from "../verify/verifyConfig.js";
 import { runConsentStore } from "./runCommandConsent.js";
 
 /**
- * What the brief orders an agent to run in its copy, besides committing its work. Claude Code may run
+ * What the brief orders an agent to run in its copy, besides committing and merging. Claude Code may run
  * exactly this without asking.
  */
 export interface OrderedCommands {
   checks: readonly (readonly string[])[];
   /** Installs the project's packages. Null if it has none, or if the agent may not. */
   install: readonly string[] | null;
-  /** The agent must merge the operator's branch. */
-  merge: boolean;
   /** Give its branch a commit in common with the operator's again. */
   reconnect?: readonly (readonly string[])[];
 }
@@ -39,7 +37,6 @@ export async function orderedCommands(
       return variables.length > 0 ? [command, [...variables, ...command]] : [command];
     }),
     install: packages?.command.split(" ") ?? null,
-    merge: typeof pin.merges === "string",
     ...(pin.reconnects !== undefined && {
       reconnect: textsIn(pin.reconnects).map((command) => ["git", ...command.split(" ")]),
     }),

@@ -183,11 +183,9 @@ export async function bindAgentCopy(
   const { workspace, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
-  const merges = (conflict ?? laterChecks)?.into;
   const apart = conflict?.replacedStart;
   const pin = {
     ...{ ...exam, ...laterChecks?.exam },
-    ...(merges !== undefined && !apart && { merges }),
     ...(apart && { reconnects: [...apart.commands, REBASE_ON] }),
   };
   const submodules = emptySubmodules.length > 0 ? fetchSubmodules(workspace) : null;
