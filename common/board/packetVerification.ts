@@ -12,6 +12,13 @@ export interface ExamPinGrade {
   dispatchId?: string;
 }
 
+/**
+ * One of the details. The operator changed the exam himself, and his next dispatch fixes it as it is
+ * now.
+ */
+export const SAME_AS_OPERATORS =
+  "your repository has the same files, so they count once you send the task to its agent again";
+
 /** The operator's request to verify a task's work in one copy. */
 export interface PacketVerificationRequest {
   boardFolderPath: string;

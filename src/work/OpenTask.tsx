@@ -1,4 +1,3 @@
-import { useRef } from "react";
 import { lanesWithNext } from "../../common/board/nextActs.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { recordVerdictOf } from "../../common/board/recordVerdict.js";
@@ -28,7 +27,6 @@ import { resumableRuns } from "../laneControls/acts/resumeRun.js";
 import { LaneOperatorControls } from "../laneControls/LaneOperatorControls.js";
 import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
-import { nextStepIn } from "../laneControls/nextStepPlace.js";
 import { ObstacleNote } from "../laneControls/ObstacleNote.js";
 import { nextStepOf } from "../laneControls/useNextStep.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
@@ -83,7 +81,6 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const runs = useBoardRuns();
   const goTo = useGoTo();
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
-  const actions = useRef<HTMLDivElement>(null);
 
   const steps = useTaskSteps(boardFolderPath, taskId);
 
@@ -160,16 +157,13 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
               packet={packet}
               project={project}
               diff={diff}
-              onVerify={() =>
-                actions.current && nextStepIn(actions.current, "checks", agentId ?? "")?.focus()
-              }
               onOpenTask={onOpenTask}
             />
           </>
         )
       }
       actions={
-        <div ref={actions} className="stack">
+        <div className="stack">
           <LostReturns returns={row.lostReturns} />
           {agentId !== null && obstacle && diff.value && (
             <ObstacleNote {...{ ops, taskId, agentId, obstacle }} diff={diff.value} />

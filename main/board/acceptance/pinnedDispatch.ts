@@ -1,7 +1,7 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
-import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
+import { type ExamPinGrade, SAME_AS_OPERATORS } from "../../../common/board/packetVerification.js";
 import {
   isJsonObject,
   type JsonObject,
@@ -259,10 +259,6 @@ export async function resolveExamPin(
   if (isOwn?.("verifyConfig") && isOwn("policyConfig")) details.push(SAME_AS_OPERATORS);
   return { status: "drift", details, dispatchId };
 }
-
-/** The operator changed the exam himself, and his next dispatch fixes it as it is now. */
-const SAME_AS_OPERATORS =
-  "your repository has the same files, so they count once you send the task to its agent again";
 
 function shortHash({ sha256 }: ExamConfigHash): string {
   return (sha256 ?? "").slice(0, 12);

@@ -5,7 +5,6 @@ import type { PacketRecord } from "../../board/packetRecord.js";
 import { taskObjectiveLine } from "../../board/taskObjective.js";
 import { Block } from "../../components/ui/Block.js";
 import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
-import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { Quote } from "../../components/ui/Quote.js";
 import { toneClass } from "../../components/ui/tone.js";
@@ -46,8 +45,6 @@ interface Props {
   packet: PacketRecord;
   project: ProjectRecord | undefined;
   diff: LaneDiffRead;
-  /** Moves to the button that runs the lane's checks. */
-  onVerify: () => void;
   /** Opens another task. */
   onOpenTask: (taskId: string) => void;
 }
@@ -56,7 +53,7 @@ interface Props {
  * Shows a returned lane for the operator's verdict. Each block says where its content comes from.
  * Whatever has nothing to say about this return stands only under "What was checked".
  */
-export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask }: Props) {
+export function ReturnReview({ lane, packet, project, diff, onOpenTask }: Props) {
   const now = useNow();
   const { ops, taskId, agentId } = lane;
   const record = agentId ? laneVerifyRecord(ops, taskId, agentId) : null;
@@ -122,7 +119,7 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
       >
         {isRecordRead ? (
           <>
-            <CheckState state={areRunning ? { kind: "running" } : state} onVerify={onVerify} />
+            <CheckState state={areRunning ? { kind: "running" } : state} />
             {state.kind === "no_exam" && repository && (
               <ChecksSetup key={repository} repo={repository} />
             )}
@@ -230,13 +227,13 @@ function ScopeFinding({ scope }: { scope: ScopeVerdict }) {
 
 const SCOPE_TONES = { critical: "alarm", warning: "pending" } as const;
 
-function CheckState({ state, onVerify }: { state: VerifyState; onVerify: () => void }) {
+function CheckState({ state }: { state: VerifyState }) {
   const sentence = checkStateSentence(state);
   if (wantsChecks(state)) {
     return (
       <p>
         {sentence}
-        <LinkButton onClick={onVerify}>Run checks</LinkButton> is below.
+        <b>Run checks</b> is below.
       </p>
     );
   }

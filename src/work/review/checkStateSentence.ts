@@ -1,3 +1,4 @@
+import { SAME_AS_OPERATORS } from "../../../common/board/packetVerification.js";
 import type { VerifyState } from "../../lanes/verifyState.js";
 import { countNoun } from "../../lib/shortTexts.js";
 
@@ -26,6 +27,10 @@ export function checkStateSentence(state: VerifyState): string {
       return state.hasNewCommits
         ? "The agent has committed since the last checks — run them again; "
         : "The last checks predate the latest return — run them again; ";
+    case "pin_drift": {
+      const isOperators = state.details.includes(SAME_AS_OPERATORS);
+      return `The exam files changed after dispatch — ${isOperators ? SAME_AS_OPERATORS : "the checks do not count"}.`;
+    }
     default:
       return SENTENCES[state.kind];
   }
@@ -33,7 +38,7 @@ export function checkStateSentence(state: VerifyState): string {
 
 type PlainKind = Exclude<
   VerifyState["kind"],
-  "passed" | "failed" | "infra_blocked" | "no_exam" | "no_target" | "stale"
+  "passed" | "failed" | "infra_blocked" | "no_exam" | "no_target" | "stale" | "pin_drift"
 >;
 
 /** Whether the sentence should be followed by a pointer to where the checks can be run. */
@@ -47,7 +52,6 @@ const SENTENCES: Readonly<Record<PlainKind, string>> = {
   never_run: "Checks have not run — ",
   running: "Checks are running…",
   untrusted: "The last check record is not on the validated chain — it cannot count.",
-  pin_drift: "The exam files changed after dispatch — the checks do not count.",
   pin_mismatch: "The verified workspace is not the dispatched one — the checks do not count.",
   pin_unanchored:
     "Checks ran, but nothing was anchored at dispatch — a qualified result, never a pass.",
