@@ -3,8 +3,8 @@ import { mkdir, readlink, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
+import { endProcess } from "../tools/testFolders.js";
 import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
-import { endProcess } from "./machineFolder.js";
 import { createTask, enterNotes } from "./workshop.js";
 
 let machine: Machine;

@@ -1,6 +1,6 @@
-import { rm } from "node:fs/promises";
 import type { TestProject } from "vitest/node";
 import { buildApplication } from "../tools/build.js";
+import { removeAtExit } from "../tools/testFolders.js";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -25,9 +25,9 @@ export async function withBuildVariables(
 }
 
 /** Builds the application for the journeys, separately from the build that `npm start` uses. */
-export default async function buildOnce(project: TestProject): Promise<() => Promise<void>> {
+export default async function buildOnce(project: TestProject): Promise<void> {
   const folder = `build/journeys-${process.pid}`;
+  removeAtExit(folder);
   await withBuildVariables({}, () => buildApplication(folder));
   project.provide("applicationFolder", folder);
-  return () => rm(folder, { recursive: true, force: true });
 }

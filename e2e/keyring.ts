@@ -1,8 +1,8 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { once } from "node:events";
 import { promisify } from "node:util";
+import { endProcess } from "../tools/testFolders.js";
 import { type Machine, waitFor } from "./machine.js";
-import { endProcess } from "./machineFolder.js";
 
 /** The key store of a desktop session, controlled like by its operator. */
 export interface Keyring {

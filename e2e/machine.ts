@@ -22,7 +22,7 @@ import { inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { settingsFolder } from "../main/platform/userFolders.js";
-import { endProcess, findProcesses } from "./machineFolder.js";
+import { endProcess, findProcesses } from "../tools/testFolders.js";
 
 export interface Machine {
   home: string;
@@ -137,7 +137,7 @@ export async function openMachine(platform: "linux" | "darwin" = "linux"): Promi
 
   async function processes(): Promise<string[]> {
     const own = [screen.process.pid, windowManager.pid];
-    const pids = await findProcesses(home);
+    const pids = findProcesses(home);
     const commands = pids
       .filter((pid) => !own.includes(pid))
       .map(async (pid) => {

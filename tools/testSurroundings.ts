@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setGitSettings } from "../main/repository/testing/gitSettings.js";
+import { clearAtExit } from "./testFolders.js";
 
 /**
  * What tests see of the machine's environment: where its programs lie, and how the run goes on.
@@ -21,7 +22,7 @@ export function surroundTests(): void {
   const folder = mkdtempSync(join(tmpdir(), "Ana Müller-"));
   const home = join(folder, "home");
   mkdirSync(home);
-  process.once("exit", () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  clearAtExit(folder);
 
   for (const name of Object.keys(process.env)) if (!KEPT.test(name)) delete process.env[name];
   // In production, React lacks what tests of pages need.
