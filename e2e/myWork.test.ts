@@ -80,6 +80,7 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
   await pressNext(page, "Run checks");
   await drawer.getByText("1 check passed against the dispatch pin.").waitFor();
   await drawer.getByText("“The list is in order.”").waitFor();
+  expect(await drawer.getByText(/^Returned — /).count()).toBe(0);
   await pressNext(page, "Accept");
   await pressNext(page, "Land this lane…");
   await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor();

@@ -371,6 +371,20 @@ test("a press on Run isn't lost when the board tells of the start in the same mo
   expect(await button(/^Run Claude now/)).toBe(pressed);
 });
 
+test("a task that is parked can be started anew, whatever came of its last start", async () => {
+  const work = await makeReturnedWork();
+  const { boardFolderPath, filePath: packetPath } = work.request;
+  const agent = { agentId: "claude", label: "Claude" };
+  const handoff = { taskId: TASK, packetPath, handoffPath: "/h.md", mode: "execute" };
+  const run = { handoff: { ...handoff, workspace: "/copy" }, canRun: true, repo: null };
+  const place = { boardFolderPath, taskId: TASK, lane: laneControlId(TASK, agent.agentId) };
+  laneAct("start", place).set({ agent, kind: "sent", run });
+  const { rerender } = render(<Panel work={work} state="IN_PROGRESS" />);
+  await button(/^Run Claude now/);
+  rerender(<Panel work={work} state="DEFERRED" startAgents={[agent]} />);
+  await button("Start this task → Claude");
+});
+
 test("an answered agent can run again where the return of its last run is still told of", async () => {
   const agent = { agentId: "claude", label: "Claude" };
   const handoff = { taskId: TASK, packetPath: "/1.md", handoffPath: "/h.md", mode: "execute" };

@@ -77,11 +77,12 @@ export function LaneOperatorControls(props: Props) {
   const taskId = normalizeTaskId(props.taskId);
   useActsWhileOpen(board, taskId);
   useLaneRounds(ops, board, taskId);
+  const isPaused = isPausedState(standing.state);
+  // A parked task can be started anew, whatever came of its last start.
+  useEffectOnTurn(isPaused, () => dropFinishedActs(board, taskId, ({ name }) => name === "start"));
   // What a hold or a pause refused may be possible now.
   const isHeld = ops?.heldLanes.some((lane) => lane.taskId === taskId);
-  useEffectOnTurn(!isHeld && !isPausedState(standing.state), () =>
-    dropFinishedActs(board, taskId, isRefused),
-  );
+  useEffectOnTurn(!isHeld && !isPaused, () => dropFinishedActs(board, taskId, isRefused));
 
   if (!ops) {
     return (

@@ -1,13 +1,21 @@
 import { cleanup, renderHook } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
-import { followLaneRound, laneAct, useCurrentRefusals } from "./laneActs.js";
+import { followLaneRound, type LaneRound, laneAct, useCurrentRefusals } from "./laneActs.js";
 
 afterEach(cleanup);
+
+const NOTHING_YET: LaneRound = {
+  returned: null,
+  instructions: null,
+  runId: null,
+  isAtWork: false,
+  workspacePath: null,
+};
 
 test("a request for changes is told until its agent runs, and offered again if it wasn't written", () => {
   const place = { boardFolderPath: "/board", taskId: "TASK-1", lane: "lane-codex-TASK-1" };
   const changes = laneAct("changes", place);
-  const round = { returned: "3", instructions: "1.md", runId: "run-1", workspacePath: null };
+  const round = { ...NOTHING_YET, returned: "3", instructions: "1.md", runId: "run-1" };
   followLaneRound(place, round);
   changes.set({ kind: "sent" });
   followLaneRound(place, { ...round, instructions: "2.md", runId: null });
@@ -25,7 +33,6 @@ test("results end with the return or the instructions that they are about, and n
   const accept = laneAct("accept", place);
   const changes = laneAct("changes", place);
   const start = laneAct("start", place);
-  const round = { returned: null, instructions: null, runId: null, workspacePath: null };
   const handoff = {
     taskId: "TASK-2",
     packetPath: "",
@@ -33,20 +40,37 @@ test("results end with the return or the instructions that they are about, and n
     mode: "",
     workspace: "",
   };
-  followLaneRound(place, round);
+  followLaneRound(place, NOTHING_YET);
   start.set({
     ...{ agent: { agentId: "codex", label: "Codex" }, kind: "sent" },
     run: { handoff, canRun: true, repo: null, warning: "Its submodules are empty." },
   });
-  followLaneRound(place, { ...round, instructions: "1.md" });
+  followLaneRound(place, { ...NOTHING_YET, instructions: "1.md" });
   expect(start.phase()?.kind).toBe("sent");
-  followLaneRound(place, { ...round, instructions: "2.md" });
+  followLaneRound(place, { ...NOTHING_YET, instructions: "2.md" });
   expect(start.phase()).toBeUndefined();
 
   accept.set({ kind: "error", text: "Run the checks first." });
   changes.set({ kind: "draft" });
-  followLaneRound(place, { ...round, instructions: "2.md", returned: "r-2" });
+  followLaneRound(place, { ...NOTHING_YET, instructions: "2.md", returned: "r-2" });
   expect([accept.phase(), changes.phase()?.kind]).toEqual([undefined, "draft"]);
+});
+
+test("the end of a run isn't told beside its return, which comes first", () => {
+  const place = { boardFolderPath: "/board", taskId: "TASK-3", lane: "lane-codex-TASK-3" };
+  const start = laneAct("start", place);
+  const handoff = { taskId: "TASK-3", packetPath: "", handoffPath: "", mode: "", workspace: "" };
+  const run = {
+    ...{ agent: { agentId: "codex", label: "Codex" }, runId: "run-1" },
+    run: { handoff, canRun: true, repo: null },
+  };
+  followLaneRound(place, NOTHING_YET);
+  start.set({ ...run, kind: "running", warning: undefined });
+  const returned = { ...NOTHING_YET, returned: "r-1", runId: "run-1" };
+  followLaneRound(place, { ...returned, isAtWork: true });
+  start.set({ ...run, kind: "run-ended", outcome: { kind: "returned" } });
+  followLaneRound(place, returned);
+  expect(start.phase()).toBeUndefined();
 });
 
 test("a refusal goes when its lane's stage, checks or review change, but not what an accept left undone", () => {

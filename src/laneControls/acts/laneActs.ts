@@ -242,6 +242,8 @@ export interface LaneRound {
   instructions: string | null;
   /** The latest run with them. */
   runId: string | null;
+  /** That run isn't over. */
+  isAtWork: boolean;
   /** The copy in which the checks run. */
   workspacePath: string | null;
 }
@@ -253,10 +255,12 @@ const rounds = new Map<string, LaneRound>();
  * which the operator writes. New instructions end the result of an earlier start. A new run ends the
  * request for changes that caused it, because that says that no run was started.
  */
-export function followLaneRound(place: LanePlace, round: LaneRound): void {
+export function followLaneRound(place: LanePlace, now: LaneRound): void {
   const { boardFolderPath, taskId, lane } = place;
   const key = JSON.stringify([boardFolderPath, taskId, lane]);
   const before = rounds.get(key);
+  // A return comes before the end of its run, and ends the result of that too.
+  const round = before && now.isAtWork ? { ...now, returned: before.returned } : now;
   rounds.set(key, round);
   if (!before) return;
   const isNewReturn = before.returned !== round.returned;

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { laneControlId } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { textOrEmpty } from "../../../common/lib/json.js";
-import type { RunRecord } from "../../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import { latestDispatchFor, returnIdOf } from "../../lanes/laneRecords.js";
 import { runWith } from "../../runs/runRecords.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
@@ -19,10 +19,12 @@ export function laneRoundOf(
   const isFollowed = ops.laneAssignments.some(
     (lane) => lane.laneId === laneId && lane.assignmentId !== lane.reassignRecordId,
   );
+  const run = runWith(dispatch, runs, { taskId, agent: dispatch?.agentId ?? agent });
   return {
     returned: returnIdOf(ops, taskId, agent),
     instructions: (isFollowed && dispatch?.inboxPath) || null,
-    runId: runWith(dispatch, runs, { taskId, agent: dispatch?.agentId ?? agent })?.runId ?? null,
+    runId: run?.runId ?? null,
+    isAtWork: run !== undefined && isLiveStatus(run.status),
     workspacePath: textOrEmpty(dispatch?.pin?.sandboxWorkspace) || null,
   };
 }
