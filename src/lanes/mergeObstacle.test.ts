@@ -27,6 +27,12 @@ test.each<[what: string, found: Partial<LaneDiff>, isChecked: boolean, MergeObst
   ],
   ["a submodule's commit", { uncommitted: true, unpushed: ["lib"] }, false, "unpushed"],
   ["work on a branch of its own", { toMoveHere: "cv/claude/TASK-1" }, false, "otherBranch"],
+  [
+    "the same beside files that can be from the checks",
+    { toMoveHere: "cv/claude/TASK-1", uncommitted: true },
+    false,
+    "otherBranch",
+  ],
   ["no change", { files: [] }, true, "nothing"],
 ])("%s", async (_what, found, isChecked, obstacle) => {
   const { boardFolderPath, dispatch, record } = await makeActBoard();

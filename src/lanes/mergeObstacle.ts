@@ -33,22 +33,21 @@ export function mergeObstacle(
   const checked = checkedObstacle(ops, taskId, agent, isCommitRefused);
   if (!diff) return checked;
   const { kind } = resolveLaneVerifyState(ops, taskId, agent);
-  const step = STEP_BY_CHECKS[kind];
-  if (!diff.uncommitted) {
-    // Its agent works on it again anyway if checks failed.
-    const isToMove = diff.toMoveHere !== undefined && step !== "requestChanges";
-    if (isToMove || checked === "otherBranch") return "otherBranch";
-    return diff.files.length === 0 ? "nothing" : undefined;
+  const isReport = isReportLeft(ops, taskId, agent, diff);
+  if (diff.uncommitted && !isReport) {
+    if (diff.unpushed.length > 0) return "unpushed";
+    // Once an agent has committed some work, the rest may come from the checks, which agents run too.
+    // Then only the operator's own run of them tells, unless he has accepted the work.
+    const isToCheck = STEP_BY_CHECKS[kind] === "checks" && lane.stage !== "accepted";
+    if (isCommitRefused || diff.commit === diff.base || !isToCheck)
+      return toCommit(isCommitRefused);
   }
-  if (isReportLeft(ops, taskId, agent, diff)) {
+  if (diff.toMoveHere !== undefined || checked === "otherBranch") return "otherBranch";
+  if (isReport) {
     const isElseChecked = diff.files.length === 1 || kind === "passed" || kind === "no_exam";
     return isElseChecked ? "onlyReport" : undefined;
   }
-  if (diff.unpushed.length > 0) return "unpushed";
-  // Once an agent has committed some work, the rest may come from the checks, which agents run too.
-  // Then only the operator's own run of them tells.
-  const isItsWork = isCommitRefused || diff.commit === diff.base || step !== "checks";
-  return isItsWork ? toCommit(isCommitRefused) : undefined;
+  return diff.files.length === 0 ? "nothing" : undefined;
 }
 
 /** The same by the newest checks alone, if they have seen the newest work. */
