@@ -406,9 +406,10 @@ test("an answered agent can run again where the return of its last run is still 
   await button("Run again");
 });
 
-test("after an accept nothing asks for a review any more, also while another agent is running", async () => {
+test("an accept ends what is told of every agent's last run, also while another one is running", async () => {
   const work = await returnedTask(["true"]);
   await work.dispatch({ agent: "Codex", agentId: "codex" });
+  await work.dispatch({ agent: "Kimi", agentId: "kimi" });
   const startedAt = new Date().toISOString();
   const other = runRecord("r-2", { taskId: TASK, agent: "codex", status: "running", startedAt });
   render(<Panel work={work} layout="review" reviewedAgent="claude" runs={[other]} />);
@@ -421,13 +422,19 @@ test("after an accept nothing asks for a review any more, also while another age
   const outcome = { kind: "returned", headline: "Review it on this card." } as const;
   const place = { boardFolderPath, taskId: TASK, lane: laneControlId(TASK, agent.agentId) };
   laneAct("start", place).set({ agent, kind: "run-ended", run, runId: "r-1", outcome });
+  laneAct("start", { ...place, lane: laneControlId(TASK, "kimi") }).set({
+    ...{ agent: { agentId: "kimi", label: "Kimi" }, kind: "run-ended", run, runId: "r-3" },
+    outcome: { kind: "failed", headline: "Its run failed." },
+  });
   await screen.findByText("Review it on this card.");
+  await screen.findByText("Its run failed.");
 
   if (check) fireEvent.click(check);
   await waitFor(async () => expect((await button("Accept")).className).toContain("primary"));
   await press("Accept");
   await screen.findByText(/^Accepted\./);
   await waitFor(() => expect(screen.queryByText("Review it on this card.")).toBeNull());
+  expect(screen.queryByText("Its run failed.")).toBeNull();
 });
 
 test("nothing runs on the old instructions while the new ones are written", async () => {

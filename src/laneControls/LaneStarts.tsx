@@ -54,9 +54,10 @@ export function startsOf(
         (isUnderWay(phase) || (!start.resume && phase.kind !== "sent")),
     );
   const known = new Set(offered.map(laneIdOf));
-  // Its question, or the operator's accept, says more than that its run has ended.
+  // Its question, or the operator's accept of its work or another's, says more than that its run has
+  // ended.
   for (const { laneId, asksOperator, stage } of standing.lanes) {
-    if (asksOperator || isAcceptedStage(stage)) known.add(laneId);
+    if (asksOperator || isAcceptedStage(stage) || stage === "notChosen") known.add(laneId);
   }
   const begun = acts.flatMap((act) =>
     act.name === "start" && !known.has(act.place.lane) ? { agent: act.phase.agent } : [],
