@@ -145,8 +145,7 @@ test("leaves the pressed button in its place, and merges one agent's work while 
 
   const drawer = page.getByTestId("task-drawer");
   const press = (name: string) => drawer.getByRole("button", { name, exact: true }).click();
-  await drawer.getByText("Checks have not run").getByRole("button").click();
-  await page.keyboard.press("Enter");
+  await press("Run checks");
   await drawer.getByText("1 check passed against the dispatch pin.").waitFor();
   await press("Accept");
   await press("Land this lane…");
