@@ -96,6 +96,12 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
   await next.page.getByText(/^Landed — /).waitFor();
 });
 
+/** Whether nothing covers the element where it stands on the screen. */
+const isOnTop = (element: Element) => {
+  const { x, bottom } = element.getBoundingClientRect();
+  return element.contains(document.elementFromPoint(x + 5, bottom - 5));
+};
+
 test("names and focuses each step of a task with many problems", async () => {
   const returns = `git commit -qam Sort
 printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It is %s\\n\`\`\`\\n' "$(basename "$PWD" | grep -o 'TASK-.*')" "$(cat list.txt)"`;
@@ -144,7 +150,10 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   copy.commit({ "notes.txt": "tidy\n" });
   await page.keyboard.press("Enter");
   await drawer.getByText(/^Not verified: the lane advanced/).waitFor();
-  await pressNext(page, "Run checks");
+  await waitForNext(page, "Run checks");
+  await page.locator(".task-drawer .body").evaluate((body) => body.scrollTo(0, 0));
+  expect(await page.locator(":focus").evaluate(isOnTop)).toBe(true);
+  await page.keyboard.press("Enter");
   await pressNext(page, "Accept");
   expect(await drawer.getByText(/^Not verified/).count()).toBe(0);
 
@@ -364,10 +373,6 @@ test("shows in a small window what an agent printed, and the buttons with which 
   await waitForNext(page, "Request changes");
   const accept = drawer.getByRole("button", { name: "Accept", exact: true });
   for (const shown of [drawer.getByText("Module 11 has no tests."), accept]) {
-    const isOnTop = (element: Element) => {
-      const { x, bottom } = element.getBoundingClientRect();
-      return element.contains(document.elementFromPoint(x + 5, bottom - 5));
-    };
     expect(await shown.evaluate(isOnTop)).toBe(true);
   }
 });

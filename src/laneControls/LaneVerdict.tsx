@@ -65,7 +65,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const said =
     canJudge && own.stage === "merged" && latestLaneReturn(ops, taskId, agentId)?.verdict?.trim();
   return (
-    <div className="lane-verdict">
+    <div className="lane-verdict" ref={tellHeight}>
       {said && <Quote claim>“{said}”</Quote>}
       {canAccept && (
         <LaneAcceptControl
@@ -96,4 +96,14 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
       )}
     </div>
   );
+}
+
+/** Some pages keep it in sight together with the checks above it, which need its height for that. */
+function tellHeight(verdict: HTMLElement | null) {
+  if (!verdict) return;
+  const observer = new ResizeObserver(() => {
+    verdict.parentElement?.style.setProperty("--verdict", `${verdict.offsetHeight}px`);
+  });
+  observer.observe(verdict);
+  return () => observer.disconnect();
 }
