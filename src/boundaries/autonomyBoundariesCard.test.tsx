@@ -31,3 +31,15 @@ test("shows changes from another window", () => {
   act(() => void window.dispatchEvent(new StorageEvent("storage", { key: KEY })));
   screen.getByText("Codex · supervised run · project p-7");
 });
+
+test("a double click removes one rule, not also the one that takes its place", () => {
+  render(<AutonomyBoundariesCard />);
+  press("Add rule");
+  press("Add rule");
+  for (const detail of [1, 2]) {
+    fireEvent.click(screen.getAllByRole("button", { name: "Remove" })[0] as HTMLElement, {
+      detail,
+    });
+  }
+  expect(readBoundaryRules()).toMatchObject({ rules: [{ verb: "ask-first" }] });
+});

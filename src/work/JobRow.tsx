@@ -67,6 +67,7 @@ export const JobRow = memo(function JobRow(props: Props) {
           <Button
             kind="quiet"
             small
+            single
             busy={isParking}
             title="Park this — chain-records a DEFERRED ('no further action needed'). Starting the task again un-parks it."
             onClick={() => onPark(card)}
