@@ -7,14 +7,17 @@ declare module "vitest" {
   }
 }
 
-/** Defines a measurement that fails when its result exceeds the limit. */
+/**
+ * Defines a measurement that fails when its result exceeds the limit, also twice more: other load on
+ * the computer can distort a single one.
+ */
 export function benchLimit(
   name: string,
   limit: number,
   measure: () => Promise<number>,
   unit = "times",
 ): void {
-  test(name, { timeout: 600_000 }, async ({ task }) => {
+  test(name, { timeout: 600_000, retry: 2 }, async ({ task }) => {
     const value = await measure();
     task.meta.figure = { value, limit, unit };
     expect(value).toBeLessThanOrEqual(limit);
