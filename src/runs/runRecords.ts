@@ -2,6 +2,7 @@
  * Functions for lists of runs. The list is read regularly, and between two reads the main process
  * sends each run that changes.
  */
+import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { Stage } from "../../common/board/standing.js";
 import { addTo } from "../../common/lib/groups.js";
 import { isJsonObject } from "../../common/lib/json.js";
@@ -65,9 +66,12 @@ export function runWith(
   runs: readonly RunRecord[] | null,
   { taskId, agent }: Pick<RunRecord, "taskId" | "agent">,
 ): RunRecord | undefined {
+  const slug = safeAgentSlug(agent);
   return runs?.find(
     (run) =>
-      run.taskId === taskId && run.agent === agent && (!dispatch || followsDispatch(run, dispatch)),
+      run.taskId === taskId &&
+      safeAgentSlug(run.agent) === slug &&
+      (!dispatch || followsDispatch(run, dispatch)),
   );
 }
 

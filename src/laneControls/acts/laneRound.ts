@@ -19,7 +19,7 @@ export function laneRoundOf(
   const isFollowed = ops.laneAssignments.some(
     (lane) => lane.laneId === laneId && lane.assignmentId !== lane.reassignRecordId,
   );
-  const run = runWith(dispatch, runs, { taskId, agent: dispatch?.agentId ?? agent });
+  const run = runWith(dispatch, runs, { taskId, agent });
   return {
     returned: returnIdOf(ops, taskId, agent),
     instructions: (isFollowed && dispatch?.inboxPath) || null,

@@ -1,10 +1,10 @@
 import { useMemo } from "react";
-import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { SIGNAL_MARKER } from "../../../common/board/packet/signalBlock.js";
-import { followsDispatch, isLiveStatus } from "../../../common/runs/runs.js";
+import { isLiveStatus } from "../../../common/runs/runs.js";
 import { dispatchBefore, latestLaneReturn } from "../../lanes/laneRecords.js";
 import type { ReturnedLane } from "../../lanes/useLaneDiff.js";
 import { sanitizeLog } from "../../lib/cleanOutput.js";
+import { runWith } from "../../runs/runRecords.js";
 import { useRuns } from "../../runs/useRuns.js";
 
 /**
@@ -15,17 +15,11 @@ export function useSaidWords(lane: ReturnedLane): string {
   const { ops, taskId, agentId } = lane;
   const returned = ops && agentId ? latestLaneReturn(ops, taskId, agentId) : undefined;
   const dispatch = ops && returned && dispatchBefore(ops, returned);
-  const run = useRuns(({ boardRuns }) =>
-    boardRuns.find(
-      (each) =>
-        each.taskId === taskId &&
-        safeAgentSlug(each.agent) === safeAgentSlug(agentId ?? "") &&
-        !isLiveStatus(each.status) &&
-        dispatch &&
-        followsDispatch(each, dispatch),
-    ),
-  );
-  const words = run?.words ?? "";
+  const words = useRuns(({ boardRuns }) => {
+    if (!agentId || !dispatch) return "";
+    const ended = boardRuns.filter(({ status }) => !isLiveStatus(status));
+    return runWith(dispatch, ended, { taskId, agent: agentId })?.words ?? "";
+  });
   return useMemo(() => wordsBesideReturn(sanitizeLog(words)), [words]);
 }
 
