@@ -4,7 +4,12 @@ import { type LaneDiff, pushOf } from "../../common/verify/laneDiff.js";
 import { isOnlyReport } from "../../common/verify/returnReport.js";
 import { escapedName } from "../lib/fileNames.js";
 import { latestLaneReturn } from "./laneRecords.js";
-import { latestVerifyOnPin, resolveLaneVerifyState, STEP_BY_CHECKS } from "./verifyState.js";
+import {
+  latestVerifyOnPin,
+  resolveLaneVerifyState,
+  STEP_BY_CHECKS,
+  type VerifyState,
+} from "./verifyState.js";
 
 /** Why a merge can't bring an agent's work as it lies in its copy. */
 export type MergeObstacle =
@@ -30,9 +35,9 @@ export function mergeObstacle(
 ): MergeObstacle | undefined {
   const { agent, isCommitRefused } = lane;
   if (lacksCommit(lane)) return toCommit(isCommitRefused);
-  const checked = checkedObstacle(ops, taskId, agent, isCommitRefused);
-  if (!diff) return checked;
   const { kind } = resolveLaneVerifyState(ops, taskId, agent);
+  const checked = checkedObstacle(ops, taskId, { agent, isCommitRefused, kind });
+  if (!diff) return checked;
   const isReport = isReportLeft(ops, taskId, agent, diff);
   if (diff.uncommitted && !isReport) {
     if (diff.unpushed.length > 0) return "unpushed";
@@ -50,14 +55,17 @@ export function mergeObstacle(
   return diff.files.length === 0 ? "nothing" : undefined;
 }
 
+interface CheckedLane extends Pick<LaneStanding, "agent" | "isCommitRefused"> {
+  /** What counts of its checks. */
+  kind: VerifyState["kind"];
+}
+
 /** The same by the newest checks alone, if they have seen the newest work. */
 export function checkedObstacle(
   ops: OpsSnapshot | null,
   taskId: string,
-  agent: string,
-  isCommitRefused: boolean,
+  { agent, isCommitRefused, kind }: CheckedLane,
 ): MergeObstacle | undefined {
-  const { kind } = resolveLaneVerifyState(ops, taskId, agent);
   const verify = STEP_BY_CHECKS[kind] === "accept" && latestVerifyOnPin(ops, taskId, agent);
   if (!verify) return undefined;
   if (verify.workspaceClean === false) {

@@ -16,6 +16,6 @@ export function returnStep(
 ): ReturnAct {
   const { kind } = resolveLaneVerifyState(ops, taskId, agent);
   if (isAccepted) return kind === "stale" ? "checks" : "accept";
-  const obstacle = checkedObstacle(ops, taskId, agent, isCommitRefused);
+  const obstacle = checkedObstacle(ops, taskId, { agent, isCommitRefused, kind });
   return (obstacle && mergeObstacles[obstacle].next) ?? STEP_BY_CHECKS[kind];
 }

@@ -185,8 +185,8 @@ function dropRefusals({ boardFolderPath, taskId }: Omit<LanePlace, "lane">): voi
     boardFolderPath,
     taskId,
     // What hindered a start may be true for the next one too. A refused merge is a question again.
-    ({ name, phase }) =>
-      name === "merge" ? phase.kind === "draft" : name !== "start" && REFUSALS.has(phase.kind),
+    (act) =>
+      act.name === "merge" ? act.phase.kind === "draft" : act.name !== "start" && isRefused(act),
   );
 }
 
