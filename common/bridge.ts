@@ -279,8 +279,9 @@ export const REQUESTS = {
   laneDiff: ["board:laneDiff", call<(input: LaneCopyRequest) => LaneDiff>],
   reconcileLane: ["board:reconcileLane", call<(input: ReconcileRequest) => ReconcileAnswer>],
   promoteLane: ["board:promoteLane", call<(input: PromotionRequest) => PromotionResult>],
-  /** The accepted work then counts as merged, although git can't tell. Changes no branch. */
+  /** The operator says what is his of what a board brought. */
   takeAsOwn: ["board:takeAsOwn", call<(parts: OwnParts) => void>],
+  /** The accepted work then counts as merged, although git can't tell. Changes no branch. */
   noteHandMerge: ["board:noteHandMerge", call<(input: HandMergeRequest) => void>],
   signAcceptance: [
     "board:signAcceptance",

@@ -132,7 +132,10 @@ async function decide(promotion: Promotion): Promise<DecidedMerge | PromotionRes
   return { merge, plan, message, gateReason };
 }
 
-/** Brings the merge's commit into the operator's branch and folder, unless something has changed meanwhile. */
+/**
+ * Brings the merge's commit into the operator's branch and folder, unless something has changed
+ * meanwhile.
+ */
 async function arrive(
   promotion: Promotion,
   { merge, plan, gateReason: known }: DecidedMerge,
