@@ -8,6 +8,7 @@ import {
   isAcceptedStage,
   type LaneStanding,
   laneOf,
+  type StandingAct,
   type TaskStanding,
 } from "../../common/board/standing.js";
 import { byCollation } from "../../common/lib/signalText.js";
@@ -176,7 +177,7 @@ function TaskControls(props: TaskProps) {
                 {views.length > 1 && <p className="measured muted">{laneLabel(view.target)}</p>}
                 <Verbs {...props} {...view} />
                 {view.isCurrent && !view.areChecksInSight && (
-                  <Checks {...props} target={view.target} />
+                  <Checks {...props} target={view.target} next={view.own?.acts[0]} />
                 )}
                 {!view.isInSight && <LaneReviews {...props} laneId={view.target.laneId} />}
               </div>
@@ -276,7 +277,7 @@ function Lanes({ views, isSeveral, isReview, ...props }: LanesProps) {
         {isOpen && (
           <>
             {(view.areChecksInSight || (view.isRead && !isReview)) && (
-              <Checks {...props} target={target} />
+              <ChecksInSight {...props} target={target} />
             )}
             <LaneReviews {...props} laneId={laneId} />
             {view.isJudged && <LaneVerdict {...props} target={target} />}
@@ -306,10 +307,21 @@ interface LaneProps extends TaskProps {
   target: LaneTarget;
 }
 
-function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: LaneProps) {
+/** Only for these is git asked what lies in the lane's copy. */
+function ChecksInSight(props: LaneProps) {
+  const { ops, boardFolderPath, target, standing } = props;
+  const lane = laneOf(standing, target.agentId);
+  const { next } = useNextStep({ ops, boardFolderPath, taskId: target.taskId, lane });
+  return <Checks {...props} next={next} />;
+}
+
+interface ChecksProps extends LaneProps {
+  next: StandingAct | undefined;
+}
+
+function Checks({ ops, target, boardFolderPath, verifyDisabled, next, ...props }: ChecksProps) {
   const { state, pin } = laneVerifyRecord(ops, target.taskId, target.agentId);
   const lane = laneOf(props.standing, target.agentId);
-  const { next } = useNextStep({ ops, boardFolderPath, taskId: target.taskId, lane });
   const isAtWork = lane === undefined || lane.stage === "working";
   return (
     pin && (
