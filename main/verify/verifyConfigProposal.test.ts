@@ -159,6 +159,8 @@ describe("other projects", () => {
     [{ ...uv, ...ignored }, "linux", {}, ["uv run pytest"], []],
     [tested, "linux", {}, ["python3 -m pytest"], [named]],
     [{ "setup.py": "", "shop/__init__.py": "" }, "linux", {}, [], []],
+    [{ "setup.py": "", "polls/tests.py": "" }, "linux", {}, ["python3 -m pytest"], [named]],
+    [{ "setup.py": "", "checks/TestShop.py": "" }, "linux", {}, ["python3 -m pytest"], [named]],
     [tested, "win32", { py: "ran" }, ["py -3 -m pytest"], [named]],
     [tested, "win32", {}, ["python -m pytest"], ["python_not_found", named]],
     [tested, "win32", { py: "no_answer" }, ["python -m pytest"], [named]],

@@ -153,8 +153,8 @@ async function detectProjectMarkers(root: string): Promise<ProjectMarkers> {
   };
 }
 
-/** How pytest recognises a file with tests. */
-const PYTHON_TEST = /(?:^|\/)(?:test_[^/]*|[^/]*_test)\.py$/;
+/** A project's settings decide which names pytest takes. If it finds none, the check says so. */
+const PYTHON_TEST = /test.*\.py$/i;
 
 /** The files that decide which checks can pass. Null if the folder is in no repository. */
 async function committedFiles(root: string): Promise<string[] | null> {
