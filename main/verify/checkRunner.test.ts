@@ -2,6 +2,7 @@ import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { repositoryAt } from "../repository/testing/testRepository.js";
@@ -56,14 +57,16 @@ it("keeps the end of the output, the errors last", async () => {
 });
 
 it("stops an endless check with everything in its group", async () => {
-  const result = await shell("sleep 60 & echo $! > pid; echo begun; wait", 700);
+  const result = await shell("sleep 60 & echo $! > pid; seq -f 'test %g' 1000; wait", 700);
   expect(result).toMatchObject({
     kind: "timeout",
     timedOut: true,
     exitCode: null,
     stopUnconfirmed: true,
   });
-  expect(result.outputTail).toMatch(/^\[timed out — Ostrand stopped it .*\.\]\nbegun\n$/);
+  expect(result.outputTail).toMatch(/^\[timed out — [^\n]*\.\]\n(test \d+\n)+test 1000$/);
+  // The page takes longer texts for cut ones, and leaves out their first line.
+  expect(result.outputTail.length).toBeLessThan(RUN_TAIL_MAX_CHARS);
   expect(isProcessAlive(await writtenPid("pid"))).toBe(false);
 });
 
@@ -71,7 +74,7 @@ it("stops a check that writes without end", async () => {
   const result = await run(["yes"]);
   expect(result).toMatchObject({ kind: "fail", timedOut: false, stopUnconfirmed: true });
   expect(result.outputTail).toMatch(/^\[output exceeded the 8MB cap — [^\n]*\]\n[y\n]*$/);
-  expect(result.outputTail).toHaveLength(2000);
+  expect(result.outputTail.length).toBeLessThan(RUN_TAIL_MAX_CHARS);
 });
 
 it("ends what a finished check left behind in its group", async () => {

@@ -18,8 +18,8 @@ import {
   noTestsProblem,
   notRecognizedProblem,
   relativePathProblem,
-  STOPPED_HEADS,
   startProblem,
+  stoppedProblem,
 } from "./checkTexts.js";
 import { environmentInCopy } from "./copyEnvironment.js";
 import { foundNoTests, missingToolOf } from "./missingTools.js";
@@ -102,8 +102,7 @@ async function runToOutcome(
   }
   if (end.kind === "stopped") {
     if (end.reason === "quit") throw new ChecksStoppedError();
-    const head = STOPPED_HEADS[end.reason];
-    const outputTail = `${head}\n${lastOf(end.output, OUTPUT_TAIL_CHARS - head.length - 1)}`;
+    const outputTail = stoppedProblem(end.reason, end.output);
     const kind = end.reason === "timeout" ? "timeout" : "fail";
     return { kind, outputTail, stopUnconfirmed: true };
   }

@@ -92,6 +92,7 @@ export function notRecognizedProblem(
   return `could not run check "${check}": ${program} started, but cmd.exe could not find '${tool}', a program it runs — is it installed and on PATH for the desktop environment? This is not a test result. ${said}`;
 }
 
+/** With a sentence before it, this is short enough for the page to show the whole. */
 const QUOTED_OUTPUT_CHARS = 1000;
 
 /** For a check that started, but needs something that isn't installed. */
@@ -118,8 +119,11 @@ export function noTestsProblem(check: string, output: string): string {
   return `could not run check "${check}": there are no tests. This is not a test result.\n${endOf(output)}`;
 }
 
+/** Without the rest of a cut line, in which nobody could recognise a secret. */
 function endOf(output: string): string {
-  return output.trim().slice(-QUOTED_OUTPUT_CHARS);
+  const text = output.trim();
+  const end = text.slice(-QUOTED_OUTPUT_CHARS);
+  return end === text ? text : end.replace(/^(?:.*\n|\S+)/, "");
 }
 
 /** For a check that would load one of the project's own packages from the operator's folder. */
@@ -166,7 +170,11 @@ export function importNote(check: string, files: readonly string[]): string {
 const MAY_STILL_RUN =
   "Ostrand stopped it and the processes it could find, but can’t confirm that every process it started has ended: some may still be running on this computer";
 
-export const STOPPED_HEADS = {
+const STOPPED_HEADS = {
   timeout: `[timed out — ${MAY_STILL_RUN}.]`,
   cap: `[output exceeded the 8MB cap — ${MAY_STILL_RUN}. Tail follows.]`,
 } as const;
+
+export function stoppedProblem(reason: keyof typeof STOPPED_HEADS, output: string): string {
+  return `${STOPPED_HEADS[reason]}\n${endOf(output)}`;
+}
