@@ -14,7 +14,7 @@ export interface LaterChecks {
   exam: ExamConfigHashes;
 }
 
-/** Null if the copy's commit has checks, or if the operator's branch has none that it could get. */
+/** Null if the operator's branch has none, or if the copy has them or others of its agent. */
 export async function laterChecksOf(
   { workspace, repo }: { workspace: string; repo: string },
   commit: string,
@@ -22,8 +22,8 @@ export async function laterChecksOf(
   const { branch, commit: onto, shared } = required(await checkedOutBeside(repo, commit));
   const files = [commit, onto, shared].map((revision) => `${revision}:.corvane/verify.json`);
   const [own, operators, before] = required(await objectIds(repo, files));
-  // If both sides began with checks, the agent has deleted them.
-  if (onto === null || own || !operators || before) return null;
+  const isAgents = own !== before;
+  if (onto === null || !operators || operators === own || isAgents) return null;
 
   const merged: Exam = async (name) => {
     // As git will write the file into the copy, which can have other line ends.

@@ -128,6 +128,31 @@ test("an exam that the agent changed counts only if the operator's repository ha
   });
 });
 
+test("checks that the operator changes during a task count after its agent's next round", async () => {
+  const { shop, copy, request, dispatch } = await makeReturnedWork();
+  const change = (repository: typeof shop, timeout_s: number) => {
+    const { checks } = JSON.parse(repository.git("show", "HEAD:.corvane/verify.json"));
+    const changed = JSON.stringify({ version: 1, checks: [{ ...checks[0], timeout_s }] });
+    repository.commit({ ".corvane/verify.json": changed });
+  };
+  const gate = async () => {
+    await verifyReturnedPacket(request);
+    return await resolveChainAcceptGate(request.boardFolderPath, TASK);
+  };
+  change(shop, 600);
+  const { inboxPath } = await dispatch({ mode: "continue" });
+  expect(readFileSync(inboxPath, "utf8")).toContain(
+    "`main` has got or changed `.corvane/verify.json` since this branch began. Merge `main`",
+  );
+  copy.git("merge", "--quiet", "--no-edit", "main");
+  expect(await gate()).toMatchObject({ green: true });
+
+  change(copy, 1);
+  change(shop, 500);
+  expect(readFileSync((await dispatch()).inboxPath, "utf8")).not.toContain("has got or changed");
+  expect(await gate()).toMatchObject({ green: false });
+});
+
 // Git for Windows writes other line ends into the copy than the console into the repository.
 test.each(["false", "true"])(
   "a task from before the checks gets them as the refusal says, with core.autocrlf=%s",

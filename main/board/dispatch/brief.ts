@@ -314,7 +314,7 @@ function workspaceLines({ copy }: BriefInput): string[] {
     ...(conflict ? [conflictLine(conflict)] : []),
     ...(laterChecks
       ? [
-          `\`${laterChecks.into}\` has got \`.corvane/verify.json\` since this branch began. Merge \`${laterChecks.into}\` into this branch first, with ${mergeOf(laterChecks.into)}.`,
+          `\`${laterChecks.into}\` has got or changed \`.corvane/verify.json\` since this branch began. Merge \`${laterChecks.into}\` into this branch first, with ${mergeOf(laterChecks.into)}.`,
         ]
       : []),
     "",
