@@ -13,6 +13,19 @@ import { writeFileAtomic } from "../platform/wholeFiles.js";
  * scope.
  */
 
+/**
+ * Empty until the main process sets the folder. Until then nothing is approved and nothing can be.
+ */
+let consentStore = "";
+
+export function setRunConsentStorePath(folder: string): void {
+  consentStore = folder;
+}
+
+export function runConsentStore(): string {
+  return consentStore;
+}
+
 interface LaunchConsentRecord {
   /** The scope of the approval. In files of earlier versions, the agent's id. */
   agentId: string;

@@ -7,7 +7,14 @@ const COMMITTING = ["git add:*", "git commit:*", "git merge:*"];
 export function claudeCommandRules(orders: OrderedCommands): string[] {
   const { checks, install, reconnect = [] } = orders;
   const ordered = [...reconnect, ...checks, ...(install ? [install] : [])];
-  return [...COMMITTING, ...ordered.flatMap(writtenForms)].map((command) => `Bash(${command})`);
+  const written = ordered.flatMap(withShortForm).flatMap(writtenForms);
+  return [...COMMITTING, ...written].map((command) => `Bash(${command})`);
+}
+
+/** Agents also write `npm test`, which runs the same script. With Bun, it would be something else. */
+function withShortForm(words: readonly string[]): (readonly string[])[] {
+  const isLong = /^(?:npm|pnpm|yarn) run test$/.test(words.slice(-3).join(" "));
+  return isLong ? [words, [...words.slice(0, -2), "test"]] : [words];
 }
 
 /**

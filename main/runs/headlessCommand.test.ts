@@ -101,6 +101,9 @@ test("Claude Code may run the commands of its brief, and none that a rule would 
   const commits = ["Bash(git add:*)", "Bash(git commit:*)", "Bash(git merge:*)"];
   const forms: [string[], ...string[]][] = [
     [["npm", "run", "test:unit"], "npm run test:unit"],
+    [["pnpm", "run", "test"], "pnpm run test", "pnpm test"],
+    [["CI=true", "npm", "run", "test"], "CI=true npm run test", "CI=true npm test"],
+    [["bun", "run", "test"], "bun run test"],
     [["eslint", "--ext=.ts,.tsx", "src"], "eslint --ext=.ts,.tsx src"],
     [["pytest", "-k", "not slow"], 'pytest -k "not slow"', "pytest -k 'not slow'"],
     [["sh", "-c", "a; b"], 'sh -c "a; b"', "sh -c 'a; b'"],

@@ -1,5 +1,6 @@
 import path from "node:path";
 import { textsIn } from "../../common/lib/json.js";
+import { runConsentStore } from "../agents/launchConsent.js";
 import { mayUseSettings } from "../agents/repositorySettings.js";
 import { pinnedExam } from "../board/acceptance/pinnedDispatch.js";
 import type { DispatchOfRun } from "../board/dispatch/runDispatchMatch.js";
@@ -8,7 +9,6 @@ import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { isSameExam, readConfigHashes } from "../verify/examPin.js";
 import { listedPackagesOf } from "../verify/packageInstall.js";
 import { loadVerifyConfig, type VerifyCheck } from "../verify/verifyConfig.js";
-import { runConsentStore } from "./runCommandConsent.js";
 
 /**
  * What the brief orders an agent to run in its copy, besides committing and merging. Claude Code may run

@@ -10,6 +10,7 @@ import {
   approveLaunchCommand,
   isLaunchCommandApproved,
   launchConsentKey,
+  runConsentStore,
 } from "../agents/launchConsent.js";
 import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { boardUsageKey } from "./runFolders.js";
@@ -18,19 +19,6 @@ import { boardUsageKey } from "./runFolders.js";
  * Agents can write to the board, and so change the commands that it declares. Such a command runs
  * only after the operator has approved exactly this one for this board and agent.
  */
-
-/**
- * Empty until the main process sets the folder. Until then nothing is approved and nothing can be.
- */
-let consentStore = "";
-
-export function setRunConsentStorePath(folder: string): void {
-  consentStore = folder;
-}
-
-export function runConsentStore(): string {
-  return consentStore;
-}
 
 /**
  * Throws when the board declares a command that isn't approved. The console's own commands need no
@@ -82,9 +70,9 @@ export async function approveRunCommand(
       "The run command changed. Refresh and review the current command before approving it.",
     );
   }
-  if (!consentStore) throw new Error("Run command approval storage is unavailable.");
+  if (!runConsentStore()) throw new Error("Run command approval storage is unavailable.");
   const scope = consentScope(boardFolderPath, agent);
-  await approveLaunchCommand(consentStore, scope, templateOf(current.command));
+  await approveLaunchCommand(runConsentStore(), scope, templateOf(current.command));
   return { approved: true };
 }
 
@@ -94,7 +82,7 @@ function isApproved(
   command: HeadlessExecDecl,
 ): Promise<boolean> {
   const scope = consentScope(boardFolderPath, agent);
-  return isLaunchCommandApproved(consentStore, scope, templateOf(command));
+  return isLaunchCommandApproved(runConsentStore(), scope, templateOf(command));
 }
 
 function consentScope(boardFolderPath: string, agent: string): string {

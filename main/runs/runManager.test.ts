@@ -5,17 +5,14 @@ import { appendFile, mkdir, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import type { RunEventPayload } from "../../common/runs/runs.js";
+import { setRunConsentStorePath } from "../agents/launchConsent.js";
 import { laneTarget } from "../board/lanes/fields.js";
 import { holdRecord } from "../board/lanes/holdRecords.js";
 import { startProgram } from "../platform/processes.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
 import { brakeReservationCounts } from "./brakeReservations.js";
 import { activeSlotCount, queuedCount } from "./resourceGovernor.js";
-import {
-  approveRunCommand,
-  describeRunCommand,
-  setRunConsentStorePath,
-} from "./runCommandConsent.js";
+import { approveRunCommand, describeRunCommand } from "./runCommandConsent.js";
 import { listRuns, retryRun, stopRun } from "./runControls.js";
 import { startRun } from "./runManager.js";
 import { activeRuns, flushRunHistory, setRunEventSink } from "./runRecords.js";

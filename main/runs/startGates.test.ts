@@ -4,12 +4,12 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import type { AgentAuthState, AgentEntry } from "../../common/agents/agents.js";
+import { setRunConsentStorePath } from "../agents/launchConsent.js";
 import { assertAgentSignedInForRun } from "./runAuthGate.js";
 import {
   approveRunCommand,
   assertRunCommandApproved,
   describeRunCommand,
-  setRunConsentStorePath,
 } from "./runCommandConsent.js";
 
 let root: string;

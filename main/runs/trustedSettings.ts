@@ -7,6 +7,7 @@ import { commandInWords } from "../../common/repository/toldCommand.js";
 import { startsClaude, startsCodex } from "../agents/agentProcess.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { withoutForeignSettings } from "../agents/codexSettings.js";
+import { runConsentStore } from "../agents/launchConsent.js";
 import {
   declinedToolServers,
   judgeSettings,
@@ -16,7 +17,6 @@ import {
 import { missingPackagesOf } from "../verify/packageInstall.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
 import { programOfRun } from "./headlessCommand.js";
-import { runConsentStore } from "./runCommandConsent.js";
 import { supervisorNote } from "./runLog.js";
 
 const WITHOUT_SETTINGS = supervisorNote(

@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { setRunConsentStorePath } from "../agents/launchConsent.js";
 import { loadBudgetCeilingIntoEnv } from "../runs/budgetCeiling.js";
-import { setRunConsentStorePath } from "../runs/runCommandConsent.js";
 import { listRuns, stopRun } from "../runs/runControls.js";
 import { flushRunHistory, type RunEventSink, setRunEventSink } from "../runs/runRecords.js";
 import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "../runs/runsAtQuit.js";

@@ -10,7 +10,9 @@ import {
   assertRepositoryOutsideBoard,
   assertWorkdirOutsideBoard,
 } from "../../agents/boardWorkdir.js";
+import { runConsentStore } from "../../agents/launchConsent.js";
 import { existingFolderOf } from "../../agents/launchFolder.js";
+import { mayUseSettings } from "../../agents/repositorySettings.js";
 import {
   LaneNameTakenError,
   type PreparedWorkspace,
@@ -118,8 +120,11 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
             await laterChecksOf(prepared, commit).catch(() => null),
           ];
     const packages = await missingPackagesOf(workspace);
-    // Codex has no network.
-    const canInstall = kind !== "codex";
+    // Codex has no network, and Claude Code runs nothing of a repository that isn't trusted.
+    const canInstall =
+      kind === "claude"
+        ? await mayUseSettings({ copy: workspace }, runConsentStore())
+        : kind !== "codex";
     const briefed: BriefedCopy = {
       ...{ workspace, branch, conflict, laterChecks },
       emptySubmodules: await emptySubmodules(workspace),
@@ -196,7 +201,7 @@ export async function bindAgentCopy(
     submodules &&
       `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run ${commandInWords(submodules)} before its checks.`,
     operatorsInstall &&
-      `${SAVED_PREFIX}the isolated copy lacks the project's packages, and its agent has no network. Run ${commandInWords(operatorsInstall)} first, so that it can run the tests.`,
+      `${SAVED_PREFIX}the isolated copy lacks the project's packages, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
   );
   const remedy = [submodules, operatorsInstall].flatMap((command) =>
     command?.folder === null ? [command.text] : [],

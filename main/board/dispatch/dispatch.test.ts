@@ -548,7 +548,7 @@ test("what others write to the packet meanwhile stays", async () => {
   expect(packet).toContain("\nA note of an agent.\n\n## TAVRIN_SIGNAL\n");
 });
 
-test("an agent installs the packages that its copy lacks, unless it has no network", async () => {
+test("an agent installs the packages that its copy lacks, unless it can't or may not", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const files = { "package.json": '{"devDependencies":{"a":"1"}}', "pnpm-lock.yaml": "" };
@@ -561,11 +561,15 @@ test("an agent installs the packages that its copy lacks, unless it has no netwo
   const claude = await sentTo("Claude Code");
   expect(claude.warning).toBeUndefined();
   expect(claude.brief).toContain("Run `pnpm install --frozen-lockfile` in the workspace first.");
-  const codex = await sentTo("Codex");
-  const command = `pnpm --dir "${codex.sandbox?.workspace}" install --frozen-lockfile`;
-  expect(codex.warning).toContain(`Run “${command}” first`);
-  expect(codex.remedy).toBe(command);
-  expect(codex.brief).not.toContain("pnpm");
+  // Nobody has said that he trusts these.
+  repositoryAt(claude.sandbox?.workspace ?? "").write({ ".mcp.json": "{}" });
+  for (const agent of ["Codex", "Claude Code"]) {
+    const { sandbox, warning, remedy, brief } = await sentTo(agent);
+    const command = `pnpm --dir "${sandbox?.workspace}" install --frozen-lockfile`;
+    expect(warning).toContain(`Run “${command}” first`);
+    expect(remedy).toBe(command);
+    expect(brief).not.toContain("pnpm");
+  }
 });
 
 test("a dispatch warns of a hook that failed in the new copy", async () => {
