@@ -39,3 +39,38 @@ test("Codex leaves out settings that an agent has committed, and no others", asy
   symlinkSync("other", path.join(copy.top, ".codex"));
   expect(await options()).toEqual(refused);
 });
+
+test("a folder that other agents share counts as settings too, if a link leads there", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const skill = ".claude/skills/sort/SKILL.md";
+  const shop = makeTestRepository(path.join(folder.path, "shop"), { [skill]: "a", "tools/a": "" });
+  const link = (top: string, name: string, target: string) => {
+    mkdirSync(path.join(top, ".codex"), { recursive: true });
+    rmSync(path.join(top, ".codex", name), { force: true });
+    symlinkSync(target, path.join(top, ".codex", name));
+  };
+  link(shop.top, "skills", "../.claude/skills");
+  shop.commit({});
+  const copy = repositoryAt((await prepareWorkspace(shop.top, "codex", "TASK-1")).workspace);
+  const isLeftOut = async () => (await withoutForeignSettings(copy.top)).length > 0;
+  copy.write({ "tools/a": "work" });
+  expect(await isLeftOut()).toBe(false);
+  for (const change of [
+    () => copy.write({ [skill]: "b" }),
+    () => copy.write({ ".claude/skills/more": "" }),
+    () => link(copy.top, "skills", "../tools"),
+    () => link(copy.top, "config.toml", "../tools/a"),
+  ]) {
+    change();
+    expect(await isLeftOut()).toBe(true);
+    copy.git("clean", "--quiet", "--force", "-d");
+    copy.git("checkout", "--quiet", ".claude", ".codex");
+    expect(await isLeftOut()).toBe(false);
+  }
+  // Codex could write such a file while it starts.
+  link(shop.top, "config.toml", "../tools/a");
+  shop.commit({});
+  copy.git("merge", "--quiet", "main");
+  expect(await isLeftOut()).toBe(true);
+});

@@ -1,7 +1,8 @@
-import { lstat, readdir, realpath } from "node:fs/promises";
+import { lstat, readdir, readlink, realpath } from "node:fs/promises";
 import path from "node:path";
 import { markerOf } from "../copies/worktreeLifecycle.js";
 import { isMissing } from "../platform/heldFiles.js";
+import { isPathInside } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { blobId } from "../repository/git/objectIds.js";
@@ -22,12 +23,11 @@ export async function withoutForeignSettings(copy: string): Promise<readonly str
   const repository = await repositoryOfCopy(place);
   if (repository === place || !(await isThere(path.join(place, SETTINGS)))) return [];
   const start = (await markerOf(place))?.startCommit;
-  const own = await Promise.all([
-    committedFiles(repository, "HEAD"),
-    start === undefined ? null : committedFiles(repository, start),
-  ]);
-  const found = await filesIn(place, SETTINGS).catch(() => null);
-  if (found !== null && own.some((files) => files !== null && isSame(files, found))) return [];
+  const found = await settingsIn(place).catch(() => null);
+  const own = await Promise.all(
+    ["HEAD", start].map((commit) => found && commit && committedFiles(repository, commit, found)),
+  );
+  if (found && own.some((files) => files && isSame(files, found.files))) return [];
   return ["-c", `projects={${tomlText(place)}={trust_level=${tomlText("untrusted")}}}`];
 }
 
@@ -38,27 +38,56 @@ async function isThere(file: string): Promise<boolean> {
   );
 }
 
+interface Settings {
+  /** The folder itself, and those to which links in it lead. */
+  folders: Set<string>;
+  /** The texts by the files' names. For git, a link's text says where it leads. */
+  files: Map<string, Buffer>;
+}
+
+/**
+ * Rejects if a link leads out of the copy or to a single file. Codex can write where links lead, also
+ * right after this look, and single files name the programs that it starts.
+ */
+async function settingsIn(top: string): Promise<Settings> {
+  const found: Settings = { folders: new Set([SETTINGS]), files: new Map() };
+  // Each link can add a folder.
+  for (const name of found.folders) {
+    const folder = path.join(top, name);
+    if ((await realpath(folder)) !== folder) throw new Error(`${folder} is a link`);
+    await addFiles(found, top, name);
+  }
+  return found;
+}
+
+async function addFiles(found: Settings, top: string, folder: string): Promise<void> {
+  for (const entry of await readdir(path.join(top, folder), { withFileTypes: true })) {
+    const name = `${folder}/${entry.name}`;
+    const place = path.join(top, name);
+    if (entry.isDirectory()) {
+      await addFiles(found, top, name);
+    } else if (entry.isSymbolicLink()) {
+      const text = await readlink(place);
+      const target = path.resolve(path.dirname(place), text);
+      if (!isPathInside(target, top, { self: false })) throw new Error(`${place} leads elsewhere`);
+      found.folders.add(path.relative(top, target).split(path.sep).join("/"));
+      found.files.set(name, Buffer.from(text));
+    } else {
+      found.files.set(name, await readRegularFile(place));
+    }
+  }
+}
+
 /** The ids of the files' texts by their names. Null if git can't tell. */
 async function committedFiles(
   repository: string,
   commit: string,
+  { folders }: Settings,
 ): Promise<ReadonlyMap<string, string> | null> {
-  const text = await tryGit(repository, ["ls-tree", "-r", "-z", commit, "--", SETTINGS]);
+  const text = await tryGit(repository, ["ls-tree", "-r", "-z", commit, "--", ...folders]);
   if (text === null) return null;
-  const entries = text.matchAll(/100\d+ blob (\w+)\t([^\0]+)\0/g);
+  const entries = text.matchAll(/ blob (\w+)\t([^\0]+)\0/g);
   return new Map(Array.from(entries, ([, id = "", name = ""]) => [name, id]));
-}
-
-/** The texts by their names. Rejects if anything else lies there, such as a link. */
-async function filesIn(top: string, folder: string): Promise<Map<string, Buffer>> {
-  const files = new Map<string, Buffer>();
-  if (!(await lstat(path.join(top, folder))).isDirectory()) throw new Error("not a folder");
-  for (const entry of await readdir(path.join(top, folder), { withFileTypes: true })) {
-    const name = `${folder}/${entry.name}`;
-    if (entry.isFile()) files.set(name, await readRegularFile(path.join(top, name)));
-    else for (const [inner, text] of await filesIn(top, name)) files.set(inner, text);
-  }
-  return files;
 }
 
 function isSame(

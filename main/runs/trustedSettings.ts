@@ -32,7 +32,7 @@ export async function isUntrusted(program: string, folder: string): Promise<bool
 }
 
 const WITHOUT_CODEX_SETTINGS = supervisorNote(
-  "[Codex runs without this copy's .codex folder and its AGENTS.md: your branch doesn't have these settings, so an agent may have committed them.]",
+  "[Codex runs without this copy's .codex folder and its AGENTS.md, since an agent may have changed these settings: your branch has others, or a link leads to them.]",
 );
 
 /** The command, so that the agent uses only those settings of the folder that are trusted. */
