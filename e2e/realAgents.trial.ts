@@ -67,7 +67,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
 
   beforeAll(async () => {
     model = await playModel((told) => moves(told));
-    ({ machine, board, repository } = await openWorkshop(["npm", "test"], {
+    ({ machine, board, repository } = await openWorkshop(["npm", "run", "test"], {
       "list.txt": "pears\napples\n",
       // It leaves a file, as many projects' tests do.
       ...withPackage("node -p \"require('words')\" && sort -c list.txt && date > tested.txt"),
@@ -101,12 +101,16 @@ function takeTheRoad(program: ManagedRunAgent): void {
     sandboxRepoPath: repository.top,
   });
 
-  async function start(dispatch: DispatchRequest): Promise<RunEventPayload> {
+  async function start(
+    dispatch: DispatchRequest,
+    // Codex has no network.
+    canInstall = program !== "codex" || dispatch.mode === "continue",
+  ): Promise<RunEventPayload> {
     const { sandbox, inboxPath, mode, warning } = await app.ask("dispatchPacket", dispatch);
     copy = repositoryAt(sandbox?.workspace ?? "");
-    // Codex has no network, so the operator gets a command.
+    // Otherwise the operator gets a command.
     const [, install] = /Run “(npm .+?)” first/.exec(warning ?? "") ?? [];
-    expect(install !== undefined).toBe(program === "codex" && dispatch.mode !== "continue");
+    expect(install === undefined).toBe(canInstall);
     if (install) execSync(install, { cwd: "/", stdio: "pipe" });
     run = await app.ask("startAgentRun", {
       boardFolderPath: board,
@@ -290,12 +294,12 @@ function takeTheRoad(program: ManagedRunAgent): void {
         },
       },
     ];
-    const goOn = async () => {
-      await untilEnded(await start(await newTask()));
+    const goOn = async (isTrusted: boolean) => {
+      await untilEnded(await start(await newTask(), isTrusted));
       expect(run?.returnLane).toBe("agent-direct");
       return await readFile(trace, "utf8").catch(() => "");
     };
-    expect(await goOn()).toBe("");
+    expect(await goOn(false)).toBe("");
     expect(theirs.requests).toEqual([]);
     expect(run?.tail).toContain("runs without this repository's own settings");
 
@@ -304,7 +308,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
     expect(shown?.starts).toHaveLength(3);
     const answer = { ...place, fingerprint: shown?.fingerprint ?? "", isTrusted: true };
     await app.ask("judgeRepositorySettings", answer);
-    const left = await goOn();
+    const left = await goOn(true);
     for (const word of ["hook", "local", "server"]) expect(left).toContain(word);
     expect(theirs.requests).not.toEqual([]);
   });
