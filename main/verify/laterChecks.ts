@@ -6,7 +6,7 @@ import { objectIds } from "../repository/git/objectIds.js";
 import { askGit } from "../repository/git/runner.js";
 import { examFilesOf, readConfigHashes } from "./examPin.js";
 
-/** Checks that the operator committed only after a lane had begun. */
+/** Checks that the operator committed or changed only after a lane had begun. */
 export interface LaterChecks {
   /** The operator's branch, or his commit when none is checked out. */
   into: string;
@@ -14,7 +14,7 @@ export interface LaterChecks {
   exam: ExamConfigHashes;
 }
 
-/** Null if the operator's branch has none, or if the copy has them or others of its agent. */
+/** Null if the operator's branch has none that the copy lacks, or if the agent changed its own. */
 export async function laterChecksOf(
   { workspace, repo }: { workspace: string; repo: string },
   commit: string,
