@@ -320,7 +320,7 @@ export function taskStanding(
 ): TaskStanding {
   const setAside = SET_ASIDE.has(state) ? state : undefined;
   const written = (setAside && facts.pausedState) ?? state;
-  const task = { written, setAside, facts: withStateAsReturn(written, facts) };
+  const task = { written, setAside, facts: withStateAsReturn(written, facts, observed) };
   const decisive = task.facts.lanes.filter(({ lateReturn }) => !lateReturn?.isOpened);
   const recorded = firstOf(decisive.map((lane) => recordedStage(lane, task)));
   const recordStage = recorded ?? stageOfState(task);
@@ -375,15 +375,22 @@ interface Task {
 
 /**
  * Some returns are only in the packet: the operator submitted the work himself, or it came in by a
- * program that keeps no record. Then its State line counts as the return.
+ * program that keeps no record. Then its State line counts as the return. Among several agents, it
+ * isn't about one with a run here: that one's return is on the record, which may be read a moment later.
  */
-function withStateAsReturn(written: StateRead, facts: TaskFacts): TaskFacts {
+function withStateAsReturn(
+  written: StateRead,
+  facts: TaskFacts,
+  { runs = [] }: Observed,
+): TaskFacts {
   const isReturn = RETURN_ON_TABLE_STATES.has(written) || acceptedStates.has(written);
   const { lanes } = facts;
   if (!isReturn || lanes.some((lane) => lane.lastReturn || lane.lacksInstructions)) return facts;
+  const canBeOf = (lane: LaneFacts) =>
+    lane.ownsState && (lanes.length === 1 || !runs.some((run) => isOfLane(run, lane)));
   return {
     ...facts,
-    lanes: lanes.map((lane) => (lane.ownsState ? { ...lane, returned: written } : lane)),
+    lanes: lanes.map((lane) => (canBeOf(lane) ? { ...lane, returned: written } : lane)),
   };
 }
 

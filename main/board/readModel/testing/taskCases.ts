@@ -139,6 +139,15 @@ export const TASK_CASES: TaskCase[] = [
     is: ["REVIEW_READY", "returned", "checks accept requestChanges"],
   },
   {
+    what: "returned by a run of one of two agents, whose record isn't read yet",
+    state: "REVIEW_READY",
+    records: [codex, claude],
+    observed: {
+      runs: [...run("claude", "running").runs, ...run("codex", "failed").runs],
+    },
+    is: ["IN_PROGRESS", "working ended", "runAgain start"],
+  },
+  {
     what: "returned, with a State that nobody can read",
     state: "UNKNOWN",
     records: [codex, returned("codex")],
