@@ -1,4 +1,4 @@
-import { laneControlId } from "../../common/board/lanes.js";
+import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { Button } from "../components/ui/Button.js";
 import type { StartRefusal } from "../dispatch/startRefusal.js";
@@ -63,7 +63,12 @@ export function LaneStartControl(props: Props) {
     onDispatched();
   };
   return (
-    <div className="stack" data-testid="lane-start" data-phase={phase?.kind ?? "idle"}>
+    <div
+      className="stack"
+      data-testid="lane-start"
+      data-agent={safeAgentSlug(agent.agentId)}
+      data-phase={phase?.kind ?? "idle"}
+    >
       {phase && "run" in phase ? (
         <LaneRunView
           phase={phase}

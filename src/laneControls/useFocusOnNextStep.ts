@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { StepButton } from "./nextStepPlace.js";
 
 interface Step {
@@ -10,8 +11,9 @@ interface Step {
 }
 
 /**
- * After a press on a button in `acts`, moves the focus to the next step as soon as its button is
- * there, unless the operator has moved the focus himself. `find` returns that button.
+ * After a press on a button in `acts`, moves the focus to the next step with the same agent's work as
+ * soon as its button is there, unless the operator has moved the focus himself. `find` returns that
+ * button. For work of another agent, which he may not have read, the focus waits.
  */
 export function useFocusOnNextStep(
   acts: RefObject<HTMLElement | null>,
@@ -19,20 +21,26 @@ export function useFocusOnNextStep(
   find: (acts: HTMLElement) => HTMLElement | null | undefined,
 ): void {
   const shown = useRef(step);
-  const isPressed = useRef(false);
+  /** What the pressed button is about. Without an agent, that is the whole task. */
+  const pressed = useRef<Pick<Step, "taskId" | "agent">>(undefined);
   useEffect(() => {
-    const { current: place } = acts;
     const press = ({ target }: Event) => {
-      isPressed.current = target instanceof Element && target.closest("button") !== null;
+      if (isInOwnDialog(target, acts.current)) return;
+      const button = target instanceof Element ? target.closest("button") : null;
+      const agent = button?.closest<HTMLElement>("[data-agent]")?.dataset.agent;
+      pressed.current = acts.current?.contains(button)
+        ? { taskId: shown.current.taskId, agent: agent && safeAgentSlug(agent) }
+        : undefined;
     };
-    const leave = ({ key }: KeyboardEvent) => {
-      if (key === "Tab") isPressed.current = false;
+    const leave = ({ key, target }: KeyboardEvent) => {
+      if (key === "Tab" && !isInOwnDialog(target, acts.current)) pressed.current = undefined;
     };
-    place?.addEventListener("click", press);
-    place?.addEventListener("keydown", leave);
+    // Each task has a place of its own, and a press can remove its button.
+    document.addEventListener("click", press, true);
+    document.addEventListener("keydown", leave, true);
     return () => {
-      place?.removeEventListener("click", press);
-      place?.removeEventListener("keydown", leave);
+      document.removeEventListener("click", press, true);
+      document.removeEventListener("keydown", leave, true);
     };
   }, [acts]);
   useEffect(() => {
@@ -44,15 +52,16 @@ export function useFocusOnNextStep(
       const isSame = before.button === step.button && before.agent === step.agent;
       if (isSame && before.taskId === step.taskId) return true;
       const { activeElement } = document;
-      const isHere = activeElement === document.body || place.contains(activeElement);
+      const isHere = activeElement?.contains(place) || place.contains(activeElement);
       const follows =
-        isPressed.current &&
-        before.taskId === step.taskId &&
+        pressed.current?.taskId === step.taskId &&
+        isSameWork(pressed.current.agent, step.agent) &&
         isHere &&
         !activeElement?.matches("input, textarea");
       const next = follows && step.button ? find(place) : null;
       if (follows && step.button && !next) return false;
       shown.current = step;
+      if (next && step.agent) pressed.current = step;
       next?.focus();
       return true;
     };
@@ -64,4 +73,14 @@ export function useFocusOnNextStep(
     observer.observe(place, { subtree: true, childList: true, attributeFilter: ["disabled"] });
     return () => observer.disconnect();
   });
+}
+
+/** A dialog that a press has opened belongs to the press. */
+function isInOwnDialog(target: EventTarget | null, place: HTMLElement | null): boolean {
+  return target instanceof Element && target.closest("[role=dialog]")?.contains(place) === false;
+}
+
+/** A step without an agent is about the whole task. */
+function isSameWork(pressed: string | undefined, next: string | undefined): boolean {
+  return !pressed || !next || pressed === next;
 }

@@ -11,7 +11,7 @@ function Verdict() {
   const [busy, setBusy] = useState(false);
   finish = () => setBusy(false);
   return (
-    <>
+    <div data-agent="codex">
       <div data-testid="verify-strip">
         <button type="button" className="button primary" onClick={() => setBusy(true)}>
           Run checks
@@ -22,26 +22,28 @@ function Verdict() {
           Accept
         </button>
       </div>
-    </>
+    </div>
   );
 }
 
+const drawer = (button: StepButton, { taskId = "TASK-0001", agent = "codex" } = {}) => (
+  <TaskDrawer
+    taskId={taskId}
+    title="Sort"
+    story={[]}
+    guidance={{ button, stands: "", steps: [], action: "review", actionLabel: "" }}
+    agent={agent}
+    watch={null}
+    review={null}
+    actions={<Verdict />}
+    onClose={() => {}}
+    placeInList={() => null}
+    onOpenNotes={undefined}
+    onOpenBoard={() => {}}
+  />
+);
+
 test("moves the focus to the next step as soon as its button can be pressed", async () => {
-  const drawer = (button: StepButton) => (
-    <TaskDrawer
-      taskId="TASK-0001"
-      title="Sort"
-      story={[]}
-      guidance={{ button, stands: "", steps: [], action: "review", actionLabel: "" }}
-      watch={null}
-      review={null}
-      actions={<Verdict />}
-      onClose={() => {}}
-      placeInList={() => null}
-      onOpenNotes={undefined}
-      onOpenBoard={() => {}}
-    />
-  );
   const { rerender } = render(drawer("checks"));
   const checks = screen.getByRole("button", { name: "Run checks" });
   await waitFor(() => expect(document.activeElement).toBe(checks));
@@ -57,5 +59,27 @@ test("moves the focus to the next step as soon as its button can be pressed", as
   checks.focus();
   rerender(drawer("checks"));
   rerender(drawer("accept"));
+  expect(document.activeElement).toBe(checks);
+});
+
+test("follows the same agent's work alone, also in the second task of a drawer", () => {
+  const { rerender } = render(drawer("checks"));
+  const second = { taskId: "TASK-0002" };
+  rerender(drawer("checks", second));
+  const press = (name: string) => {
+    const button = screen.getByRole("button", { name });
+    button.focus();
+    fireEvent.click(button);
+    return button;
+  };
+  press("Run checks");
+  act(() => finish());
+  rerender(drawer("accept", second));
+  expect(document.activeElement).toBe(screen.getByRole("button", { name: "Accept" }));
+
+  const checks = press("Run checks");
+  rerender(drawer("checks", second));
+  act(() => finish());
+  rerender(drawer("accept", { ...second, agent: "claude" }));
   expect(document.activeElement).toBe(checks);
 });
