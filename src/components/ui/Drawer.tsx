@@ -94,7 +94,8 @@ function Body({ children }: { children: ReactNode }) {
   const place = useRef<HTMLDivElement>(null);
   useKeptFocus(place);
   return (
-    <div ref={place} className="body">
+    // Keeps the focus after the last step, so that the keyboard still scrolls it.
+    <div ref={place} className="body" tabIndex={-1}>
       {children}
     </div>
   );
