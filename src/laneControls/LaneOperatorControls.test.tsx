@@ -19,6 +19,7 @@ import type { StateRead } from "../../common/board/packet/states.js";
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import type { RunRecord } from "../../common/runs/runs.js";
+import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { diffReturnedCopy } from "../../main/board/acceptance/returnedChanges.js";
 import {
   makeReturnedWork,
@@ -142,11 +143,12 @@ test("checked work that isn't committed goes back to its agent, unless only the 
 
 test("what an agent left beside its commits can be from the checks, until they have told", async () => {
   const work = await returnedTask();
-  const obstacle = async (isCommitRefused = false) => {
+  const obstacle = async (isCommitRefused = false, lastSeen?: LaneDiff) => {
     const ops = await readOpsSnapshot(work.request.boardFolderPath);
-    const diff = await diffReturnedCopy(work.request);
+    const value = lastSeen ?? (await diffReturnedCopy(work.request));
     const [lane] = standingOnBoard({ ops, taskId: TASK, state: "REVIEW_READY", runs: [] }).lanes;
-    return lane && mergeObstacle(ops, TASK, { ...lane, isCommitRefused }, diff);
+    const read = { value, reading: lastSeen !== undefined };
+    return lane && mergeObstacle(ops, TASK, { ...lane, isCommitRefused }, read);
   };
   work.copy.git("reset", "--quiet", "--soft", "main");
   expect(await obstacle()).toBe("uncommitted");
@@ -155,6 +157,12 @@ test("what an agent left beside its commits can be from the checks, until they h
   expect([await obstacle(), await obstacle(true)]).toEqual([undefined, "commitRefused"]);
   await verifyReturnedPacket(work.request);
   expect(await obstacle()).toBe("uncommitted");
+
+  const lastSeen = await diffReturnedCopy(work.request);
+  expect(await obstacle(false, lastSeen)).toBe("uncommitted");
+  work.copy.commit({});
+  await verifyReturnedPacket(work.request);
+  expect(await obstacle(false, lastSeen)).toBe(undefined);
 });
 
 test("work that was committed on another branch goes back to its agent, until it is moved", async () => {

@@ -70,7 +70,8 @@ interface MergeProps extends Omit<LaneProps, "standing"> {
 
 function Merge({ ops, own, ...lane }: MergeProps) {
   const { boardFolderPath, taskId, agentId } = lane;
-  const { value: diff, reading } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
+  const read = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
+  const { value: diff, reading } = read;
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
   const [phase, merge] = useLaneAct("merge", place);
   const isNext = own?.acts[0] === "merge";
@@ -78,7 +79,7 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   useEffectOnTurn(isNext, () => {
     if (phase?.kind === "draft" && phase.problem !== undefined) merge.set(undefined);
   });
-  const isReportLeft = own && mergeObstacle(ops, taskId, own, diff) === "onlyReport";
+  const isReportLeft = own && mergeObstacle(ops, taskId, own, read) === "onlyReport";
   const accepted = own?.stage === "accepted" ? acceptedWork(ops, taskId) : undefined;
   const isElsewhere = accepted?.missing === "branch";
   const isEmpty = diff?.undone.length === 0 && diff.files.length === (isReportLeft ? 1 : 0);

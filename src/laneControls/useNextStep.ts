@@ -1,8 +1,7 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { LaneStanding, StandingAct } from "../../common/board/standing.js";
-import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { type MergeObstacle, mergeObstacle, mergeObstacles } from "../lanes/mergeObstacle.js";
-import { useLaneDiff } from "../lanes/useLaneDiff.js";
+import { type LaneDiffRead, useLaneDiff } from "../lanes/useLaneDiff.js";
 
 interface NextStep {
   next: StandingAct | undefined;
@@ -21,14 +20,14 @@ interface Question {
 export function useNextStep({ lane, ...place }: Question): NextStep {
   const isJudged = lane && (lane.stage === "accepted" || lane.acts.includes("accept"));
   const diff = useLaneDiff({ ...place, agentId: isJudged ? lane.agent : null });
-  return nextStepOf(place.ops, place.taskId, lane, diff.value);
+  return nextStepOf(place.ops, place.taskId, lane, diff);
 }
 
 export function nextStepOf(
   ops: OpsSnapshot | null,
   taskId: string,
   lane: LaneStanding | undefined,
-  diff: LaneDiff | null,
+  diff: LaneDiffRead,
 ): NextStep {
   const [next] = lane?.acts ?? [];
   if (lane?.stage !== "returned" && lane?.stage !== "accepted")

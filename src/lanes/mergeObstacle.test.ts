@@ -49,5 +49,5 @@ test.each<[what: string, found: Partial<LaneDiff>, isChecked: boolean, MergeObst
   const ops = { ...(await readOpsSnapshot(boardFolderPath)), latestLaneReturns };
   const [lane] = standingOnBoard({ ops, taskId: TASK, state: "REVIEW_READY", runs: [] }).lanes;
   const diff = laneDiffOf({ workspace: COPY, ...found });
-  expect(lane && mergeObstacle(ops, TASK, lane, diff)).toBe(obstacle);
+  expect(lane && mergeObstacle(ops, TASK, lane, { value: diff, reading: false })).toBe(obstacle);
 });

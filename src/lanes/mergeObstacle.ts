@@ -1,8 +1,9 @@
-import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { OpsSnapshot, RecentVerify } from "../../common/board/opsSnapshot.js";
 import { type LaneStanding, lacksCommit, type ReturnAct } from "../../common/board/standing.js";
 import { type LaneDiff, pushOf } from "../../common/verify/laneDiff.js";
 import { isOnlyReport } from "../../common/verify/returnReport.js";
 import { escapedName } from "../lib/fileNames.js";
+import type { KeyedRead } from "../lib/useKeyedBridgeRead.js";
 import { latestLaneReturn } from "./laneRecords.js";
 import {
   latestVerifyOnPin,
@@ -26,12 +27,12 @@ export type MergeObstacle =
   /** Its agent only reported something, or the operator has merged it by hand. */
   | "nothing";
 
-/** `diff` is what git finds in the copy. Until it is known, the newest checks tell. */
+/** `value` is what git finds in the copy. Until it is known, the newest checks tell. */
 export function mergeObstacle(
   ops: OpsSnapshot | null,
   taskId: string,
   lane: LaneStanding,
-  diff: LaneDiff | null,
+  { value: diff, reading }: Pick<KeyedRead<LaneDiff>, "value" | "reading">,
 ): MergeObstacle | undefined {
   const { agent, isCommitRefused } = lane;
   if (lacksCommit(lane)) return toCommit(isCommitRefused);
@@ -39,8 +40,12 @@ export function mergeObstacle(
   const checked = checkedObstacle(ops, taskId, { agent, isCommitRefused, kind });
   if (!diff) return checked;
   const isReport = isReportLeft(ops, taskId, agent, diff);
-  if (diff.uncommitted && !isReport) {
-    if (diff.unpushed.length > 0) return "unpushed";
+  const { isUncommitted, isUnpushed } = leftIn(
+    diff,
+    reading ? latestVerifyOnPin(ops, taskId, agent) : undefined,
+  );
+  if (isUncommitted && !isReport) {
+    if (isUnpushed) return "unpushed";
     // Once an agent has committed some work, the rest may come from the checks, which agents run too.
     // Then only the operator's own run of them tells, unless he has accepted the work.
     const isToCheck = STEP_BY_CHECKS[kind] === "checks" && lane.stage !== "accepted";
@@ -53,6 +58,13 @@ export function mergeObstacle(
     return isElseChecked ? "onlyReport" : undefined;
   }
   return diff.files.length === 0 ? "nothing" : undefined;
+}
+
+/** Checks that are newer than what git found may have built what an agent had left. */
+function leftIn(diff: LaneDiff, newer: RecentVerify | undefined) {
+  return newer?.workspaceClean === undefined
+    ? { isUncommitted: diff.uncommitted, isUnpushed: diff.unpushed.length > 0 }
+    : { isUncommitted: !newer.workspaceClean, isUnpushed: newer.isUnpushed };
 }
 
 interface CheckedLane extends Pick<LaneStanding, "agent" | "isCommitRefused"> {

@@ -95,7 +95,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const lane = { ops, boardFolderPath, taskId, agentId };
   const unmerged = onScreen ?? (accepted && lacksCommit(accepted) ? accepted : undefined);
   const diff = useLaneDiff(unmerged ? lane : { ...lane, agentId: null });
-  const { obstacle } = nextStepOf(ops, taskId, unmerged, diff.value);
+  const { obstacle } = nextStepOf(ops, taskId, unmerged, diff);
 
   const guidance = whereItStands(
     standingFactsOf(guided && guided.stage !== "working" ? rowOfLane(row, guided, ops) : row, {

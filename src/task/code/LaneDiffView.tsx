@@ -28,12 +28,13 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
     return hasCopy ? { key: `${id}::${taskId}`, agentId: id, taskId, status } : [];
   });
   const lane = lanes.find(({ key }) => key === chosen) ?? lanes[0];
-  const { value, reading, error, refresh } = useLaneDiff({
+  const read = useLaneDiff({
     ops,
     boardFolderPath,
     taskId: lane?.taskId ?? "",
     agentId: lane?.agentId ?? null,
   });
+  const { value, reading, error, refresh } = read;
   const state = useBoard((board) => board.packetsById.get(lane?.taskId ?? "")?.state ?? "UNKNOWN");
   const runs = useBoardRuns();
 
@@ -58,7 +59,7 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
   const { agentId, taskId } = lane;
   const standing = laneOf(standingOnBoard({ ops, taskId, state, runs }), agentId);
   const isReturned = lane.status === "returned" && standing !== undefined;
-  const obstacle = isReturned ? mergeObstacle(ops, taskId, standing, value) : undefined;
+  const obstacle = isReturned ? mergeObstacle(ops, taskId, standing, read) : undefined;
   return (
     <div className="stack">
       <Choice
