@@ -107,6 +107,17 @@ describe("what a return brings back", () => {
     );
   });
 
+  it.each([
+    "auth uses server sessions, not JWT bearer tokens",
+    "auth uses server sessions instead of JWT bearer tokens",
+  ])("searches for what the rule %j says was rejected", (rule) => {
+    const authored = { ...decision(rule, []), origin: "authored" } as const;
+    expect(quotesIn("The login now uses JWT bearer tokens.", authored)).toEqual([
+      "JWT bearer tokens",
+    ]);
+    expect(quotesIn("The login now uses server sessions.", authored)).toEqual([]);
+  });
+
   it("says only that a line under Don't do was mentioned", () => {
     const line = "Don't do: add a Redis cache for sessions";
     const [flag] = detectDecisionDrift({

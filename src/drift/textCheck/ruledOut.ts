@@ -2,11 +2,17 @@
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { SIGNAL_MARKER } from "../../../common/board/packet/signalBlock.js";
 import { dontDoAlternatives, isTestableDontDo } from "./dontDo.js";
+import { splitTypedLine } from "./typedDecisions.js";
 import { isWorkReport } from "./workReports.js";
 
 /** Nothing for a rule such as "Never push to main": a return that mentions it may well keep it. */
-export function ruledOutTexts({ decisionText, alternatives }: CanonDecision): readonly string[] {
-  return alternatives.length > 0 ? alternatives : dontDoAlternatives(decisionText);
+export function ruledOutTexts(decision: CanonDecision): readonly string[] {
+  const { decisionText, alternatives, origin } = decision;
+  if (alternatives.length > 0) return alternatives;
+  const dontDo = dontDoAlternatives(decisionText);
+  // The operator writes such a rule as one text.
+  const isTyped = dontDo.length === 0 && origin === "authored";
+  return isTyped ? splitTypedLine(decisionText).alternatives : dontDo;
 }
 
 export function soughtIn(decision: CanonDecision): readonly string[] {

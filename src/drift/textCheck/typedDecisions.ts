@@ -38,7 +38,7 @@ export function decisionsFromLines(
 }
 
 /** "Never merge instead of rebasing" doesn't rule out rebasing, so a rule is split only before it. */
-function splitTypedLine(line: string): ReturnType<typeof splitDecisionAlternatives> {
+export function splitTypedLine(line: string): ReturnType<typeof splitDecisionAlternatives> {
   const forbidden = PROHIBITION_RE.exec(line);
   if (!forbidden) return splitDecisionAlternatives(line);
   const { alternatives } = splitDecisionAlternatives(line.slice(0, forbidden.index));
