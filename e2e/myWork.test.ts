@@ -136,6 +136,7 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   await page.keyboard.insertText("Lunch.");
   await page.getByRole("dialog", { name: /HOLD/ }).getByRole("button", { name: /HOLD/ }).click();
   await stands("You put this on hold — it goes on once you release it.");
+  expect(await drawer.getByText("No return to adjudicate").count()).toBe(0);
   await pressNext(page, "RELEASE");
   await page.keyboard.insertText("Back.");
   await page
@@ -356,6 +357,7 @@ test("accepts a report that its agent left in the copy, without another run", as
   await page.keyboard.type("That was the task.");
   await press("Accept with recorded override");
   await drawer.getByText(/^Nothing to merge — only its report/).waitFor();
+  await drawer.getByRole("button", { name: "HOLD" }).waitFor({ state: "hidden" });
   await drawer.getByText("The README is wrong.").waitFor();
   await page.getByText("Nothing needs you. 1 accepted with an override.").waitFor();
   expect(await drawer.getByTestId("lane-changes").count()).toBe(0);

@@ -141,10 +141,12 @@ function TaskControls(props: TaskProps) {
   const { state, resumedState } = standing;
   const task = { taskId, packetPath, state, resumedState };
   const isAsked = standing.lanes.some(({ asksOperator }) => asksOperator);
+  const hasReturned = standing.lanes.some(({ returned }) => returned !== undefined);
+  // Nobody uses what stands beside finished work.
+  if (!isReview && standing.stage === "merged" && props.layout === "review") setIsReview(true);
   const onPromoted = () => {
-    // The task is finished: that it was merged says enough, and the rest is under "More".
+    // The task is finished, and that it was merged says enough.
     if (views.length === 1) {
-      setIsReview(props.layout === "review");
       dropFinishedActs(boardFolderPath, taskId, ({ name }) => name === "accept");
     }
     void props.onRefresh();
@@ -161,7 +163,7 @@ function TaskControls(props: TaskProps) {
       {state === "BLOCKED" && <ResumeTask {...task} isSecond={isAsked} />}
       <DispatchScreenStrip taskId={props.taskId} />
       <Lanes {...{ ...props, isReview, onPromoted }} views={inSight} isSeveral={views.length > 1} />
-      {inSight.length === 0 && starts.length === 0 && !isAsked && (
+      {inSight.length === 0 && starts.length === 0 && !hasReturned && (
         <LaneControlsNote>
           {isReview ? "No return to adjudicate on this run yet." : noLaneNote(lanes)}
         </LaneControlsNote>

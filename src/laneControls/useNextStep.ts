@@ -2,6 +2,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { LaneStanding, StandingAct } from "../../common/board/standing.js";
 import { type MergeObstacle, mergeObstacle, mergeObstacles } from "../lanes/mergeObstacle.js";
 import { type LaneDiffRead, useLaneDiff } from "../lanes/useLaneDiff.js";
+import { useAreChecksRunning } from "./useRunningCheck.js";
 
 interface NextStep {
   next: StandingAct | undefined;
@@ -20,7 +21,11 @@ interface Question {
 export function useNextStep({ lane, ...place }: Question): NextStep {
   const isJudged = lane && (lane.stage === "accepted" || lane.acts.includes("accept"));
   const diff = useLaneDiff({ ...place, agentId: isJudged ? lane.agent : null });
-  return nextStepOf(place.ops, place.taskId, lane, diff);
+  const isReturned = lane?.stage === "returned";
+  const areRunning = useAreChecksRunning({ ...place, agentId: isReturned ? lane.agent : null });
+  const step = nextStepOf(place.ops, place.taskId, lane, diff);
+  // Until they have ended, their last result advises nothing.
+  return areRunning ? { ...step, next: "checks" } : step;
 }
 
 export function nextStepOf(

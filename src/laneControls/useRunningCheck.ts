@@ -1,9 +1,29 @@
 import { useEffect, useState } from "react";
 import type { RunningCheck } from "../../common/verify/verification.js";
+import { normalizePathKey } from "../lanes/laneRecords.js";
+import type { ReturnedLane } from "../lanes/useLaneDiff.js";
+import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { durationText } from "../lib/times.js";
+import { useLaneActsOfTask } from "./acts/laneActs.js";
 
 const LOOK_MS = 1000;
+
+/** Whether the operator's checks of this agent's work are running. */
+export function useAreChecksRunning({
+  ops,
+  boardFolderPath,
+  taskId,
+  agentId,
+}: ReturnedLane): boolean {
+  const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
+  const pin = agentId === null ? null : trustedDispatchPin(ops, taskId, agentId);
+  const copy = pin?.ok && normalizePathKey(pin.workspacePath);
+  return acts.some(
+    ({ name, place, phase }) =>
+      name === "checks" && place.lane === copy && phase.kind === "running",
+  );
+}
 
 /** Names the check that runs in a copy, and how long it has run. Null while nothing is known. */
 export function useRunningCheck(workspacePath: string | null): string | null {

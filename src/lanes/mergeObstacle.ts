@@ -225,5 +225,5 @@ function commitOf({ taskId, folder, branch, diff }: LaneCopy, text: string): Rem
 export function nothingToMerge(isReportLeft = false): string {
   return isReportLeft
     ? "Nothing to merge — only its report isn't committed, and it stays out of your branch."
-    : "Nothing to merge — your branch has all of this work.";
+    : "Nothing to merge — your branch has already received all of this work.";
 }

@@ -29,6 +29,7 @@ import { LockInDrawer } from "../laneControls/LockInDrawer.js";
 import { LostReturns } from "../laneControls/LostReturns.js";
 import { ObstacleNote } from "../laneControls/ObstacleNote.js";
 import { nextStepOf } from "../laneControls/useNextStep.js";
+import { useAreChecksRunning } from "../laneControls/useRunningCheck.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { overrideAcceptedTaskIds } from "../lanes/ledger/overrides.js";
@@ -97,9 +98,16 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const diff = useLaneDiff(unmerged ? lane : { ...lane, agentId: null });
   const { obstacle } = nextStepOf(ops, taskId, unmerged, diff);
 
+  const areRunning = useAreChecksRunning(lane);
+
   const guidance = whereItStands(
     standingFactsOf(guided && guided.stage !== "working" ? rowOfLane(row, guided, ops) : row, {
-      verify: ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
+      verify:
+        onScreen && areRunning
+          ? { kind: "running" }
+          : ops && agentId
+            ? resolveLaneVerifyState(ops, taskId, agentId)
+            : undefined,
       isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
       isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
       obstacle,

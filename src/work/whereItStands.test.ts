@@ -83,6 +83,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "accept",
   ],
   [
+    "a return whose failed checks run again",
+    told("returned", { acts: ["requestChanges", "accept"] }, { verify: { kind: "running" } }),
+    "An agent says this is done, and its checks are running.",
+    "Its checks are running",
+    "checks",
+  ],
+  [
     "a return of which only the report isn't committed",
     told("returned", { acts: ["requestChanges", "accept"] }, { obstacle: "onlyReport" }),
     "An agent says this is done — only its report isn’t committed.",

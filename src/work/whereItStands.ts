@@ -297,20 +297,24 @@ const ONLY_MERGED: Guidance = {
 
 function returned(facts: StandingFacts): Guidance {
   const { verify, standing } = facts;
+  const { said, why } = facts.isAcceptOutdated ? ACCEPTED_BEFORE : CLAIMED;
+  const review = { why, action: "review", actionLabel: "Review what changed" } as const;
+  // Until they have ended, their last result advises nothing.
+  if (verify?.kind === "running") {
+    const steps = stepsFrom("Its checks are running", ACCEPT_IT);
+    return { ...review, stands: `${said}, and its checks are running.`, steps, button: "checks" };
+  }
   const obstacle = facts.obstacle && mergeObstacles[facts.obstacle];
   const next = obstacle?.next ?? standing.acts[0];
   const isPassed = verify?.kind === "passed" && next === "accept";
-  const { said, why } = facts.isAcceptOutdated ? ACCEPTED_BEFORE : CLAIMED;
   return {
+    ...review,
     stands: `${said}${obstacle?.said ?? whatChecksSay(verify)}.`,
-    why,
     steps: isPassed
       ? PASSED_STEPS
       : obstacle?.first
         ? stepsFrom(obstacle.first, "Run the checks", ACCEPT_IT)
         : (RETURN_STEPS[next ?? "checks"] ?? []),
-    action: "review",
-    actionLabel: "Review what changed",
     ...(next && { button: next }),
   };
 }
@@ -338,7 +342,7 @@ const RETURN_STEPS: Readonly<Partial<Record<StandingAct, readonly Step[]>>> = {
 
 const PASSED_STEPS: readonly Step[] = [
   { label: "Checks passed", state: "done" },
-  ...stepsFrom(ACCEPT_IT, MERGE_IT),
+  ...stepsFrom(ACCEPT_IT),
 ];
 
 /** Without a known result, nothing was verified. */

@@ -21,10 +21,9 @@ import {
   unreportedHeadline,
 } from "../../drift/scopeVerdict.js";
 import { useReviewDecisions } from "../../drift/useReviewDecisions.js";
-import { useLaneActsOfTask } from "../../laneControls/acts/laneActs.js";
 import { ChecksSetup } from "../../laneControls/ChecksSetup.js";
 import { MergeNotes, readableFile, ShowChanges } from "../../laneControls/LaneChanges.js";
-import { normalizePathKey } from "../../lanes/laneRecords.js";
+import { useAreChecksRunning } from "../../laneControls/useRunningCheck.js";
 import type { LaneDiffRead, ReturnedLane } from "../../lanes/useLaneDiff.js";
 import { laneVerifyRecord, type VerifyState } from "../../lanes/verifyState.js";
 import { useNow } from "../../lib/useNow.js";
@@ -59,10 +58,7 @@ export function ReturnReview({ lane, packet, project, diff, onOpenTask }: Props)
   const record = agentId ? laneVerifyRecord(ops, taskId, agentId) : null;
   const state = record?.state ?? { kind: "no_target", reason: "no_dispatch" };
   const copy = record?.pin?.workspacePath ?? "";
-  const areRunning = useLaneActsOfTask(lane.boardFolderPath ?? "", taskId).some(
-    ({ name, place, phase }) =>
-      name === "checks" && place.lane === normalizePathKey(copy) && phase.kind === "running",
-  );
+  const areRunning = useAreChecksRunning(lane);
   const repository = repositoryBesideCopy(copy);
   const report = useAgentsReport({ lane, packet, project });
   const { returned, file } = report;

@@ -168,6 +168,6 @@ function sameFilesLine(facts: SameFilesFacts): ReceiptLine {
   const files = named === 1 ? "the file" : `the ${named} files`;
   return say(
     checked,
-    `no other agent run in the same repository names ${files} this return names.`,
+    `no other open task in the same repository names ${files} this return names.`,
   );
 }
