@@ -88,6 +88,8 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
   await drawer.getByText(/^Landed cv\/codex/).waitFor();
   await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor({ state: "detached" });
   await drawer.getByRole("button", { name: "HOLD" }).waitFor({ state: "hidden" });
+  // Keys still scroll it.
+  await drawer.locator(".body:focus").waitFor();
   expect(repository.git("show", "HEAD:list.txt")).toMatch(/^sorted/);
   await app.quit();
 
