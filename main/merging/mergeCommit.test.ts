@@ -82,6 +82,21 @@ test("hooks find what they find in a merge of git's own, and can change its mess
   expect(existsSync(path.join(shop.top, ".git/ostrand-merge"))).toBe(false);
 });
 
+test("a hook manager that resets unstaged files deletes nothing that the operator saves", async () => {
+  const settings = ".pre-commit-config.yaml";
+  const { shop } = makeShop({ a: "1\n", [settings]: "[]\n" }, { a: "2\n", [settings]: "[a]\n" });
+  // Git then looks whether files are there that should be left out.
+  shop.git("sparse-checkout", "set", "--no-cone", "/*");
+  const reset = [`git diff --quiet ${settings} || exit 1`, "git checkout -- ."];
+  const whileSaving = (name: string) => [
+    ...[`cp ${name} .git/before`, `echo saved >${name}`, ...reset],
+    ...[`grep saved ${name} || exit 1`, `mv .git/before ${name}`],
+  ];
+  addHook(shop, "pre-merge-commit", ...whileSaving("own.txt"), "grep 2 a");
+  addHook(shop, "commit-msg", ...whileSaving("own.txt"), ...whileSaving("a"));
+  await mergeLane(shop);
+});
+
 test.each(["pre-merge-commit", "prepare-commit-msg", "commit-msg"])(
   "when %s is stopped or refuses, the folder is as before",
   async (name) => {

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { copyFile, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { namesInWords } from "../../common/verify/namesInWords.js";
@@ -5,7 +6,7 @@ import { BYTES } from "../copies/copyView.js";
 import { withClosedFolder } from "../platform/closedFolder.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
-import { namesIn, utf8Name } from "../repository/git/lists.js";
+import { listOf, namesIn, utf8Name } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { signsCommits } from "../repository/git/signatures.js";
 import { requireCommitted } from "../repository/git/trueObjects.js";
@@ -54,8 +55,11 @@ async function messageAfterHooks(
   const messageFile = path.join(folder, "MERGE_MSG");
   const ask = (...hook: readonly string[]) => askHook(merge, folder, left, hook);
   const since = Date.now();
+  // The files that this hook is to check stay visible.
+  await hideFromHookManager(merge, folder, new Set(plan.merged.map(({ name }) => name)));
   let refusal = await ask("pre-merge-commit");
   if (refusal === null) {
+    await hideFromHookManager(merge, folder);
     // Git writes these only now, and hooks tell a merge by them.
     await writeFile(messageFile, `${message}\n`);
     await writeFile(path.join(folder, "MERGE_HEAD"), `${commit}\n`);
@@ -97,7 +101,7 @@ async function withMergeFolder<Result>(
     const variables = { GIT_INDEX_FILE: path.join(folder, "index") };
     await runGit(repository, ["read-tree", "-i", "-m", after], {
       variables,
-      settings: WHOLE_INDEX,
+      settings: ITS_INDEX,
     });
     return await work(folder);
   } finally {
@@ -105,8 +109,37 @@ async function withMergeFolder<Result>(
   }
 }
 
-/** The other part of a split index would be looked for in another folder. */
-const WHOLE_INDEX = { "core.splitIndex": "false" };
+/** Settings for whoever uses the merge's index. */
+const ITS_INDEX = {
+  // The other part of a split index would be looked for in another folder.
+  "core.splitIndex": "false",
+  // Where the operator has only some folders checked out, git would take back the marks of files
+  // that are there.
+  "sparse.expectFilesOutsideOfPatterns": "true",
+};
+
+const HOOK_MANAGER_SETTINGS = ".pre-commit-config.yaml";
+
+/**
+ * `pre-commit` takes every difference between index and folder for edits that aren't staged, and
+ * resets the folder while it runs. That would delete what the operator saves meanwhile. Git neither
+ * compares nor resets files with this mark. Other hook managers wouldn't find their settings in them,
+ * so only projects that use `pre-commit` get it.
+ */
+async function hideFromHookManager(
+  { repository }: LaneMerge,
+  folder: string,
+  visible: ReadonlySet<string> = new Set(),
+): Promise<void> {
+  if (!existsSync(path.join(repository, HOOK_MANAGER_SETTINGS))) return;
+  const variables = { GIT_INDEX_FILE: path.join(folder, "index") };
+  const options = { ...BYTES, variables, settings: ITS_INDEX, atMost: OBSERVE_MAX_BUFFER };
+  const names = namesIn(await runGit(repository, ["ls-files", "-z"], options));
+  // It refuses to run when these differ.
+  const hidden = names.filter((name) => name === HOOK_MANAGER_SETTINGS || !visible.has(name));
+  const mark = ["update-index", "--skip-worktree", "-z", "--stdin"];
+  await runGit(repository, mark, { ...options, input: listOf(hidden) });
+}
 
 /** Runs one of the repository's hooks, if it has it. Returns why that refuses the merge, or null. */
 async function askHook(
@@ -126,7 +159,7 @@ async function askHook(
   const call = ["hook", "run", "--ignore-missing", name, "--", ...hookArguments];
   // A program that the hook leaves running may keep its output open.
   const answer = await withClosedFolder((outputFolder) =>
-    askGit(repository, call, { variables, settings: WHOLE_INDEX, signal, outputFolder }),
+    askGit(repository, call, { variables, settings: ITS_INDEX, signal, outputFolder }),
   );
   return answer.ok ? null : answer.said || `the ${name} hook refused it`;
 }

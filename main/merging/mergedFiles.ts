@@ -12,6 +12,7 @@ import {
   ABSENT,
   attributesIn,
   type ChangedEntry,
+  listOf,
   namesIn,
   SUBMODULE_MODE,
   utf8Name,
@@ -115,10 +116,6 @@ export async function askWhenFree(
 
 /** Some disks note the time of a file only to two seconds. */
 const CLOCK_STEP_MS = 2000;
-
-function listOf(names: readonly string[]): string {
-  return names.map((name) => `${name}\0`).join("");
-}
 
 /**
  * Removes the files that hold exactly what the merge brings. The operator may have saved others

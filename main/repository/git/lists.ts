@@ -8,6 +8,11 @@ export function namesIn(text: string): string[] {
   return text.split("\0").filter((name) => name !== "");
 }
 
+/** The same list, for git's input. */
+export function listOf(names: readonly string[]): string {
+  return names.map((name) => `${name}\0`).join("");
+}
+
 export interface NameStatusEntry {
   code: string;
   /** One name, or the old and the new name of a renamed or copied file. */
