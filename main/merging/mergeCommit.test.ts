@@ -97,6 +97,20 @@ test("a hook manager that resets unstaged files deletes nothing that the operato
   await mergeLane(shop);
 });
 
+test("a hook that checks the message from a subfolder finds it there", async () => {
+  const { shop } = makeShop({ "front/a": "1\n" }, { "front/a": "2\n" });
+  const check = ["cd front", 'grep Merge "../$1" || exit 1'];
+  addHook(shop, "commit-msg", ...check, "git diff --cached --name-only --relative | grep -x a");
+  await mergeLane(shop);
+  // Git names the whole path in a work tree of its own.
+  shop.git("reset", "--quiet", "--hard", "HEAD^");
+  const beside = repositoryAt(path.join(shop.top, "../beside"));
+  shop.git("checkout", "--quiet", "--detach");
+  shop.git("worktree", "add", "--quiet", beside.top, "main");
+  addHook(shop, "commit-msg", "cd front", 'grep Merge "$1"');
+  await mergeLane(beside);
+});
+
 test.each(["pre-merge-commit", "prepare-commit-msg", "commit-msg"])(
   "when %s is stopped or refuses, the folder is as before",
   async (name) => {

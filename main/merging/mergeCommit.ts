@@ -4,6 +4,7 @@ import path from "node:path";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { BYTES } from "../copies/copyView.js";
 import { withClosedFolder } from "../platform/closedFolder.js";
+import { isPathInside } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
 import { listOf, namesIn, utf8Name } from "../repository/git/lists.js";
@@ -64,9 +65,8 @@ async function messageAfterHooks(
     await writeFile(messageFile, `${message}\n`);
     await writeFile(path.join(folder, "MERGE_HEAD"), `${commit}\n`);
     await writeFile(path.join(folder, "MERGE_MODE"), "no-ff");
-    refusal =
-      (await ask("prepare-commit-msg", messageFile, "merge")) ??
-      (await ask("commit-msg", messageFile));
+    const named = asGitNames(messageFile, repository);
+    refusal = (await ask("prepare-commit-msg", named, "merge")) ?? (await ask("commit-msg", named));
   }
   const written = { merged: plan.merged, since, isCutShort: left.aborted };
   await putBackAfterHooks(repository, written).catch(() => {});
@@ -141,6 +141,12 @@ async function hideFromHookManager(
   await runGit(repository, mark, { ...options, input: listOf(hidden) });
 }
 
+/** Hooks that change to a subfolder put `../` before the name that git gives them. */
+function asGitNames(file: string, repository: string): string {
+  if (!isPathInside(file, repository)) return file;
+  return path.relative(repository, file).split(path.sep).join("/");
+}
+
 /** Runs one of the repository's hooks, if it has it. Returns why that refuses the merge, or null. */
 async function askHook(
   { repository, commit }: LaneMerge,
@@ -153,8 +159,8 @@ async function askHook(
     GIT_EDITOR: ":",
     GIT_REFLOG_ACTION: `merge ${commit}`,
     // The hook without a message may run the project's tests. They can make repositories of their
-    // own, for which this variable would stand.
-    ...(hookArguments.length > 0 && { GIT_DIR: folder }),
+    // own, for which these variables would stand.
+    ...(hookArguments.length > 0 && { GIT_DIR: folder, GIT_WORK_TREE: repository }),
   };
   const call = ["hook", "run", "--ignore-missing", name, "--", ...hookArguments];
   // A program that the hook leaves running may keep its output open.
