@@ -6,7 +6,7 @@ import { createTask, openTask, openWorkshop } from "./workshop.js";
 
 test("reviews, accepts and merges a second round, and says what the merge leaves out", async () => {
   const machine = await sharedMachine();
-  const { board, repository } = await openWorkshop(["test", "-e", "fix.txt"], {}, machine);
+  const { board, repository } = await openWorkshop(["test", "-e", "fix.txt"], undefined, machine);
   const app = await machine.running();
   const task = await createTask(app, board, "codex");
   await appendFile(task.filePath, "\nreview_policy: adversarial\nadversary: claude\n");
@@ -42,7 +42,17 @@ test("reviews, accepts and merges a second round, and says what the merge leaves
   await press("Accept");
   await press("Land this lane…");
   await leftOut.first().waitFor();
+  // The operator has begun something of his own.
+  repository.write({ "README.md": "hello again\n" });
+  await press("Merge now");
+  await drawer.getByText("README.md", { exact: true }).waitFor();
+  const commands = drawer.getByText(/^git stash/);
+  expect(await commands.allTextContents()).toEqual(["git stash", "git stash pop"]);
+  repository.git("stash");
   await press("Merge now");
   await drawer.getByText(/^Landed cv\/codex\/.* → main .* gate green$/).waitFor();
   expect(repository.git("ls-files")).not.toContain("feature.txt");
+  expect(await commands.allTextContents()).toEqual(["git stash pop"]);
+  repository.git("stash", "pop");
+  expect(repository.git("status", "--porcelain")).toBe("M README.md");
 });

@@ -36,7 +36,8 @@ const REFUSAL_CODES = [
   "MERGE_CONFLICT",
   /**
    * The operator has to do something in his repository before it can take a merge. If he gave a reason
-   * for the merge, that may be on the record already.
+   * for the merge, that may be on the record already. `files`: what he has edited there, if he is to
+   * commit it or put it aside.
    */
   "REPOSITORY_NOT_READY",
   "UNKNOWN_AGENT",

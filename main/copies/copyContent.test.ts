@@ -24,7 +24,7 @@ import {
 } from "../repository/testing/testRepository.js";
 import { prepareWorkspace } from "./agentBridge.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
-import { hasTrackedChanges, readContentBeyond } from "./copyContent.js";
+import { editedFiles, readContentBeyond } from "./copyContent.js";
 import type { LaneOrigin } from "./copyView.js";
 
 let folder: TestFolder;
@@ -366,9 +366,10 @@ it("counts edits in a submodule of the operator's, and neither build output nor 
   shop.git("config", "status.showStash", "true");
   shop.write({ "README.md": "later\n" });
   shop.git("stash", "--quiet");
-  expect(await hasTrackedChanges(shop.top)).toBe(false);
+  expect(await editedFiles(shop.top)).toEqual([]);
   library.write({ "README.md": "more\n" });
-  expect(await hasTrackedChanges(shop.top)).toBe(true);
+  shop.git("mv", "README.md", "read me.md");
+  expect(await editedFiles(shop.top)).toEqual(["README.md", "lib", "read me.md"]);
 });
 
 async function addLibrary(): Promise<void> {

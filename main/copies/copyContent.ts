@@ -3,7 +3,12 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
-import { type StatusEntry, SUBMODULE_MODE, statusEntries } from "../repository/git/lists.js";
+import {
+  namesIn,
+  type StatusEntry,
+  SUBMODULE_MODE,
+  statusEntries,
+} from "../repository/git/lists.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
@@ -115,15 +120,26 @@ async function writtenByChecks(
 }
 
 /**
- * Whether the operator's own repository has uncommitted changes to tracked files. Files that he
+ * The tracked files of the operator's own repository that have uncommitted changes. Files that he
  * told git to overlook are overlooked here too.
  */
-export async function hasTrackedChanges(repository: string): Promise<boolean> {
+export async function editedFiles(repository: string): Promise<string[]> {
   // A merge can't affect build output in a submodule.
   const submodules = "--ignore-submodules=untracked";
-  const status = ["status", "--porcelain=v2", "--untracked-files=no", submodules];
-  const lines = (await runGit(repository, status, { atMost: OBSERVE_MAX_BUFFER })).split("\n");
-  return lines.some((line) => /^[^#]/.test(line) && !SUBMODULE_ELSEWHERE.test(line));
+  const format = ["--porcelain=v2", "-z", "--no-renames"];
+  const status = ["status", ...format, "--untracked-files=no", submodules];
+  const entries = namesIn(await runGit(repository, status, { atMost: OBSERVE_MAX_BUFFER }));
+  return entries
+    .filter((entry) => !entry.startsWith("#") && !SUBMODULE_ELSEWHERE.test(entry))
+    .map(nameInStatus);
+}
+
+/** The name comes last, and may contain spaces. A file with a conflict has more fields before it. */
+function nameInStatus(entry: string): string {
+  return entry
+    .split(" ")
+    .slice(entry.startsWith("u") ? 10 : 8)
+    .join(" ");
 }
 
 /**

@@ -3,7 +3,7 @@ import { lstat, readlink, rmdir, unlink } from "node:fs/promises";
 import path from "node:path";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { readCheckout } from "../copies/checkoutSettings.js";
-import { hasTrackedChanges } from "../copies/copyContent.js";
+import { editedFiles } from "../copies/copyContent.js";
 import { BYTES } from "../copies/copyView.js";
 import { pause } from "../platform/heldFiles.js";
 import { openRegularFile } from "../platform/regularFiles.js";
@@ -76,9 +76,10 @@ export async function failedMerge(
   why: string,
   stay: readonly string[] = [],
 ): Promise<Error> {
-  const note = await hasTrackedChanges(repository).then(
-    (areThere) => {
-      if (areThere) return " — WARNING: working tree still shows tracked changes, inspect the repo";
+  const note = await editedFiles(repository).then(
+    (edited) => {
+      if (edited.length > 0)
+        return " — WARNING: working tree still shows tracked changes, inspect the repo";
       return stay.length > 0
         ? ` — WARNING: ${namesInWords(stay)} may still hold the agent's work beside yours`
         : " (working tree restored clean)";

@@ -7,6 +7,7 @@ import { laneDrafts } from "./acts/laneDraftForms.js";
 import { mergeCommand, mergedText, promoteLane } from "./acts/mergeLane.js";
 import { CopyLink } from "./GitCommands.js";
 import { ReasonForm } from "./ReasonForm.js";
+import { StashCommands } from "./StashCommands.js";
 
 interface Props {
   boardFolderPath: string | null;
@@ -43,7 +44,7 @@ function Promotion({
   const [phase, act] = useLaneAct("merge", place);
 
   if (phase?.kind === "answered") {
-    const { result } = phase;
+    const { result, mayHaveStashed } = phase;
     const isFact = result.merged && result.chainRecorded;
     return (
       <div className="stack" role="status">
@@ -52,6 +53,7 @@ function Promotion({
         </p>
         {result.merged && !result.chainRecorded && <p className="pending">{result.note}</p>}
         {result.warning && <p className="pending">{result.warning}</p>}
+        {mayHaveStashed && <StashCommands repoPath={repoPath} />}
       </div>
     );
   }
@@ -100,6 +102,9 @@ function Promotion({
         <p className="alarm" role="alert">
           {problem}
         </p>
+      )}
+      {phase.kind === "draft" && phase.edited && (
+        <StashCommands repoPath={repoPath} edited={phase.edited} />
       )}
       {phase.kind === "draft" && phase.canOverride && (
         <ReasonForm

@@ -808,6 +808,7 @@ test("a repository that isn't ready, or a lane that isn't free, is refused befor
   shop.git("checkout", "--quiet", "main");
   shop.write({ "README.md": "changed\n" });
   await refused("the repo has uncommitted changes to tracked files");
+  await expect(promoteLaneBranch(request)).rejects.toMatchObject({ files: ["README.md"] });
   shop.git("checkout", "--quiet", "README.md");
   shop.git("merge", "--quiet", "--no-ff", "--no-commit", `cv/claude/${TASK}`);
   await refused("a merge is already in progress in this repo");

@@ -1,6 +1,6 @@
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { movedBranchText } from "../../../common/verify/laneDiff.js";
-import { hasTrackedChanges } from "../../copies/copyContent.js";
+import { editedFiles } from "../../copies/copyContent.js";
 import { commitBeforeMove } from "../../merging/movedBranch.js";
 import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
@@ -12,8 +12,8 @@ interface Lane {
   laneHead: string;
 }
 
-function notReady(message: string): Error {
-  return new RefusalError("REPOSITORY_NOT_READY", message);
+function notReady(message: string, files?: readonly string[]): Error {
+  return new RefusalError("REPOSITORY_NOT_READY", message, undefined, { files });
 }
 
 /**
@@ -34,12 +34,14 @@ export async function readyBranch(
       `the repo is ON the lane branch (${laneBranch}) — check out the base branch first`,
     );
   }
-  if (await hasTrackedChanges(repository)) {
+  const edited = await editedFiles(repository);
+  if (edited.length > 0) {
     // A stash would put the lane's files into the operator's folder.
     const before = await commitBeforeMove(repository, branch, laneHead);
     if (before !== null) throw notReady(movedBranchText(branch, before));
     throw notReady(
       `the repo has uncommitted changes to tracked files — commit or stash them first so a conflicted merge cannot mix with your work`,
+      edited,
     );
   }
   return branch;

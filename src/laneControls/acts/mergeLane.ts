@@ -22,9 +22,16 @@ export type MergePhase =
       isConflict?: boolean;
       /** Something has to be done in the operator's repository first, and nothing by the agent. */
       isNotReady?: boolean;
+      /** The files that he has edited there, if he is to put them aside first. */
+      edited?: readonly string[];
     }
   | { kind: "submitting" }
-  | { kind: "answered"; result: PromotionResult };
+  | {
+      kind: "answered";
+      result: PromotionResult;
+      /** He may have put edits aside for this merge. */
+      mayHaveStashed?: boolean;
+    };
 
 export function isMergeConflict(phase: MergePhase | undefined): boolean {
   return phase?.kind === "draft" && phase.isConflict === true;
@@ -40,19 +47,22 @@ export async function promoteLane(
   onPromoted: () => void,
 ): Promise<boolean> {
   const bridge = getTavrinBridge();
-  if (!bridge || act.phase()?.kind !== "draft") return false;
+  const draft = act.phase();
+  if (!bridge || draft?.kind !== "draft") return false;
   act.set({ kind: "submitting" });
   const outcome = await sendAct(() => bridge.promoteLane(request));
   if (outcome.kind !== "done") {
-    const { message: problem, code } = outcome;
+    const { message: problem, code, files } = outcome;
     const canOverride = code === "WORK_NOT_VERIFIED";
     const isConflict = code === "MERGE_CONFLICT";
     const isNotReady = code === "REPOSITORY_NOT_READY";
-    act.finish({ kind: "draft", problem, canOverride, isConflict, isNotReady }, problem);
+    const edited = isNotReady ? files : undefined;
+    act.finish({ kind: "draft", problem, canOverride, isConflict, isNotReady, edited }, problem);
     return false;
   }
   const { answer: result } = outcome;
-  act.finish({ kind: "answered", result }, mergedText(result));
+  const mayHaveStashed = draft.edited !== undefined;
+  act.finish({ kind: "answered", result, mayHaveStashed }, mergedText(result));
   onPromoted();
   return true;
 }
