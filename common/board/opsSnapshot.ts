@@ -272,9 +272,10 @@ export interface AcceptedTask {
   /** Its branch has changed since its checks ran, so they don't cover what a merge would take. */
   hasNewCommits?: true;
   /**
-   * What a merge would take lacks the work: it was never committed, or not on the lane's branch.
+   * What a merge would take lacks the work: it was never committed, or isn't on the lane's branch. Or
+   * the repository isn't at its place now.
    */
-  missing?: "uncommitted" | "branch";
+  missing?: "uncommitted" | "branch" | "repository";
   /** How the operator puts it on the lane's branch: git's arguments, and the folder for them. */
   toBranch?: { folder: string; commands: string[] };
 }

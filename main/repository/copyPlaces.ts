@@ -27,6 +27,8 @@ export async function repositoryOfCopy(folder: string): Promise<string> {
   const repository = repositoryBesideCopy(folder);
   if (repository === null) return folder;
   if (existsSync(path.join(repository, ".git"))) return repository;
+  // A board can name hundreds of copies that are gone.
+  if (!existsSync(folder)) return folder;
   return (await renamedRepositoryOf(folder).catch(() => null)) ?? folder;
 }
 

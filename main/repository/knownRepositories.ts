@@ -62,6 +62,13 @@ export async function knowRepository(folder: string): Promise<void> {
   if (storage !== null && known.get(storage) !== madeAt(storage)) await know(storage);
 }
 
+/** Whether a repository is known at this place, where it may be no longer. */
+export async function isKnownPlace(repository: string): Promise<boolean> {
+  if (file === undefined) return false;
+  await readAnswers();
+  return known.has(path.join(realOrResolved(repository), ".git"));
+}
+
 /** Why git must not run in a folder. Null if it may. */
 export async function whyNotLookedAt(folder: string): Promise<GitFailure | null> {
   const judged = await judgeFolder(folder);

@@ -71,6 +71,26 @@ function whatIsSeen({ into }: AcceptedTask, diff: LaneDiff | null): string {
     : "Did you merge it by hand?";
 }
 
+interface AwayProps extends Omit<AlreadyProps, "diff"> {
+  /** Where its repository should lie. */
+  repoPath: string | null;
+  /** The lane's branch. */
+  branch: string;
+}
+
+/** Stands in place of the merge while the repository is away. */
+export function RepositoryAway({ repoPath, branch, ...work }: AwayProps) {
+  return (
+    <div className="stack" data-testid="lane-merge">
+      <p className="pending">
+        There is no repository at {repoPath} now. If you have moved it for good, merge {branch}{" "}
+        there by hand.
+      </p>
+      <AlreadyMerged {...work} diff={null} />
+    </div>
+  );
+}
+
 interface PlaceProps {
   accepted: AcceptedTask;
   /** The lane's branch. */

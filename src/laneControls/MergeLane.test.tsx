@@ -1,5 +1,6 @@
+import { renameSync } from "node:fs";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { StateRead } from "../../common/board/packet/states.js";
 import { noteToldMerge } from "../../main/board/acceptance/handMerge.js";
 import { diffReturnedCopy } from "../../main/board/acceptance/returnedChanges.js";
@@ -10,6 +11,8 @@ import {
 } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
+import { judgeRepositories } from "../../main/repository/knownRepositories.js";
+import { makeTestFolder } from "../../main/repository/testing/testRepository.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { laneAct } from "./acts/laneActs.js";
 import { MergeAccepted } from "./MergeLane.js";
@@ -104,4 +107,25 @@ test("the operator himself says that his branch has work which git can't find th
   await vi.waitFor(() => expect(onPromoted).toHaveBeenCalled());
   rerender(await page());
   await screen.findByText(/^Nothing to merge/);
+});
+
+test("while a repository is away, its place stands where the merge would", async () => {
+  vi.stubGlobal("tavrin", { laneDiff: diffReturnedCopy });
+  const data = makeTestFolder();
+  onTestFinished(() => data.remove());
+  await judgeRepositories(data.path);
+  const { request, shop, copy } = await makeReturnedWork();
+  await verifyReturnedPacket(request);
+  await appendPacketEvent({ ...request, agentId: "claude", verdict: "Good.", action: "accept" });
+  for (const { top } of [shop, copy]) renameSync(top, `${top} away`);
+  const ops = await readWholeBoard(request.boardFolderPath);
+  const standing = standingOnBoard({ ops, taskId: TASK, state: "AUDITED", runs: [] });
+  const { boardFolderPath } = request;
+  render(<MergeAccepted {...{ ...lane, ops, boardFolderPath, standing }} onPromoted={() => {}} />);
+  screen.getByText(
+    `There is no repository at ${shop.top} now. If you have moved it for good, merge cv/claude/${TASK} there by hand.`,
+  );
+  expect(screen.getAllByRole("button").map(({ textContent }) => textContent)).toEqual([
+    "It's in my branch",
+  ]);
 });

@@ -21,7 +21,7 @@ import { readDefaultRepoPath } from "../lib/workSettings.js";
 import { askForChanges } from "./acts/askForChanges.js";
 import { type LanePlace, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
 import { isMergeConflict } from "./acts/mergeLane.js";
-import { AlreadyMerged, FinishedWork, WayToBranch } from "./HandMerge.js";
+import { AlreadyMerged, FinishedWork, RepositoryAway, WayToBranch } from "./HandMerge.js";
 import { HistoryNotes } from "./LaneChanges.js";
 import { PromoteLane } from "./PromoteLane.js";
 
@@ -88,6 +88,17 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   useEffectOnTurn(isAllMerged && accepted !== undefined, lane.onPromoted);
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
+  // The default repository may have changed since the copy was made.
+  const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();
+  if (accepted?.missing === "repository") {
+    return (
+      <RepositoryAway
+        {...{ boardFolderPath, taskId, agentId, accepted, repoPath }}
+        branch={pin.branch}
+        onNoted={lane.onPromoted}
+      />
+    );
+  }
   const already = accepted && !reading && (
     <AlreadyMerged
       {...{ boardFolderPath, taskId, agentId, accepted, diff }}
@@ -100,8 +111,6 @@ function Merge({ ops, own, ...lane }: MergeProps) {
     if (own && NOTHING_YET.has(own.stage)) return null;
     return <p className="muted">{nothingToMerge(isReportLeft)}</p>;
   }
-  // The default repository may have changed since the copy was made.
-  const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();
   return (
     <div className="stack" data-testid="lane-merge">
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}

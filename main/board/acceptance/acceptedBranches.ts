@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
 import type {
@@ -7,10 +8,11 @@ import type {
 } from "../../../common/board/opsSnapshot.js";
 import { addTo } from "../../../common/lib/groups.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
+import { repositoryBesideCopy } from "../../../common/repository/copyPlaces.js";
 import { workspaceKey } from "../../../common/verify/verifyPass.js";
-import { pathPresent } from "../../platform/wholeFiles.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { mergedCommits } from "../../repository/git/mergedCommits.js";
+import { isKnownPlace } from "../../repository/knownRepositories.js";
 import { createLimiter } from "../../repository/lookupLimiter.js";
 import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
 import { type AcceptedLane, type BranchesNow, type Found, lookForWork } from "./handMerge.js";
@@ -88,6 +90,13 @@ async function lanesOf(
     const noteId = records[endedAt - 1]?.chainHash;
     if (copy === undefined || branch === undefined || noteId === undefined) return [];
     const repository = await repositoryOfCopy(copy);
+    const lane = { task, boardFolderPath, records, noteId, copy, branch };
+    const verify = checks.get(workspaceKey(copy));
+    // It is gone, and so is the copy.
+    if (!existsSync(repository)) {
+      const place = repositoryBesideCopy(copy) ?? copy;
+      return { ...lane, verify, isOthers: false, repository: place, isAway: true };
+    }
     const other = await otherHolderOf(copy, boardFolderPath, records);
     const isOthers =
       other?.isSuccessor === false ||
@@ -95,10 +104,7 @@ async function lanesOf(
       (await isBranchOfOther({ repository, branch, copy }, boardFolderPath, records).catch(
         () => false,
       ));
-    return {
-      ...{ task, boardFolderPath, records, noteId, copy, branch, isOthers, repository },
-      verify: checks.get(workspaceKey(copy)),
-    };
+    return { ...lane, verify, isOthers, repository };
   });
   return (await Promise.all(lanes)).flat();
 }
@@ -114,12 +120,18 @@ async function lookAtBranch(lanes: readonly AcceptedLane[], isFirst: boolean): P
   const [first] = lanes;
   if (!first) return [];
   const { repository } = first;
+  if (first.isAway) {
+    // On another computer or profile, nothing but the board may be left of finished tasks.
+    const found: Found = (await isKnownPlace(repository))
+      ? { missing: "repository" }
+      : { hasNothingLeft: true };
+    return lanes.map(({ task }) => ({ task, found: task.endedAt ? {} : found }));
+  }
   const revisions = lanes.flatMap((lane) => [lane.task.commit ?? [], refOf(lane) ?? []].flat());
   const answer = await mergedCommits(repository, first.task.into, revisions);
   if (!answer.ok) {
-    // On another computer or profile, nothing but the board may be left of finished tasks. Where git
-    // only fails, the work goes on waiting for its merge.
-    const hasNothingLeft = answer.notLookedAt !== undefined || !(await pathPresent(repository));
+    // Where git only fails, the work goes on waiting for its merge.
+    const hasNothingLeft = answer.notLookedAt !== undefined;
     return lanes.map(({ task }) => ({
       task,
       found: hasNothingLeft && !task.endedAt ? { hasNothingLeft } : {},

@@ -36,6 +36,8 @@ export interface AcceptedLane {
   /** Another board has made that branch anew. */
   isOthers: boolean;
   repository: string;
+  /** The repository isn't at that place now. */
+  isAway?: true;
   /** The newest checks of the copy. */
   verify: RecentVerify | undefined;
 }

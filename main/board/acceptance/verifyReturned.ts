@@ -11,6 +11,7 @@ import { type Exam, examOf } from "../../copies/examFiles.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { sha256 } from "../../platform/sha256.js";
+import { pathPresent } from "../../platform/wholeFiles.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withEventLogLock } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
@@ -88,6 +89,9 @@ async function verifyCopy(
 ): Promise<PacketVerification> {
   const { boardFolderPath, taskId } = target;
   const eventPath = eventPathOf(boardFolderPath);
+  if (!(await pathPresent(workspacePath))) {
+    throw new Error(`No checks ran, because the copy isn't at ${workspacePath} any more.`);
+  }
   // Puts waiting returns on the record first. The return that is being checked must not come after
   // its check.
   await takeInReturns(boardFolderPath);

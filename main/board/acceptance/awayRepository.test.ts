@@ -1,0 +1,62 @@
+import { renameSync } from "node:fs";
+import { mkdtemp } from "node:fs/promises";
+import path from "node:path";
+import { afterAll, expect, test, vi } from "vitest";
+import * as processes from "../../platform/processes.js";
+import { judgeRepositories } from "../../repository/knownRepositories.js";
+import { makeTestFolder } from "../../repository/testing/testRepository.js";
+import { appendPacketEvent } from "../acts/packetEvents.js";
+import { noteToldMerge } from "./handMerge.js";
+import { makeReturnedWork, readWholeBoard } from "./testing/returnedWork.js";
+import { verifyReturnedPacket } from "./verifyReturned.js";
+
+const profiles = makeTestFolder();
+afterAll(() => profiles.remove());
+const changeProfile = async () =>
+  judgeRepositories(await mkdtemp(path.join(profiles.path, "data-")));
+
+/** Its repository and copies can be taken to another place and back. */
+async function checkedWork() {
+  await changeProfile();
+  const work = await makeReturnedWork();
+  const { folder, request } = work;
+  await verifyReturnedPacket(request);
+  const places = ["shop", "shop-worktrees"].map((name) => path.join(folder, name));
+  return {
+    ...work,
+    takeAway: () => places.map((place) => renameSync(place, `${place} away`)),
+    bringBack: () => places.map((place) => renameSync(`${place} away`, place)),
+  };
+}
+
+test("accepted work waits for its merge while its repository is away, and git isn't asked", async () => {
+  const { request, takeAway, bringBack } = await checkedWork();
+  const lane = { ...request, agentId: "claude" };
+  await appendPacketEvent({ ...lane, action: "accept", verdict: "Good." });
+  const accepted = async () => (await readWholeBoard(request.boardFolderPath)).acceptedTasks[0];
+  const before = await accepted();
+  takeAway();
+  const asked = vi.spyOn(processes, "runProgram");
+  expect(await accepted()).toEqual({ ...before, missing: "repository" });
+  expect(asked).not.toHaveBeenCalled();
+  bringBack();
+  expect(await accepted()).toEqual(before);
+
+  takeAway();
+  // On another computer, the board may be all that there ever was.
+  await changeProfile();
+  expect(await accepted()).toEqual({ ...before, hasNothingLeft: true });
+  expect(asked).not.toHaveBeenCalledWith("git", expect.arrayContaining([lane.workspacePath]));
+  await noteToldMerge(lane);
+  expect(await accepted()).toEqual({ ...before, isMerged: true });
+});
+
+test("no checks are recorded for a copy that isn't there", async () => {
+  const { request, records, packet, takeAway } = await checkedWork();
+  const before = [await records(), await packet()];
+  takeAway();
+  await expect(verifyReturnedPacket(request)).rejects.toThrow(
+    `No checks ran, because the copy isn't at ${request.workspacePath} any more.`,
+  );
+  expect([await records(), await packet()]).toEqual(before);
+});
