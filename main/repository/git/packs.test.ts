@@ -1,5 +1,7 @@
-import { cpSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import { cpSync, readdirSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { deflateSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import * as processes from "../../platform/processes.js";
 import { makeTestFolder, makeTestRepository, type TestFolder } from "../testing/testRepository.js";
@@ -61,6 +63,23 @@ test("damage elsewhere stops nobody, and a deleted file is named", async () => {
   await expect(requireCommitted(top, await head())).rejects.toThrow(
     "no longer has list.txt, notes.txt as committed",
   );
+});
+
+test("a large file is packed, and others like it that are damaged or of another size stop nobody", async () => {
+  const { top, write, git } = makeTestRepository(path.join(root.path, "shop"));
+  const [whole = "", cut = "", wrong = ""] = ["whole", "cut", "wrong"].map((name) => {
+    write({ [name]: randomBytes(200_000).toString("latin1") });
+    return git("hash-object", "-w", name);
+  });
+  truncateSync(storedIn(top, cut), 100_000);
+  rmSync(storedIn(top, wrong));
+  writeFileSync(storedIn(top, wrong), deflateSync("blob 999999999999\0short"));
+  await takeIntoPacks(top);
+  const packs = path.join(top, ".git/objects/pack");
+  const [index = "", ...others] = readdirSync(packs).filter((name) => !name.endsWith(".pack"));
+  const packed = git("verify-pack", "-v", path.join(packs, index));
+  expect([whole, cut, wrong].map((id) => packed.includes(id))).toEqual([true, false, false]);
+  expect(others).toEqual([]);
 });
 
 test("a commit that was found whole isn't searched again, unless one of its packs is gone", async () => {

@@ -1,17 +1,23 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, symlink, unlink, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { promisify } from "node:util";
-import { deflate, deflateSync, inflate, inflateSync } from "node:zlib";
+import { PassThrough } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { createInflate, inflateSync } from "node:zlib";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { withClosedFolder } from "../../platform/closedFolder.js";
 import { isMissing } from "../../platform/heldFiles.js";
-import { readRegularFile, readRegularFileUpTo } from "../../platform/regularFiles.js";
+import { mapWithConcurrency } from "../../platform/mapWithConcurrency.js";
+import {
+  openRegularFile,
+  readRegularFile,
+  readRegularFileUpTo,
+} from "../../platform/regularFiles.js";
 import { required } from "./answers.js";
 import { gitFoldersOf } from "./folders.js";
 import { FULL_ID } from "./headCommit.js";
 import { algorithmOf, objectIds } from "./objectIds.js";
-import { type GitOptions, runGit } from "./runner.js";
+import { askGit, type GitOptions } from "./runner.js";
 
 /**
  * An agent that may commit can replace and delete whatever git has stored in a file of its own, and git
@@ -29,38 +35,100 @@ const packing = createKeyedQueue();
  */
 export async function takeIntoPacks(folder: string, singles?: string): Promise<void> {
   const { common } = await gitFoldersOf(folder);
-  await packing.run(common, async () => {
-    const files = await singleObjects(singles ?? path.join(common, "objects"));
-    if (files.size === 0) return;
-    const ids = [...files.keys()];
-    await withPacksAlone(folder, ids[0] ?? "", async (packs) => {
-      const packed = required(await objectIds(folder, ids, packs));
-      const others = [...files].filter((_, at) => packed[at] === null);
-      let entries: Buffer[] = [];
-      for (let at = 0; at < others.length; at += AT_ONCE) {
-        const some = others.slice(at, at + AT_ONCE);
-        const small = await Promise.all(some.map(([, file]) => textOf(file, SMALL_BYTES)));
-        for (const [index, [id, file]] of some.entries()) {
-          // Large ones are read one after the other, since an agent chooses how many there are.
-          const stored = small[index] ?? (await textOf(file, SINGLE_MAX_BYTES));
-          const entry = stored && (await packEntry(id, stored));
-          if (entry) entries.push(entry);
-        }
-        const isLast = at + AT_ONCE >= others.length;
-        if (!isLast && sizeOf(entries) < PACK_BYTES) continue;
-        if (entries.length > 0) await writePack(folder, entries, packs);
-        entries = [];
-      }
-    });
+  const objects = singles ?? path.join(common, "objects");
+  const pack = () => packSingles(folder, objects);
+  // Git may have moved some of them into a pack of its own meanwhile.
+  await packing.run(common, () => pack().catch(pack));
+}
+
+async function packSingles(folder: string, objects: string): Promise<void> {
+  const files = await singleObjects(objects);
+  const ids = [...files.keys()];
+  const [first] = ids;
+  if (first === undefined) return;
+  await withPacksAlone(folder, first, async (packs) => {
+    const packed = required(await objectIds(folder, ids, packs));
+    const others = [...files].filter((_, at) => packed[at] === null);
+    const whole = await mapWithConcurrency(others, AT_ONCE, async ([id, file]) =>
+      (await isWhole(id, file)) ? id : [],
+    );
+    const from = { variables: { ...packs.variables, GIT_OBJECT_DIRECTORY: objects } };
+    if (whole.flat().length > 0) await makePack(folder, whole.flat(), from, packs);
   });
 }
 
 const AT_ONCE = 32;
-/** Packs are made in memory. A large file can need more. */
-const PACK_BYTES = 64 * 1024 * 1024;
+/** For these, waiting for another thread takes longer than the work. */
+const SMALL_BYTES = 64 * 1024;
+/** Larger files are read in pieces. With the usual size of these, it takes four times as long. */
+const PIECE_BYTES = 256 * 1024;
 
-function sizeOf(entries: readonly Buffer[]): number {
-  return entries.reduce((sum, { length }) => sum + length, 0);
+/** False if what is stored is damaged, or another object. */
+async function isWhole(id: string, file: string): Promise<boolean> {
+  const hash = createHash(algorithmOf(id));
+  try {
+    const small = await readRegularFileUpTo(file, SMALL_BYTES).catch(() => null);
+    if (small) hash.update(inflateSync(small));
+    else {
+      const stored = await openRegularFile(file);
+      const pieces = stored.createReadStream({ highWaterMark: PIECE_BYTES });
+      const inflate = createInflate({ chunkSize: PIECE_BYTES });
+      await pipeline(pieces, inflate, async (content: AsyncIterable<Buffer>) => {
+        for await (const piece of content) hash.update(piece);
+      });
+    }
+    return hash.digest("hex") === id;
+  } catch {
+    return false;
+  }
+}
+
+async function makePack(
+  folder: string,
+  ids: readonly string[],
+  from: GitOptions,
+  packs: PacksAlone,
+): Promise<void> {
+  const pack = new PassThrough();
+  const making = askGit(folder, ["pack-objects", "--stdout", "--window=0", "-q"], {
+    ...from,
+    input: ids.map((id) => `${id}\n`).join(""),
+    stdoutInto: pack,
+  }).finally(() => pack.end());
+  // The repository's own settings say who may read the pack. Git compares what it takes in with what
+  // it finds, and must not find what an agent has replaced.
+  const { GIT_OBJECT_DIRECTORY } = packs.variables;
+  const taken = await askGit(folder, ["index-pack", "--stdin"], {
+    variables: { GIT_OBJECT_DIRECTORY },
+    input: pack,
+  });
+  // If it has ended early, the other command would wait for a reader.
+  pack.resume();
+  const made = await making;
+  if (taken.ok) return;
+  await removeUnfinished(path.join(GIT_OBJECT_DIRECTORY, "pack"), ids.length);
+  required(made);
+  required(taken);
+}
+
+/** Git leaves what it had of a pack when it failed, and that can fill the disk. */
+async function removeUnfinished(folder: string, count: number): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (!name.startsWith("tmp_pack_")) continue;
+    const file = path.join(folder, name);
+    // Another command may be making a pack too.
+    if ((await objectCountOf(file).catch(() => null)) === count) await unlink(file).catch(() => {});
+  }
+}
+
+async function objectCountOf(pack: string): Promise<number> {
+  const file = await openRegularFile(pack);
+  try {
+    const { buffer } = await file.read(Buffer.alloc(12), 0, 12, 0);
+    return buffer.readUInt32BE(8);
+  } finally {
+    await file.close();
+  }
 }
 
 /**
@@ -89,64 +157,8 @@ async function singleObjects(objects: string): Promise<Map<string, string>> {
   return files;
 }
 
-/** Git puts larger files into packs at once. */
-const SINGLE_MAX_BYTES = 520 * 1024 * 1024;
-/** For these, waiting for another thread takes longer than the work. */
-const SMALL_BYTES = 64 * 1024;
-
-/** Null if it is larger, or can't be read. */
-function textOf(file: string, atMost: number): Promise<Buffer | null> {
-  return readRegularFileUpTo(file, atMost).catch(() => null);
-}
-
-/** In the order of the numbers that packs have for them. */
-const KINDS = ["commit", "tree", "blob", "tag"];
-
-/** How a pack holds an object. Null if what is stored is damaged, or another object. */
-async function packEntry(id: string, stored: Buffer): Promise<Buffer | null> {
-  const [read, write] =
-    stored.length <= SMALL_BYTES
-      ? [inflateSync, deflateSync]
-      : [promisify(inflate), promisify(deflate)];
-  try {
-    const whole = await read(stored, { maxOutputLength: SINGLE_MAX_BYTES });
-    if (createHash(algorithmOf(id)).update(whole).digest("hex") !== id) return null;
-    const kind = KINDS.indexOf(whole.toString("latin1", 0, whole.indexOf(" "))) + 1;
-    const content = whole.subarray(whole.indexOf(0) + 1);
-    return Buffer.concat([entryHead(kind, content.length), await write(content, { level: 1 })]);
-  } catch {
-    return null;
-  }
-}
-
-/** The kind and the size, with the lowest bits first. The highest bit says that more follow. */
-function entryHead(kind: number, size: number): Buffer {
-  const bytes = [(kind << 4) | (size & 15)];
-  for (let rest = Math.floor(size / 16); rest > 0; rest = Math.floor(rest / 128)) {
-    bytes[bytes.length - 1] = (bytes.at(-1) ?? 0) | 128;
-    bytes.push(rest % 128);
-  }
-  return Buffer.from(bytes);
-}
-
-async function writePack(
-  folder: string,
-  entries: readonly Buffer[],
-  { variables, hash }: PacksAlone,
-): Promise<void> {
-  const head = Buffer.from("PACK\0\0\0\x02\0\0\0\0", "latin1");
-  head.writeUInt32BE(entries.length, 8);
-  const pack = Buffer.concat([head, ...entries]);
-  const input = Buffer.concat([pack, createHash(hash).update(pack).digest()]);
-  // The repository's own settings say who may read the pack. Git compares what it takes in with what
-  // it finds, and must not find what an agent has replaced.
-  const { GIT_OBJECT_DIRECTORY } = variables;
-  await runGit(folder, ["index-pack", "--stdin"], { variables: { GIT_OBJECT_DIRECTORY }, input });
-}
-
 interface PacksAlone extends GitOptions {
   variables: { GIT_DIR: string; GIT_OBJECT_DIRECTORY: string };
-  hash: "sha1" | "sha256";
 }
 
 /**
@@ -161,16 +173,15 @@ export async function withPacksAlone<T>(
   const { common } = await gitFoldersOf(folder);
   return await withClosedFolder(async (own) => {
     const packs = path.join(own, "packs");
-    const hash = algorithmOf(id);
     await linkPacks(packs, common);
     await mkdir(path.join(own, "refs"));
     const files = {
       HEAD: "ref: refs/heads/none\n",
-      config: `[core]\nrepositoryFormatVersion = 1\n[extensions]\nobjectFormat = ${hash}\n`,
+      config: `[core]\nrepositoryFormatVersion = 1\n[extensions]\nobjectFormat = ${algorithmOf(id)}\n`,
       shallow: await readRegularFile(path.join(common, "shallow"), "utf8").catch(() => ""),
     };
     for (const [name, text] of Object.entries(files)) await writeFile(path.join(own, name), text);
-    return await work({ variables: { GIT_DIR: own, GIT_OBJECT_DIRECTORY: packs }, hash });
+    return await work({ variables: { GIT_DIR: own, GIT_OBJECT_DIRECTORY: packs } });
   });
 }
 

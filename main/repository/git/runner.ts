@@ -140,7 +140,7 @@ const QUESTION_LIMIT_MS = 2 * 60_000;
 const WORK_LIMIT_MS = 60 * 60_000;
 
 const WORKING: ReadonlySet<string> = new Set([
-  ...["merge", "index-pack", "gc"],
+  ...["merge", "pack-objects", "index-pack", "gc"],
   // These wait for the operator's own programs, such as the one that asks for his key.
   ...["hook", "commit-tree"],
 ]);
