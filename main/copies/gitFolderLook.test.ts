@@ -1,5 +1,7 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import { readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import path from "node:path";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import {
@@ -48,6 +50,23 @@ test.each([
   execFileSync("sh", ["-c", command]);
   expect((await look()).problem).toBeNull();
   expect(readFileSync(secret, "utf8")).toBe("kept");
+});
+
+test("the socket of git's file watcher stops no second round, but a pipe or a link there does", async () => {
+  const again = () => prepareWorkspace(shop.top, "codex", "TASK-1");
+  const place = path.join(own, "fsmonitor--daemon.ipc");
+  // The path at which a socket is made has to be short.
+  const made = path.join(path.dirname(secret), "s");
+  const watcher = createServer().listen(made);
+  onTestFinished(() => void watcher.close());
+  await once(watcher, "listening");
+  renameSync(made, place);
+  expect(await again()).toMatchObject({ workspace: copy.top });
+  for (const put of [() => execFileSync("mkfifo", [place]), () => symlinkSync(secret, place)]) {
+    rmSync(place);
+    put();
+    await expect(again()).rejects.toThrow(`something at ${place}`);
+  }
 });
 
 test("a named pipe in place of a copy's HEAD is named before the next copy is made", async () => {

@@ -24,11 +24,11 @@ export async function lookAtGitFolder(request: unknown): Promise<GitFolderLook> 
   const git = await gitFoldersOf(folder).catch(() => null);
   // Agents write nothing in the git folder of the operator's repository.
   if (git === null || git.own === git.common) return { problem: null, leadBack: null };
-  const odd = await oddEntryIn(git.own);
+  const head = path.join(git.own, "HEAD");
+  const odd = (await isOdd(head, "file")) ? head : await oddEntryIn(git.own);
   if (odd !== null) return { problem: problemWith(odd, branch), leadBack: null };
 
-  const head = await readRegularFile(path.join(git.own, "HEAD"), "utf8");
-  const [, current] = /^ref: refs\/heads\/(.+)\n?$/.exec(head) ?? [];
+  const [, current] = /^ref: refs\/heads\/(.+)\n?$/.exec(await readRegularFile(head, "utf8")) ?? [];
   for (const name of new Set([current, branch])) {
     const inTheWay = name === undefined ? null : await oddEntryOf(name, git.common);
     if (inTheWay !== null) return { problem: problemWith(inTheWay, branch), leadBack: null };
@@ -45,11 +45,14 @@ export async function requirePlainHeads(repository: string): Promise<void> {
   }
 }
 
-/** Anything but files and folders. Submodules have git folders of their own. */
+/**
+ * Anything but files, folders and sockets. Git's file watcher has a socket there, and whoever opens one
+ * as a file gets an error at once. Submodules have git folders of their own.
+ */
 async function oddEntryIn(folder: string): Promise<string | null> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     const place = path.join(folder, entry.name);
-    if (!entry.isFile() && !entry.isDirectory()) return place;
+    if (!entry.isFile() && !entry.isDirectory() && !entry.isSocket()) return place;
     const inner = entry.isDirectory() && entry.name !== "modules" ? await oddEntryIn(place) : null;
     if (inner !== null) return inner;
   }
