@@ -43,7 +43,7 @@ export async function namesMadeByTools(
   for (const name of names) {
     const isTools = (folder: string) =>
       caches.has(folder) ||
-      (environments.has(folder) && ENVIRONMENT_PART.test(name.slice(folder.length)));
+      (environments.has(folder) && isEnvironmentPart(name.slice(folder.length)));
     if (foldersAround(name).some(isTools)) made.add(name);
   }
   return made;
@@ -61,6 +61,8 @@ async function isMarked(folder: string): Promise<boolean> {
 /** What Python keeps in a virtual environment. Anything else there may be work. */
 const ENVIRONMENT_PART =
   /^(?:pyvenv\.cfg|\.gitignore|CACHEDIR\.TAG|(?:bin|etc|include|lib|lib64|man|share|tmp|Scripts|Include|Lib)(?:\/.*)?)$/s;
+
+export const isEnvironmentPart = (name: string) => ENVIRONMENT_PART.test(name);
 
 /**
  * What belongs to installed packages or compiled output. The name of a folder isn't enough to tell,

@@ -1,7 +1,17 @@
 import { execFileSync } from "node:child_process";
-import { cpSync, existsSync, rmSync, symlinkSync } from "node:fs";
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { readContentBeyond } from "../copies/copyContent.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -18,7 +28,7 @@ let copy: TestRepository;
 beforeEach(() => {
   folder = makeTestFolder();
   vi.stubEnv("VIRTUAL_ENV", undefined);
-  const files = { "src/shop/__init__.py": "PRICE = 2", ".gitignore": "/.venv\n*.so" };
+  const files = { "src/shop/__init__.py": "PRICE = 2", ".gitignore": "/.venv\n__pycache__\n*.so" };
   own = makeTestRepository(path.join(folder.path, "shöp"), files);
   const place = path.join(folder.path, "shöp-worktrees", "codex-TASK-1");
   own.git("worktree", "add", "--quiet", place);
@@ -34,8 +44,8 @@ const run = (command: [string, ...string[]], env: Record<string, string> | null 
 
 describe("Python", () => {
   /** Installs files into the repository's virtual environment, as `pip install -e` does. */
-  function install(files: Record<string, string>): string {
-    const environment = path.join(own.top, ".venv");
+  function install(files: Record<string, string>, name = ".venv"): string {
+    const environment = path.join(own.top, name);
     execFileSync("python3", ["-m", "venv", "--without-pip", environment]);
     const print = "import sysconfig; print(sysconfig.get_path('purelib'))";
     const python = path.join(environment, "bin/python3");
@@ -133,6 +143,65 @@ sys.meta_path.append(Finder)`,
     own.write({ "src/shop/old.py": "" });
     expect(await run(["python3", "-c", "import shop.old"])).toMatchObject({ passed: false });
   });
+
+  it.each([".venv", "env"])("runs the programs of %s by their path in the copy", async (name) => {
+    install(asPath(), name);
+    const environment = path.join(own.top, name);
+    // Installers write a program like this where its path contains a blank.
+    const start = `#!/bin/sh\n'''exec' "${environment}/bin/python3" "$0" "$@"\n' '''\n`;
+    repositoryAt(environment).write({ "bin/unit": start + TEST });
+    chmodSync(path.join(environment, "bin/unit"), 0o755);
+    copy.commit({ "test.sh": `set -e; . ${name}/bin/activate; unit` });
+    const commands: [string, ...string[]][] = [[`${name}/bin/unit`], ["sh", "test.sh"]];
+    for (const command of commands) {
+      expect(await run(command)).toMatchObject({ kind: "pass", outputTail: "" });
+    }
+    copy.commit({ "src/shop/__init__.py": "PRICE = 30" });
+    for (const command of commands) expect(await run(command)).toMatchObject({ kind: "fail" });
+
+    expect(copy.git("status", "--porcelain")).toBe("");
+    const place = { folder: copy.top, commit: await copy.head(), origin: null };
+    expect(await readContentBeyond(place)).toEqual([]);
+  });
+
+  it.each([
+    ["found", false],
+    ["active", true],
+  ])(
+    "keeps what is installed in the copy out of an environment that is %s",
+    async (_, isActive) => {
+      install({ ...asPath(), "tool.py": "VERSION = 1" });
+      const environment = path.join(own.top, ".venv");
+      if (isActive) {
+        vi.stubEnv("VIRTUAL_ENV", environment);
+        vi.stubEnv("PATH", `${environment}/bin:${process.env.PATH}`);
+      }
+      const files = () =>
+        readdirSync(environment, { recursive: true, encoding: "utf8" })
+          .map((name) => path.join(environment, name))
+          .filter((file) => !file.includes("__pycache__") && statSync(file).isFile())
+          .map((file) => [file, readFileSync(file, "latin1")]);
+      const before = files();
+      // Installers ask Python for the place, and some start it anew without the variables for it.
+      const installer = `import os, subprocess, sys, sysconfig
+with open(os.path.join(sysconfig.get_path("purelib"), sys.argv[1] + ".py"), "w") as file:
+    file.write(sys.argv[2])
+if len(sys.argv) > 3:
+    subprocess.check_call([sys.executable, __file__] + sys.argv[3:], env={})`;
+      copy.write({ "install.py": installer });
+      const commands: [string, ...string[]][] = [
+        ["python3", "install.py", "tool", "VERSION = 2", "new", ""],
+        ["env", "-i", ".venv/bin/python3", "install.py", "shop", "PRICE = 1"],
+      ];
+      for (const command of commands) expect(await run(command)).toMatchObject({ kind: "pass" });
+      // The copy's sources come before what was once installed from them.
+      const test = "import new, shop, tool; print(shop.PRICE, tool.VERSION)";
+      for (const python of ["python3", ".venv/bin/python3"]) {
+        expect(await run([python, "-c", test])).toMatchObject({ outputTail: "2 2\n" });
+      }
+      expect(files()).toEqual(before);
+    },
+  );
 });
 
 it("turns off a Go workspace above the copy, but not its own", async () => {
@@ -144,7 +213,7 @@ it("turns off a Go workspace above the copy, but not its own", async () => {
 });
 
 it("finds the programs of the repository's virtual environment, unless another is active", async () => {
-  own.write({ ".venv/bin/pytest": "" });
+  own.write({ ".venv/bin/pytest": "", ".venv/pyvenv.cfg": "", "venv/pyvenv.cfg": "" });
   const programs = path.join(own.top, ".venv/bin");
   const pathIn = async (inherited: NodeJS.ProcessEnv) =>
     (await environmentInCopy(copy.top, { inherited })).PATH;
@@ -153,6 +222,8 @@ it("finds the programs of the repository's virtual environment, unless another i
   expect(await pathIn({ PATH: "/bin", VIRTUAL_ENV: "/other" })).toBe("/bin");
   // Whoever commits it could replace any program, even the agent's own.
   own.git("add", "--force", ".venv");
+  expect(await pathIn({ PATH: "/bin" })).toBe(`${own.top}/venv/bin:/bin`);
+  own.git("add", "--force", "venv");
   expect(await pathIn({ PATH: "/bin" })).toBe("/bin");
 });
 

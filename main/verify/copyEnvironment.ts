@@ -1,11 +1,11 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { pathValue } from "../platform/findProgram.js";
 import { realOrResolved } from "../platform/paths.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
-import { askGit, tryGit } from "../repository/git/runner.js";
+import { askGit } from "../repository/git/runner.js";
 import { checkEnv } from "./checkLaunch.js";
+import { pythonEnvironment } from "./pythonEnvironment.js";
 
 /**
  * What a copy needs in the environment of the programs that work there, checks and agents alike, so
@@ -40,7 +40,7 @@ export async function environmentInCopy(
     CORVANE_REPOSITORY: repository,
     ...(notes && { CORVANE_IMPORTS: notes }),
   };
-  const found = { ...(await ownPrograms(repository, inherited)), ...goWorkspace(copy) };
+  const found = { ...(await pythonEnvironment(repository, copy, inherited)), ...goWorkspace(copy) };
   return checkEnv({ ...env, ...python }, platform, checkEnv(found, platform, inherited));
 }
 
@@ -59,22 +59,6 @@ async function withoutOtherRepository(
 }
 
 const isGits = (name: string) => /^GIT_/i.test(name);
-
-/**
- * What the operator installed in the virtual environment of the repository, unless he uses another.
- * One that git tracks came with the repository, and could bring its own `git` or agent's program.
- */
-async function ownPrograms(
-  repository: string,
-  inherited: NodeJS.ProcessEnv,
-): Promise<Record<string, string>> {
-  const programs = path.join(repository, ".venv", process.platform === "win32" ? "Scripts" : "bin");
-  if (inherited.VIRTUAL_ENV || !existsSync(programs)) return {};
-  const tracked = await tryGit(repository, ["ls-files", "--", ":(icase).venv"]);
-  if (tracked !== "") return {};
-  const others = pathValue(inherited);
-  return { PATH: [programs, ...(others ? [others] : [])].join(path.delimiter) };
-}
 
 /** Go refuses to work in a folder that the `go.work` above it doesn't list. No such file lists a copy. */
 function goWorkspace(copy: string): Record<string, string> {

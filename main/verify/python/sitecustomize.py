@@ -6,6 +6,7 @@ started it. So it has to work in every version since 2.7, and may neither fail n
 """
 
 import os
+import site
 import sys
 
 # Without links.
@@ -13,6 +14,9 @@ COPY = os.environ.get("CORVANE_COPY")
 REPOSITORY = os.environ.get("CORVANE_REPOSITORY")
 # A folder for notes on what was imported from the repository after all.
 NOTES = os.environ.get("CORVANE_IMPORTS")
+# This Python and its environment, which are changed below.
+PYTHON = sys.executable or ""
+PREFIX = sys.prefix
 
 
 def part_of(folder, place):
@@ -22,13 +26,19 @@ def part_of(folder, place):
     return place[len(folder) :] if is_inside else None
 
 
+def counterpart(environment, folder, other):
+    """The same place in another folder. An environment may be a link to one elsewhere."""
+    above, name = os.path.split(environment)
+    part = part_of(folder, above)
+    return None if part is None else os.path.join(other + part, name)
+
+
 def is_source(place):
     """Whether the operator works there. The repository can also hold what is installed."""
     part = part_of(REPOSITORY, place)
     if part is None or "site-packages" in part or "dist-packages" in part:
         return False
-    programs = os.path.dirname(sys.executable or "")
-    for python in (sys.prefix, getattr(sys, "base_prefix", ""), programs):
+    for python in (PREFIX, getattr(sys, "base_prefix", ""), os.path.dirname(PYTHON)):
         if part_of(REPOSITORY, python) and part_of(python, place) is not None:
             return False
     return True
@@ -48,9 +58,44 @@ def led(value, depth=3):
     return value
 
 
+def install_into_copy():
+    """Installers write below `sys.prefix`, and leave alone what lies elsewhere."""
+    prefix = counterpart(PREFIX, REPOSITORY, COPY)
+    if prefix is None:
+        return
+    sys.prefix = sys.exec_prefix = prefix
+    # It may have read the prefix already, and is read again when somebody asks.
+    sys.modules.pop("sysconfig", None)
+    # Some start this Python anew without this file.
+    python = PYTHON.replace(PREFIX, prefix, 1)
+    if os.path.exists(python):
+        sys.executable = python
+    for place in list(sys.path):
+        if is_installed(place):
+            site.addsitedir(place.replace(PREFIX, prefix, 1))
+
+
+def is_installed(place):
+    return place.startswith(PREFIX + os.sep) and "site-packages" in place
+
+
+def put_in_order(sources):
+    """The copy's sources come first, then what was installed in the copy, then what he has."""
+
+    def rank(place):
+        if place in sources:
+            return 0
+        return 1 if part_of(COPY, place) is not None else 2
+
+    installed = [index for index, place in enumerate(sys.path) if is_installed(place)]
+    if installed:
+        sys.path[installed[0] :] = sorted(sys.path[installed[0] :], key=rank)
+
+
 def lead_to_copy():
     before = list(sys.path)
     led(sys.path)
+    put_in_order(set(sys.path) - set(before))
     # Installations can bring finders, which keep such places in tables of their own.
     for finder in sys.meta_path:
         module = sys.modules.get(getattr(finder, "__module__", None))
@@ -101,6 +146,13 @@ class LeftOutByGit(object):
         return None
 
 
+def operators_python():
+    """Where he installs what this Python lacks."""
+    own = counterpart(PREFIX, COPY, REPOSITORY)
+    is_used = own and any(place.startswith(own + os.sep) for place in sys.path)
+    return PYTHON.replace(PREFIX, own, 1) if is_used else PYTHON
+
+
 def note_imports():
     """Leaves a note with this Python's program and the files that came from the repository."""
     try:
@@ -111,7 +163,7 @@ def note_imports():
         files = [file for file in files if isinstance(file, str) and os.path.isabs(file)]
         sources = set(filter(is_source, set(map(os.path.dirname, files))))
         found = [file for file in files if os.path.dirname(file) in sources]
-        note = "\0".join([sys.executable or ""] + found) + "\n"
+        note = "\0".join([operators_python()] + found) + "\n"
         with open(os.path.join(NOTES, str(os.getpid())), "ab") as notes:
             notes.write(getattr(os, "fsencode", str)(note))
     except Exception:
@@ -121,7 +173,8 @@ def note_imports():
 def load_next():
     """Python loads only the first file of this name. The project or the system may have another."""
     folder = os.path.dirname(__file__)
-    this = sys.modules.pop(__name__)
+    # Another of these files can have loaded this one, and taken it from the list.
+    this = sys.modules.pop(__name__, None)
     sys.path[:] = [place for place in sys.path if place != folder]
     try:
         import sitecustomize
@@ -130,7 +183,8 @@ def load_next():
             raise
     finally:
         sys.path.insert(0, folder)
-        sys.modules.setdefault(__name__, this)
+        if this:
+            sys.modules.setdefault(__name__, this)
 
 
 try:
@@ -139,6 +193,7 @@ try:
             import atexit
 
             atexit.register(note_imports)
+        install_into_copy()
         lead_to_copy()
 except Exception:
     pass

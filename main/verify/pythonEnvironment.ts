@@ -1,0 +1,103 @@
+import { existsSync } from "node:fs";
+import { cp, mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { isEnvironmentPart } from "../copies/madeByTools.js";
+import { pathValue } from "../platform/findProgram.js";
+import { realOrResolved } from "../platform/paths.js";
+import { readRegularFile } from "../platform/regularFiles.js";
+import { tryGit } from "../repository/git/runner.js";
+
+/**
+ * The virtual environment that the operator has for a repository. What he installed there is used in
+ * copies too, but whatever is installed in a copy stays in it.
+ */
+
+const NAMES = [".venv", "venv", "env"];
+const SETTINGS = "pyvenv.cfg";
+const PROGRAMS = process.platform === "win32" ? "Scripts" : "bin";
+
+/** The variables that lead to it, unless he uses another. */
+export async function pythonEnvironment(
+  repository: string,
+  copy: string,
+  inherited: NodeJS.ProcessEnv,
+): Promise<Record<string, string>> {
+  const active = inherited.VIRTUAL_ENV;
+  if (active && realOrResolved(path.dirname(active)) !== repository) return {};
+  const own = active || (await environmentOf(repository));
+  if (!own) return {};
+  const place = path.join(copy, path.basename(own));
+  await makeCounterpart(own, place);
+  if (active) return existsSync(place) ? { VIRTUAL_ENV: place } : {};
+  const others = pathValue(inherited);
+  return { PATH: [path.join(own, PROGRAMS), ...(others ? [others] : [])].join(path.delimiter) };
+}
+
+async function environmentOf(repository: string): Promise<string | null> {
+  for (const name of NAMES) {
+    const place = path.join(repository, name);
+    if (!existsSync(path.join(place, SETTINGS))) continue;
+    // One that git tracks came with the repository, and could bring its own `git` or agent's program.
+    const tracked = await tryGit(repository, ["ls-files", "--", `:(icase)${name}`]);
+    if (tracked === "") return place;
+  }
+  return null;
+}
+
+/**
+ * Makes an environment at the same place in the copy, since scripts name its programs by their path,
+ * and installers need a place. It has no packages of its own, but finds those of the operator.
+ */
+async function makeCounterpart(own: string, place: string): Promise<void> {
+  try {
+    await mkdir(place);
+  } catch {
+    // The agent's own, or one that was made before.
+    return;
+  }
+  try {
+    await writeFile(path.join(place, ".gitignore"), "*\n");
+    // It may be a link to another place.
+    for (const site of await copyWithoutPackages(realOrResolved(own), place)) {
+      await mkdir(path.join(place, site));
+      const folder = JSON.stringify(path.join(own, site));
+      const line = `import site, sys; ${folder} in sys.path or site.addsitedir(${folder})\n`;
+      // Python reads these files in the order of their names, and what is installed here comes first.
+      await writeFile(path.join(place, site, "zz-operators-packages.pth"), line);
+    }
+    await nameInScripts(own, place);
+  } catch {
+    await rm(place, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/** Returns the folders for packages, relative to the environment. */
+async function copyWithoutPackages(own: string, place: string): Promise<string[]> {
+  const sites: string[] = [];
+  const filter = (file: string) => {
+    const name = path.relative(own, file);
+    const isSite = path.basename(name) === "site-packages";
+    if (isSite) sites.push(name);
+    return name === "" || (!isSite && isEnvironmentPart(name.replaceAll(path.sep, "/")));
+  };
+  await cp(own, place, { recursive: true, verbatimSymlinks: true, filter });
+  return sites;
+}
+
+/** Scripts name their Python by its full path, and `activate` names the environment. */
+async function nameInScripts(own: string, place: string): Promise<void> {
+  const programs = path.join(place, PROGRAMS);
+  // As single bytes, since a script can have any encoding.
+  const [from = "", to = ""] = [own, place].map((name) => Buffer.from(name).toString("latin1"));
+  for (const entry of await readdir(programs, { withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const file = path.join(programs, entry.name);
+    const text = (await readRegularFile(file)).toString("latin1");
+    if (text.includes("\0") || !text.includes(from)) continue;
+    await writeFile(
+      file,
+      text.replaceAll(from, () => to),
+      "latin1",
+    );
+  }
+}
