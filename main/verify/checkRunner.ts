@@ -1,4 +1,5 @@
 import { readdir } from "node:fs/promises";
+import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { CheckResult } from "../../common/verify/verification.js";
 import { withClosedFolder } from "../platform/closedFolder.js";
@@ -17,13 +18,15 @@ import {
   missingToolProblem,
   noTestsProblem,
   notRecognizedProblem,
+  outdatedNote,
   relativePathProblem,
   startProblem,
   stoppedProblem,
 } from "./checkTexts.js";
 import { environmentInCopy } from "./copyEnvironment.js";
 import { foundNoTests, missingToolOf } from "./missingTools.js";
-import { readPythonNotes } from "./pythonNotes.js";
+import { type PythonNotes, readPythonNotes } from "./pythonNotes.js";
+import { pythonPathOf } from "./pythonSources.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
 /** The application quit during a verification. Nothing is recorded for it. */
@@ -120,8 +123,13 @@ async function runToOutcome(
     return { kind: "infra", exitCode, outputTail: importProblem(name, python.instead) };
   }
   if (exitCode === 0) {
-    const inputNotes = python.besides.length > 0 ? [importNote(name, python.besides)] : undefined;
-    return { kind: "pass", exitCode, outputTail: output, inputNotes };
+    const inputNotes = await notesOnImports(name, workspace, python);
+    return {
+      kind: "pass",
+      exitCode,
+      outputTail: output,
+      ...(inputNotes.length > 0 && { inputNotes }),
+    };
   }
   if (foundNoTests({ exitCode, output })) {
     return { kind: "infra", exitCode, outputTail: noTestsProblem(name, output) };
@@ -135,6 +143,17 @@ async function runToOutcome(
     return { kind: "infra", exitCode, outputTail, remedy };
   }
   return { kind: "fail", exitCode, outputTail: output };
+}
+
+async function notesOnImports(
+  check: string,
+  workspace: string,
+  { besides, outdated }: PythonNotes,
+): Promise<string[]> {
+  const notes = besides.length > 0 ? [importNote(check, besides)] : [];
+  if (outdated === null) return notes;
+  const pythonPath = (await pythonPathOf(workspace)).join(path.delimiter) || ".";
+  return [...notes, outdatedNote(check, outdated, pythonPath)];
 }
 
 /** The started program, or a sentence that says why it couldn't be started. */

@@ -167,6 +167,15 @@ export function importNote(check: string, files: readonly string[]): string {
   return `${check} used ${namesInWords(files)} from your own folder, because git leaves that out of copies`;
 }
 
+/** For a check that imported a package as it was once installed. */
+export function outdatedNote(
+  check: string,
+  { name, from }: { name: string; from: string },
+  pythonPath: string,
+): string {
+  return `${check} imported ${name} from ${from} and not from the copy, so it didn’t see this work — give the check PYTHONPATH "${pythonPath}" in .corvane/verify.json`;
+}
+
 const MAY_STILL_RUN =
   "Ostrand stopped it and the processes it could find, but can’t confirm that every process it started has ended: some may still be running on this computer";
 

@@ -111,6 +111,23 @@ sys.meta_path.append(Finder)`,
     expect(await run(["python3", "-c", TEST])).toMatchObject({ kind: "infra" });
   });
 
+  it("says when it imported what was once installed, and how it finds the copy", async () => {
+    const site = install({ "shop/__init__.py": "PRICE = 2", "shop/_version.py": "" });
+    copy.write({ "src/shop/_version.py": "VERSION = 1" });
+    const test = `import shop._version; ${TEST}`;
+    expect(await run(["python3", "-c", test])).not.toHaveProperty("inputNotes");
+    copy.write({ "src/shop/__init__.py": "PRICE = 30" });
+    expect(await run(["python3", "-c", test])).toMatchObject({
+      kind: "pass",
+      inputNotes: [
+        `unit imported shop from ${site} and not from the copy, so it didn’t see this work — give the check PYTHONPATH "src" in .corvane/verify.json`,
+      ],
+    });
+    expect(await run(["python3", "-c", test], { PYTHONPATH: "src" })).toMatchObject({
+      kind: "fail",
+    });
+  });
+
   it("names the one that lacks a module, and no program that the work made up", async () => {
     install({});
     const python = path.join(own.top, ".venv/bin/python3");

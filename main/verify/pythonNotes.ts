@@ -11,28 +11,38 @@ import { askGit } from "../repository/git/runner.js";
  * What the Pythons of a check noted at their end, each in a file of its own. The agent's code ran in
  * them, so a note can hold anything.
  */
-interface PythonNotes {
+export interface PythonNotes {
   /** The programs that ran. */
   pythons: string[];
   /** A file of the operator's folder that was imported in place of the copy's. Null if none was. */
   instead: string | null;
   /** Others that were imported from there, relative to it. Git leaves them out of copies. */
   besides: string[];
+  /** A package that was imported as it was once installed, although the copy has other files. */
+  outdated: { name: string; from: string } | null;
 }
 
 const NOTE_BYTES = 1024 * 1024;
 /** The operator may give the program to his shell. */
 const PLAIN_PATH = /^(?:[A-Za-z]:)?[\\/][\p{L}\p{N}\p{M} ._+@/\\-]+$/u;
 
+/** The folder for packages, and the first name in it. */
+const INSTALLED = /^(.+[\\/](?:site|dist)-packages)[\\/]([^\\/]+?)(?:\.py)?(?:[\\/]|$)/s;
+
 export async function readPythonNotes(folder: string, copy: string): Promise<PythonNotes> {
   const pythons = new Set<string>();
   const imported = new Set<string>();
+  let outdated: PythonNotes["outdated"] = null;
   for (const name of await readdir(folder)) {
     const text = await readRegularFileUpTo(path.join(folder, name), NOTE_BYTES).catch(() => "");
     for (const note of text.toString().split("\n").filter(Boolean)) {
       const [python, ...files] = note.split("\0");
       if (PLAIN_PATH.test(python ?? "")) pythons.add(python ?? "");
-      for (const file of files.filter(existsSync)) imported.add(realOrResolved(file));
+      for (const file of files.filter(existsSync).map(realOrResolved)) {
+        const [, from, installed] = INSTALLED.exec(file) ?? [];
+        if (from && installed) outdated ??= { name: installed, from };
+        else imported.add(file);
+      }
     }
   }
   const place = realOrResolved(copy);
@@ -48,6 +58,7 @@ export async function readPythonNotes(folder: string, copy: string): Promise<Pyt
     pythons: [...pythons],
     instead: instead === undefined ? null : path.join(repository, instead),
     besides: parts.filter((part) => path.basename(part) !== "_version.py"),
+    outdated,
   };
 }
 

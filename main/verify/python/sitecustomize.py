@@ -12,7 +12,7 @@ import sys
 # Without links.
 COPY = os.environ.get("CORVANE_COPY")
 REPOSITORY = os.environ.get("CORVANE_REPOSITORY")
-# A folder for notes on what was imported from the repository after all.
+# A folder for notes on what was imported in place of the copy's files after all.
 NOTES = os.environ.get("CORVANE_IMPORTS")
 # This Python and its environment, which are changed below.
 PYTHON = sys.executable or ""
@@ -153,8 +153,22 @@ def operators_python():
     return PYTHON.replace(PREFIX, own, 1) if is_used else PYTHON
 
 
+def is_outdated(file):
+    """Whether it was installed from this project, and the copy has other content by now."""
+    import filecmp
+
+    for folder in ("site-packages", "dist-packages"):
+        _, found, name = file.rpartition(os.sep + folder + os.sep)
+        # A build writes the project's version there.
+        if found and os.path.basename(name) != "_version.py":
+            for place in (os.path.join(COPY, "src", name), os.path.join(COPY, name)):
+                if os.path.isfile(place):
+                    return not filecmp.cmp(file, place, shallow=False)
+    return False
+
+
 def note_imports():
-    """Leaves a note with this Python's program and the files that came from the repository."""
+    """Leaves a note with this Python's program and the files that aren't the copy's."""
     try:
         # Some modules load others as soon as anybody asks for one of their members.
         members_of = type(sys).__dict__["__dict__"].__get__
@@ -162,7 +176,7 @@ def note_imports():
         files = [members_of(module).get("__file__") for module in modules]
         files = [file for file in files if isinstance(file, str) and os.path.isabs(file)]
         sources = set(filter(is_source, set(map(os.path.dirname, files))))
-        found = [file for file in files if os.path.dirname(file) in sources]
+        found = [file for file in files if os.path.dirname(file) in sources or is_outdated(file)]
         note = "\0".join([operators_python()] + found) + "\n"
         with open(os.path.join(NOTES, str(os.getpid())), "ab") as notes:
             notes.write(getattr(os, "fsencode", str)(note))
