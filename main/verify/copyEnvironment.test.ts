@@ -244,6 +244,16 @@ it("finds the programs of the repository's virtual environment, unless another i
   expect(await pathIn({ PATH: "/bin" })).toBe("/bin");
 });
 
+it("leaves the copy's environment to tools that make exactly what the project declares", async () => {
+  own.write({ ".venv/pyvenv.cfg": "", ".venv/bin/pytest": "", "uv.lock": "" });
+  const place = path.join(copy.top, ".venv");
+  await environmentInCopy(copy.top);
+  expect(existsSync(place)).toBe(false);
+  rmSync(path.join(own.top, "uv.lock"));
+  await environmentInCopy(copy.top);
+  expect(existsSync(path.join(place, "bin/pytest"))).toBe(true);
+});
+
 it("keeps the operator's git settings, but nothing that names another repository", async () => {
   const own = { GIT_AUTHOR_NAME: "Ana", GIT_CONFIG_GLOBAL: "/home/ana/git" };
   const hooks = { GIT_DIR: "/other/.git", GIT_INDEX_FILE: "/other/.git/index" };

@@ -16,6 +16,13 @@ const NAMES = [".venv", "venv", "env"];
 const SETTINGS = "pyvenv.cfg";
 const PROGRAMS = process.platform === "win32" ? "Scripts" : "bin";
 
+/**
+ * With these, a tool makes an environment in the copy that has exactly what the project declares. All
+ * but uv use an active one instead.
+ */
+const LOCKS = ["uv.lock", "poetry.lock", "pdm.lock", "Pipfile.lock"];
+const LOCKS_BESIDE_ACTIVE = ["uv.lock"];
+
 /** The variables that lead to it, unless he uses another. */
 export async function pythonEnvironment(
   repository: string,
@@ -27,7 +34,9 @@ export async function pythonEnvironment(
   const own = active || (await environmentOf(repository));
   if (!own) return {};
   const place = path.join(copy, path.basename(own));
-  await makeCounterpart(own, place);
+  const locks = active ? LOCKS_BESIDE_ACTIVE : LOCKS;
+  const isMadeByTool = locks.some((name) => existsSync(path.join(repository, name)));
+  if (!isMadeByTool) await makeCounterpart(own, place);
   if (active) return existsSync(place) ? { VIRTUAL_ENV: place } : {};
   const others = pathValue(inherited);
   return { PATH: [path.join(own, PROGRAMS), ...(others ? [others] : [])].join(path.delimiter) };
@@ -56,7 +65,6 @@ async function makeCounterpart(own: string, place: string): Promise<void> {
     return;
   }
   try {
-    await writeFile(path.join(place, ".gitignore"), "*\n");
     // It may be a link to another place.
     for (const site of await copyWithoutPackages(realOrResolved(own), place)) {
       await mkdir(path.join(place, site));
@@ -66,6 +74,7 @@ async function makeCounterpart(own: string, place: string): Promise<void> {
       await writeFile(path.join(place, site, "zz-operators-packages.pth"), line);
     }
     await nameInScripts(own, place);
+    await writeFile(path.join(place, ".gitignore"), "*\n");
   } catch {
     await rm(place, { recursive: true, force: true }).catch(() => {});
   }
@@ -94,10 +103,6 @@ async function nameInScripts(own: string, place: string): Promise<void> {
     const file = path.join(programs, entry.name);
     const text = (await readRegularFile(file)).toString("latin1");
     if (text.includes("\0") || !text.includes(from)) continue;
-    await writeFile(
-      file,
-      text.replaceAll(from, () => to),
-      "latin1",
-    );
+    await writeFile(file, text.split(from).join(to), "latin1");
   }
 }
