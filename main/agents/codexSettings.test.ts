@@ -68,9 +68,18 @@ test("a folder that other agents share counts as settings too, if a link leads t
     copy.git("checkout", "--quiet", ".claude", ".codex");
     expect(await isLeftOut()).toBe(false);
   }
-  // Codex could write such a file while it starts.
-  link(shop.top, "config.toml", "../tools/a");
-  shop.commit({});
-  copy.git("merge", "--quiet", "main");
-  expect(await isLeftOut()).toBe(true);
+  // Codex could write such settings while it starts.
+  for (const [name = "", target = ""] of [
+    ["config.toml", "../tools/a"],
+    ["rules", "../.claude/skills"],
+  ]) {
+    link(shop.top, name, target);
+    shop.commit({});
+    copy.git("merge", "--quiet", "main");
+    expect(await isLeftOut()).toBe(true);
+    shop.git("rm", "--quiet", `.codex/${name}`);
+    shop.commit({});
+    copy.git("merge", "--quiet", "main");
+    expect(await isLeftOut()).toBe(false);
+  }
 });

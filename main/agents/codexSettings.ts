@@ -11,6 +11,7 @@ import { tomlText } from "./codexPermissions.js";
 
 /** Here a repository can name programs that Codex starts outside of its sandbox. */
 const SETTINGS = ".codex";
+const NOT_SKILLS = /^\.codex\/(?!skills(?:\/|$))/;
 
 /**
  * The arguments with which Codex leaves out the settings of a copy, where these are neither those with
@@ -46,8 +47,9 @@ interface Settings {
 }
 
 /**
- * Rejects if a link leads out of the copy or to a single file. Codex can write where links lead, also
- * right after this look, and single files name the programs that it starts.
+ * Rejects if a link leads out of the copy or to a single file, or if it isn't among the skills. Codex
+ * can write where links lead, also right after this look, and all other settings name programs that it
+ * starts outside of its sandbox.
  */
 async function settingsIn(top: string): Promise<Settings> {
   const found: Settings = { folders: new Set([SETTINGS]), files: new Map() };
@@ -67,6 +69,7 @@ async function addFiles(found: Settings, top: string, folder: string): Promise<v
     if (entry.isDirectory()) {
       await addFiles(found, top, name);
     } else if (entry.isSymbolicLink()) {
+      if (NOT_SKILLS.test(name)) throw new Error(`${place} is a link`);
       const text = await readlink(place);
       const target = path.resolve(path.dirname(place), text);
       if (!isPathInside(target, top, { self: false })) throw new Error(`${place} leads elsewhere`);
