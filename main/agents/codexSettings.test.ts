@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, truncateSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { prepareWorkspace } from "../copies/agentBridge.js";
@@ -59,6 +59,7 @@ test("a folder that other agents share counts as settings too, if a link leads t
   for (const change of [
     () => copy.write({ [skill]: "b" }),
     () => copy.write({ ".claude/skills/more": "" }),
+    () => truncateSync(path.join(copy.top, skill), 1024 ** 3),
     () => link(copy.top, "skills", "../tools"),
     () => link(copy.top, "config.toml", "../tools/a"),
   ]) {

@@ -3,7 +3,7 @@ import path from "node:path";
 import { markerOf } from "../copies/worktreeLifecycle.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { isPathInside } from "../platform/paths.js";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { blobId } from "../repository/git/objectIds.js";
 import { tryGit } from "../repository/git/runner.js";
@@ -11,6 +11,8 @@ import { tomlText } from "./codexPermissions.js";
 
 /** Here a repository can name programs that Codex starts outside of its sandbox. */
 const SETTINGS = ".codex";
+/** More than any honest project has there. Agents can write into the folders to which links lead. */
+const SETTINGS_MAX_BYTES = 64 * 1024 * 1024;
 const NOT_SKILLS = /^\.codex\/(?!skills(?:\/|$))/;
 
 /**
@@ -44,6 +46,8 @@ interface Settings {
   folders: Set<string>;
   /** The texts by the files' names. For git, a link's text says where it leads. */
   files: Map<string, Buffer>;
+  /** How much more is read. */
+  bytesLeft: number;
 }
 
 /**
@@ -52,7 +56,11 @@ interface Settings {
  * starts outside of its sandbox.
  */
 async function settingsIn(top: string): Promise<Settings> {
-  const found: Settings = { folders: new Set([SETTINGS]), files: new Map() };
+  const found: Settings = {
+    folders: new Set([SETTINGS]),
+    files: new Map(),
+    bytesLeft: SETTINGS_MAX_BYTES,
+  };
   // Each link can add a folder.
   for (const name of found.folders) {
     const folder = path.join(top, name);
@@ -76,7 +84,9 @@ async function addFiles(found: Settings, top: string, folder: string): Promise<v
       found.folders.add(path.relative(top, target).split(path.sep).join("/"));
       found.files.set(name, Buffer.from(text));
     } else {
-      found.files.set(name, await readRegularFile(place));
+      const text = await readRegularFileUpTo(place, found.bytesLeft);
+      found.bytesLeft -= text.length;
+      found.files.set(name, text);
     }
   }
 }
