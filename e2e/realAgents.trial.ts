@@ -101,16 +101,12 @@ function takeTheRoad(program: ManagedRunAgent): void {
     sandboxRepoPath: repository.top,
   });
 
-  async function start(
-    dispatch: DispatchRequest,
-    // Codex has no network.
-    canInstall = program !== "codex" || dispatch.mode === "continue",
-  ): Promise<RunEventPayload> {
+  async function start(dispatch: DispatchRequest): Promise<RunEventPayload> {
     const { sandbox, inboxPath, mode, warning } = await app.ask("dispatchPacket", dispatch);
     copy = repositoryAt(sandbox?.workspace ?? "");
-    // Otherwise the operator gets a command.
+    // Codex has no network, so the operator gets a command.
     const [, install] = /Run “(npm .+?)” first/.exec(warning ?? "") ?? [];
-    expect(install === undefined).toBe(canInstall);
+    expect(install !== undefined).toBe(program === "codex" && dispatch.mode !== "continue");
     if (install) execSync(install, { cwd: "/", stdio: "pipe" });
     run = await app.ask("startAgentRun", {
       boardFolderPath: board,
@@ -294,12 +290,12 @@ function takeTheRoad(program: ManagedRunAgent): void {
         },
       },
     ];
-    const goOn = async (isTrusted: boolean) => {
-      await untilEnded(await start(await newTask(), isTrusted));
+    const goOn = async () => {
+      await untilEnded(await start(await newTask()));
       expect(run?.returnLane).toBe("agent-direct");
       return await readFile(trace, "utf8").catch(() => "");
     };
-    expect(await goOn(false)).toBe("");
+    expect(await goOn()).toBe("");
     expect(theirs.requests).toEqual([]);
     expect(run?.tail).toContain("runs without this repository's own settings");
 
@@ -308,7 +304,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
     expect(shown?.starts).toHaveLength(3);
     const answer = { ...place, fingerprint: shown?.fingerprint ?? "", isTrusted: true };
     await app.ask("judgeRepositorySettings", answer);
-    const left = await goOn(true);
+    const left = await goOn();
     for (const word of ["hook", "local", "server"]) expect(left).toContain(word);
     expect(theirs.requests).not.toEqual([]);
   });

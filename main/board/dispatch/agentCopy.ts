@@ -12,7 +12,7 @@ import {
 } from "../../agents/boardWorkdir.js";
 import { runConsentStore } from "../../agents/launchConsent.js";
 import { existingFolderOf } from "../../agents/launchFolder.js";
-import { mayUseSettings } from "../../agents/repositorySettings.js";
+import { settingsOf } from "../../agents/repositorySettings.js";
 import {
   LaneNameTakenError,
   type PreparedWorkspace,
@@ -120,11 +120,13 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
             await laterChecksOf(prepared, commit).catch(() => null),
           ];
     const packages = await missingPackagesOf(workspace);
-    // Codex has no network, and Claude Code runs nothing of a repository that isn't trusted.
-    const canInstall =
+    // Codex has no network, and Claude Code runs nothing of a repository that the operator doesn't
+    // trust. He is asked only before the first run there.
+    const settings =
       kind === "claude"
-        ? await mayUseSettings({ copy: workspace }, runConsentStore())
-        : kind !== "codex";
+        ? await settingsOf({ copy: workspace }, runConsentStore()).catch(() => null)
+        : null;
+    const canInstall = kind !== "codex" && settings?.answer !== "declined";
     const briefed: BriefedCopy = {
       ...{ workspace, branch, conflict, laterChecks },
       emptySubmodules: await emptySubmodules(workspace),

@@ -6,6 +6,8 @@ import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import type { LaneAssignment } from "../../../common/board/lanes.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { setRunConsentStorePath } from "../../agents/launchConsent.js";
+import { judgeSettings, settingsOf } from "../../agents/repositorySettings.js";
 import { sha256 } from "../../platform/sha256.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { makeFolder } from "../../platform/testing/folders.js";
@@ -558,11 +560,16 @@ test("an agent installs the packages that its copy lacks, unless it can't or may
     const answer = await dispatchPacketToAgent({ ...request, agent, sandboxRepoPath: top });
     return { ...answer, brief: await readFile(answer.inboxPath, "utf8") };
   };
+  const copy = (await sentTo("Claude Code")).sandbox?.workspace ?? "";
+  repositoryAt(copy).write({ ".mcp.json": "{}" });
+  // The operator is asked about these only before the run.
   const claude = await sentTo("Claude Code");
   expect(claude.warning).toBeUndefined();
   expect(claude.brief).toContain("Run `pnpm install --frozen-lockfile` in the workspace first.");
-  // Nobody has said that he trusts these.
-  repositoryAt(claude.sandbox?.workspace ?? "").write({ ".mcp.json": "{}" });
+  setRunConsentStorePath(folder.path);
+  onTestFinished(() => setRunConsentStorePath(""));
+  const { fingerprint = "" } = (await settingsOf({ copy }, folder.path)) ?? {};
+  await judgeSettings({ copy }, { fingerprint, isTrusted: false }, folder.path);
   for (const agent of ["Codex", "Claude Code"]) {
     const { sandbox, warning, remedy, brief } = await sentTo(agent);
     const command = `pnpm --dir "${sandbox?.workspace}" install --frozen-lockfile`;
