@@ -263,22 +263,30 @@ export interface AcceptedTask {
   isEarlier?: true;
   /** If the accept has ended: the record of its agent's newer work. */
   endedAt?: number;
-  /** The operator's branch has the accepted work, or there is nothing to merge. */
-  isMerged?: true;
-  /** Git hasn't told yet whether it is merged. Only just after the start. */
-  isLookedFor?: true;
-  /** Nobody can tell whether it was merged, and git has nothing of it that could be. */
-  hasNothingLeft?: true;
-  /** Its branch has changed since its checks ran, so they don't cover what a merge would take. */
-  hasNewCommits?: true;
-  /**
-   * What a merge would take lacks the work: it was never committed, or isn't on the lane's branch. Or
-   * the repository isn't at its place now.
-   */
-  missing?: "uncommitted" | "branch" | "repository";
-  /** How the operator puts it on the lane's branch: git's arguments, and the folder for them. */
-  toBranch?: { folder: string; commands: string[] };
+  fate: AcceptedFate;
 }
+
+/** What became of accepted work, as far as the record and git tell. */
+export type AcceptedFate =
+  /** The operator can merge it, if git doesn't refuse. */
+  | { kind: "waits" }
+  /** His branch has it, or there is nothing to merge. */
+  | { kind: "merged" }
+  /** Git hasn't told yet whether it is merged. Only just after the start. */
+  | { kind: "lookedFor" }
+  /** Nobody can tell whether it was merged, and git has nothing of it that could be. */
+  | { kind: "nothingLeft" }
+  /** Its branch has changed since its checks ran, so they don't cover what a merge would take. */
+  | { kind: "newCommits" }
+  /** It was never committed, so a merge can't bring it. */
+  | { kind: "uncommitted" }
+  /**
+   * It isn't on the lane's branch, which a merge takes. `way` puts it there: git's arguments, and the
+   * folder for them.
+   */
+  | { kind: "offBranch"; way?: { folder: string; commands: string[] } | undefined }
+  /** Its repository isn't at its place now. */
+  | { kind: "repositoryAway" };
 
 /** Both members are present only when the entry is a validated record. */
 export interface TrustedPlace {

@@ -2,7 +2,7 @@ import type { AgentProfile } from "../agents/agents.js";
 import { addTo } from "../lib/groups.js";
 import { followsDispatch, isLiveStatus, type RunRecord } from "../runs/runs.js";
 import { type LaneAssignment, laneControlId, safeAgentSlug } from "./lanes.js";
-import type { AcceptedTask, LatestLaneReturn, OpsSnapshot } from "./opsSnapshot.js";
+import type { AcceptedFate, AcceptedTask, LatestLaneReturn, OpsSnapshot } from "./opsSnapshot.js";
 import { isProgressNote } from "./packet/returns.js";
 import {
   acceptedStates,
@@ -257,7 +257,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       goesOnAfterAccept: position > settledAt,
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isAcceptOf(outdated.get(taskId), agent),
-      isMergeable: accepted.get(taskId)?.missing !== "uncommitted",
+      isMergeable: accepted.get(taskId)?.fate.kind !== "uncommitted",
       lacksInstructions: !isGiven || sentBackAt > givenAt,
       ...(lane.isOthers && { isOthers: true }),
       ownsState: lane.reassignRecordId === undefined || saidAt > Math.max(givenAt, sentBackAt),
@@ -399,12 +399,23 @@ function acceptThatCounts({ written, facts: { accepted } }: Task): AcceptedTask 
   return accepted?.byChecks && !acceptedStates.has(written) ? undefined : accepted;
 }
 
+/** Whether accepted work still waits for the operator. */
+const STAGE_BY_FATE: Readonly<Record<AcceptedFate["kind"], "accepted" | "merged">> = {
+  waits: "accepted",
+  newCommits: "accepted",
+  uncommitted: "accepted",
+  offBranch: "accepted",
+  repositoryAway: "accepted",
+  merged: "merged",
+  lookedFor: "merged",
+  nothingLeft: "merged",
+};
+
 /** The lane's stage without what happens on this computer. */
 function recordedStage(lane: LaneFacts, task: Task): Stage {
   const accepted = acceptThatCounts(task);
   if (accepted && isAcceptOf(accepted, lane.agent)) {
-    const { isMerged, hasNothingLeft, isLookedFor } = accepted;
-    return isMerged || hasNothingLeft || isLookedFor || !lane.hasCopy ? "merged" : "accepted";
+    return lane.hasCopy ? STAGE_BY_FATE[accepted.fate.kind] : "merged";
   }
   // A merge stands whatever another agent does later, but that waits for the operator too.
   if (accepted && !lane.goesOnAfterAccept) return "notChosen";

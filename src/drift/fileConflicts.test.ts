@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import type { AcceptedTask } from "../../common/board/opsSnapshot.js";
 import { parsePacket } from "../board/packetParser.js";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { observed } from "../board/testing/packets.js";
@@ -42,7 +43,9 @@ function returned(number: number, facts: Return = {}): PacketRecord {
 }
 
 const nothing = { acceptedTasks: [], formerAssignees: [], agents: [] };
-const taken = (agent: string) => ({ taskId: "TASK-2", agent, chainPosition: 3 });
+const taken = (agent: string): AcceptedTask => ({
+  ...{ taskId: "TASK-2", agent, chainPosition: 3, fate: { kind: "waits" } },
+});
 const givenAway = {
   ...{ taskId: "TASK-2", formerLaneId: "codex::TASK-2", formerAgent: "codex" },
   ...{ assignedLaneId: "claude::TASK-2", assignedAgent: "claude" },

@@ -93,22 +93,23 @@ export function RepositoryAway({ repoPath, branch, ...work }: AwayProps) {
 
 interface PlaceProps {
   accepted: AcceptedTask;
+  /** Git commands that put the work on its branch. */
+  way: { folder: string; commands: string[] } | undefined;
   /** The lane's branch. */
   branch: string;
   repoPath: string | null;
 }
 
 /** Accepted work that isn't on the branch that a merge takes. */
-export function WayToBranch({ accepted, branch, repoPath }: PlaceProps) {
-  const { commit, toBranch } = accepted;
-  if (toBranch) {
+export function WayToBranch({ accepted: { commit }, way, branch, repoPath }: PlaceProps) {
+  if (way) {
     return (
       <div className="stack">
         <p className="pending">
           The work that you accepted isn't on {branch}, which a merge takes. Put it there, then
           merge it:
         </p>
-        <GitCommands {...toBranch} label="Commands that put the work on its branch" />
+        <GitCommands {...way} label="Commands that put the work on its branch" />
       </div>
     );
   }
@@ -134,12 +135,10 @@ export function FinishedWork({ ops, taskId }: { ops: OpsSnapshot; taskId: string
   return accepted && <p className="muted">{finishedText(accepted, isUnknown)}</p>;
 }
 
-function finishedText(accepted: AcceptedTask, isUnknown = false): string {
-  const { isLookedFor, hasNothingLeft, leavesReport } = accepted;
-  if (isLookedFor) return "Looking for this work in your branch…";
-  if (hasNothingLeft && isUnknown) {
-    return "Ostrand doesn't look at this task's repository, so it can't tell whether this was merged.";
-  }
-  if (hasNothingLeft) return "Git has nothing left of this work that could be merged.";
-  return nothingToMerge(leavesReport);
+function finishedText({ fate, leavesReport }: AcceptedTask, isUnknown = false): string {
+  if (fate.kind === "lookedFor") return "Looking for this work in your branch…";
+  if (fate.kind !== "nothingLeft") return nothingToMerge(leavesReport);
+  return isUnknown
+    ? "Ostrand doesn't look at this task's repository, so it can't tell whether this was merged."
+    : "Git has nothing left of this work that could be merged.";
 }

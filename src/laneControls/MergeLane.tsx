@@ -81,16 +81,16 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   });
   const isReportLeft = own && mergeObstacle(ops, taskId, own, read) === "onlyReport";
   const accepted = own?.stage === "accepted" ? acceptedWork(ops, taskId) : undefined;
-  const isElsewhere = accepted?.missing === "branch";
+  const fate = accepted?.fate;
   const isEmpty = diff?.undone.length === 0 && diff.files.length === (isReportLeft ? 1 : 0);
-  const isAllMerged = isEmpty && !phase && !isElsewhere;
+  const isAllMerged = isEmpty && !phase && fate?.kind !== "offBranch";
   // He merged it by hand, and the board was read before that.
   useEffectOnTurn(isAllMerged && accepted !== undefined, lane.onPromoted);
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
   // The default repository may have changed since the copy was made.
   const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();
-  if (accepted?.missing === "repository") {
+  if (accepted && fate?.kind === "repositoryAway") {
     return (
       <RepositoryAway
         {...{ boardFolderPath, taskId, agentId, accepted, repoPath }}
@@ -115,7 +115,9 @@ function Merge({ ops, own, ...lane }: MergeProps) {
     <div className="stack" data-testid="lane-merge">
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
       {phase?.kind !== "answered" && diff && <HistoryNotes diff={diff} />}
-      {accepted && isElsewhere && <WayToBranch {...{ accepted, repoPath }} branch={pin.branch} />}
+      {accepted && fate?.kind === "offBranch" && (
+        <WayToBranch {...{ accepted, repoPath }} way={fate.way} branch={pin.branch} />
+      )}
       <PromoteLane
         {...lane}
         repoPath={repoPath}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { AcceptedTask, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../common/board/packet/states.js";
 import type { Stage } from "../../common/board/standing.js";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
@@ -109,7 +109,8 @@ test("tells of a former agent's return until the operator's next act", async () 
   expect(told({ returningAgent: "Codex" })).toEqual(["Codex returned late"]);
   expect(told({ returningAgent: "claude" })).toEqual([]);
   expect(told({ chainPosition: chainPosition - 1 })).toEqual([]);
-  expect(told({}, { acceptedTasks: [{ taskId: TASK, chainPosition: 91 }] })).toEqual([]);
+  const accepted: AcceptedTask = { taskId: TASK, chainPosition: 91, fate: { kind: "waits" } };
+  expect(told({}, { acceptedTasks: [accepted] })).toEqual([]);
 });
 
 test("tells of a return with a placeholder while its lane waits for one", async () => {

@@ -260,7 +260,7 @@ async function makeStory(seed: number) {
       if (stage === "merged") return true;
       const [lane] = lanes;
       const [work] = ops.acceptedTasks;
-      if (lane?.stage === "accepted" && work?.missing === "branch") {
+      if (lane?.stage === "accepted" && work?.fate.kind === "offBranch") {
         story.push(`the shown command for ${lane.agent}`);
         git.putOnBranch(copyOf(lane.agent) ?? "", work.commit ?? "");
         return false;

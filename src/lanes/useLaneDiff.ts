@@ -46,7 +46,9 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
     isOffBranch,
   } = (agentId && latestVerifyOnPin(ops, taskId, agentId)) || {};
   // He may also merge by hand.
-  const isMerged = ops?.acceptedTasks.some((task) => task.taskId === taskId && task.isMerged);
+  const isMerged = ops?.acceptedTasks.some(
+    (task) => task.taskId === taskId && task.fate.kind === "merged",
+  );
   const read = useKeyedBridgeRead(
     work && [checkedAt, hasNewCommits, isOffBranch, isMerged, work].join(" "),
     async (key) => {

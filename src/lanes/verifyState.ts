@@ -110,7 +110,8 @@ export function resolveLaneVerifyState(
 ): VerifyState {
   const accepted = acceptedWork(ops, taskId);
   const isChanged =
-    accepted?.hasNewCommits && safeAgentSlug(accepted.agent ?? "") === safeAgentSlug(agent);
+    accepted?.fate.kind === "newCommits" &&
+    safeAgentSlug(accepted.agent ?? "") === safeAgentSlug(agent);
   if (isChanged) return { kind: "stale", hasNewCommits: true };
   const state = recordedVerifyState(ops, taskId, agent);
   const isOfWork = state.kind === "passed" || state.kind === "failed";

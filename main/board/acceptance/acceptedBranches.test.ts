@@ -36,12 +36,10 @@ async function acceptedWork() {
   return work;
 }
 
-/** How accepted work stands, in one word. */
+/** What became of accepted work. */
 async function standingOf({ request }: Pick<Work, "request">): Promise<string> {
   const [task] = (await readWholeBoard(request.boardFolderPath)).acceptedTasks;
-  if (!task) return "ended";
-  if (task.hasNothingLeft) return "past";
-  return task.isMerged ? "merged" : (task.missing ?? (task.hasNewCommits ? "changed" : "open"));
+  return task?.fate.kind ?? "ended";
 }
 
 const squash = ({ shop }: Work) => {
@@ -65,11 +63,11 @@ const dropOldCommits = ({ shop }: Work) => {
 };
 
 test.each<[does: string, standing: string, act: (work: Work) => unknown]>([
-  ["does nothing", "open", () => {}],
+  ["does nothing", "waits", () => {}],
   ["merges it by hand", "merged", mergeByHand],
   ["squashes it", "merged", squash],
-  ["deletes its branch", "branch", deleteBranch],
-  ["resets its branch", "branch", ({ copy }) => copy.git("reset", "--quiet", "--hard", "main")],
+  ["deletes its branch", "offBranch", deleteBranch],
+  ["resets its branch", "offBranch", ({ copy }) => copy.git("reset", "--quiet", "--hard", "main")],
   [
     "squashes it, and removes its copy and branch",
     "merged",
@@ -80,7 +78,7 @@ test.each<[does: string, standing: string, act: (work: Work) => unknown]>([
   ],
   [
     "has neither its commit nor its branch any more",
-    "past",
+    "nothingLeft",
     (work) => {
       removeAll(work);
       dropOldCommits(work);
@@ -88,7 +86,7 @@ test.each<[does: string, standing: string, act: (work: Work) => unknown]>([
   ],
   [
     "has no repository",
-    "past",
+    "nothingLeft",
     ({ shop, copy, folder }) => {
       renameSync(shop.top, path.join(folder, "elsewhere"));
       renameSync(copy.top, path.join(folder, "copy"));
@@ -96,10 +94,14 @@ test.each<[does: string, standing: string, act: (work: Work) => unknown]>([
   ],
   [
     "can't use its repository",
-    "open",
+    "waits",
     ({ shop }) => renameSync(`${shop.top}/.git/HEAD`, `${shop.top}/HEAD`),
   ],
-  ["lets its agent commit again", "changed", ({ copy }) => copy.commit({ "more.txt": "more\n" })],
+  [
+    "lets its agent commit again",
+    "newCommits",
+    ({ copy }) => copy.commit({ "more.txt": "more\n" }),
+  ],
   [
     "lets its agent commit again, and squashes both",
     "merged",
@@ -110,7 +112,7 @@ test.each<[does: string, standing: string, act: (work: Work) => unknown]>([
   ],
   [
     "only tries it out on another branch",
-    "open",
+    "waits",
     (work) => {
       work.shop.git("checkout", "--quiet", "-b", "trial");
       mergeByHand(work);
@@ -126,12 +128,12 @@ test.each<[does: string, standing: string, act: (work: Work) => unknown]>([
   ],
   [
     "has his branch moved there by its agent",
-    "open",
+    "waits",
     ({ copy }) => copy.git("update-ref", "refs/heads/main", "HEAD"),
   ],
   [
     "has his branch moved there by an agent that deletes its log",
-    "open",
+    "waits",
     ({ copy }) => {
       copy.git("update-ref", "refs/heads/main", "HEAD");
       copy.git("reflog", "expire", "--expire=now", "--all");
@@ -160,9 +162,9 @@ test("work that is accepted while the operator tries it out waits for the branch
   mergeByHand(work);
   await verifyReturnedPacket(request);
   await accept("It works.");
-  expect(await standingOf(work)).toBe("open");
+  expect(await standingOf(work)).toBe("waits");
   shop.git("checkout", "--quiet", "main");
-  expect(await standingOf(work)).toBe("open");
+  expect(await standingOf(work)).toBe("waits");
   mergeByHand(work);
   expect(await standingOf(work)).toBe("merged");
 });
@@ -175,7 +177,7 @@ test("work that was checked while the operator tried it out waits for its merge"
   await verifyReturnedPacket(work.request);
   work.shop.git("checkout", "--quiet", "main");
   await work.accept("The scratch file can stay out.");
-  expect(await standingOf(work)).toBe("open");
+  expect(await standingOf(work)).toBe("waits");
 });
 
 test("work that was accepted while no branch was checked out isn't merged by a trial", async () => {
@@ -185,7 +187,7 @@ test("work that was accepted while no branch was checked out isn't merged by a t
   await work.accept();
   shop.git("checkout", "--quiet", "-b", "trial");
   mergeByHand({ shop, ...work });
-  expect(await standingOf(work)).toBe("open");
+  expect(await standingOf(work)).toBe("waits");
 });
 
 test("work whose copy was made anew beside the renamed repository waits for its merge", async () => {
@@ -198,7 +200,7 @@ test("work whose copy was made anew beside the renamed repository waits for its 
   request.workspacePath = sandbox?.workspace ?? "";
   await verifyReturnedPacket(request);
   await accept();
-  expect(await standingOf(work)).toBe("open");
+  expect(await standingOf(work)).toBe("waits");
 });
 
 test("a new file beside what earlier checks wrote is its agent's, and isn't merged without a commit", async () => {
@@ -235,7 +237,7 @@ test("accepted work waits for its merge where git fails to compare it", async ()
   const asked = vi.spyOn(history, "isNothingToMerge").mockRejectedValue(new Error("no"));
   onTestFinished(() => asked.mockRestore());
   work.shop.commit({ "next.txt": "next\n" });
-  expect(await standingOf(work)).toBe("open");
+  expect(await standingOf(work)).toBe("waits");
   expect(asked).toHaveBeenCalled();
 });
 
@@ -258,7 +260,7 @@ test("work that was accepted without being committed isn't merged", async () => 
   await accept("I trust it.");
   expect(await standingOf(work)).toBe("uncommitted");
   copy.commit({});
-  expect(await standingOf(work)).toBe("changed");
+  expect(await standingOf(work)).toBe("newCommits");
 });
 
 test.each([
@@ -296,7 +298,7 @@ test("passed checks are outdated once the agent has committed again, as the acce
   await accept("I have looked at it.");
   expect(await isOutdated()).toBe(true);
   await verifyReturnedPacket(request);
-  expect([await isOutdated(), await standingOf(work)]).toEqual([undefined, "open"]);
+  expect([await isOutdated(), await standingOf(work)]).toEqual([undefined, "waits"]);
 });
 
 test("an accepted task without any changes has nothing to merge", async () => {
@@ -316,12 +318,12 @@ test("an accept of an earlier version, which names no commit, is over once nothi
     ...{ id: "accept-override-1", type: "accept_override", taskId: TASK, agent: "claude" },
     ...{ reason: "It is fine.", gateReason: "not checked", at: new Date().toISOString() },
   });
-  expect(await standingOf(work)).toBe("past");
+  expect(await standingOf(work)).toBe("nothingLeft");
   // The copy began at this commit.
   shop.git("commit", "--quiet", "--amend", "-m", "In other words");
-  expect(await standingOf(work)).toBe("past");
+  expect(await standingOf(work)).toBe("nothingLeft");
   copy.commit({});
-  expect(await standingOf(work)).toBe("open");
+  expect(await standingOf(work)).toBe("waits");
 });
 
 test("accepted work isn't merged because a copy of its board goes on with it", async () => {
@@ -332,7 +334,7 @@ test("accepted work isn't merged because a copy of its board goes on with it", a
   const filePath = request.filePath.replace(request.boardFolderPath, boardFolderPath);
   const { sandbox } = await dispatch({ boardFolderPath, filePath });
   expect(sandbox?.workspace).toBe(request.workspacePath);
-  expect(await standingOf(work)).toBe("open");
+  expect(await standingOf(work)).toBe("waits");
 });
 
 test("checks can't cover what a merge takes while the work is on another branch", async () => {
@@ -342,5 +344,5 @@ test("checks can't cover what a merge takes while the work is on another branch"
   copy.commit({ "aside.txt": "aside\n" });
   await verifyReturnedPacket(request);
   await accept("I move it myself.");
-  expect(await standingOf(work)).toBe("branch");
+  expect(await standingOf(work)).toBe("offBranch");
 });

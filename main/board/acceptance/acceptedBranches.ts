@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
 import type {
+  AcceptedFate,
   AcceptedTask,
   AllTimeFacts,
   OpenLaneFacts,
@@ -15,7 +16,7 @@ import { mergedCommits } from "../../repository/git/mergedCommits.js";
 import { isKnownPlace } from "../../repository/knownRepositories.js";
 import { createLimiter } from "../../repository/lookupLimiter.js";
 import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
-import { type AcceptedLane, type BranchesNow, type Found, lookForWork } from "./handMerge.js";
+import { type AcceptedLane, type BranchesNow, lookForWork } from "./handMerge.js";
 
 type OpenLanes = Pick<OpenLaneFacts, "openLaneDispatches" | "openLaneVerifies">;
 type Accepts = Pick<AllTimeFacts, "acceptedTasks" | "outdatedAccepts">;
@@ -41,7 +42,7 @@ export async function withBranches(
   openLanes: OpenLanes,
   board: Board,
 ): Promise<Answer> {
-  const open = acceptedTasks.filter(({ isMerged }) => !isMerged);
+  const open = acceptedTasks.filter(({ fate }) => fate.kind !== "merged");
   const ended = outdatedAccepts.filter(({ endedAt }) => endedAt !== undefined);
   // Among many, the newest may still wait for the operator.
   const newestFirst = [...open, ...ended].sort((a, b) => b.chainPosition - a.chainPosition);
@@ -56,9 +57,9 @@ export async function withBranches(
     Array.from(byBranch.values(), (itsLanes) => lookAtBranch(itsLanes, isFirst)),
   );
   const told = new Map(answers.flat().map((answer) => [answer.task, answer]));
-  const asFound = (task: AcceptedTask) => ({ ...task, ...told.get(task)?.found });
+  const asFound = (task: AcceptedTask) => ({ ...task, fate: told.get(task)?.fate ?? task.fate });
   // The operator has merged the newer work too.
-  const isOver = (task: AcceptedTask) => asFound(task).isMerged || asFound(task).isLookedFor;
+  const isOver = (task: AcceptedTask) => ["merged", "lookedFor"].includes(asFound(task).fate.kind);
   return {
     acceptedTasks: [...acceptedTasks, ...outdatedAccepts.filter(isOver)].map(asFound),
     outdatedAccepts: outdatedAccepts.filter((task) => !isOver(task)),
@@ -111,7 +112,7 @@ async function lanesOf(
 
 interface Told {
   task: AcceptedTask;
-  found: Found;
+  fate: AcceptedFate;
   isLooking?: boolean;
 }
 
@@ -122,20 +123,15 @@ async function lookAtBranch(lanes: readonly AcceptedLane[], isFirst: boolean): P
   const { repository } = first;
   if (first.isAway) {
     // On another computer or profile, nothing but the board may be left of finished tasks.
-    const found: Found = (await isKnownPlace(repository))
-      ? { missing: "repository" }
-      : { hasNothingLeft: true };
-    return lanes.map(({ task }) => ({ task, found: task.endedAt ? {} : found }));
+    const kind = (await isKnownPlace(repository)) ? "repositoryAway" : "nothingLeft";
+    return lanes.map(({ task }) => ({ task, fate: { kind: task.endedAt ? "waits" : kind } }));
   }
   const revisions = lanes.flatMap((lane) => [lane.task.commit ?? [], refOf(lane) ?? []].flat());
   const answer = await mergedCommits(repository, first.task.into, revisions);
   if (!answer.ok) {
     // Where git only fails, the work goes on waiting for its merge.
-    const hasNothingLeft = answer.notLookedAt !== undefined;
-    return lanes.map(({ task }) => ({
-      task,
-      found: hasNothingLeft && !task.endedAt ? { hasNothingLeft } : {},
-    }));
+    const kind = answer.notLookedAt === undefined ? "waits" : "nothingLeft";
+    return lanes.map(({ task }) => ({ task, fate: { kind: task.endedAt ? "waits" : kind } }));
   }
   const { commits, ...operators } = answer.value;
   return lanes.map((lane) => {
@@ -154,7 +150,7 @@ interface Look {
   /** What the answer depends on. Null if git has failed. */
   basis: string | null;
   /** What git told last. Null before its first answer. */
-  found: Found | null;
+  fate: AcceptedFate | null;
   isLooking: boolean;
 }
 
@@ -166,38 +162,34 @@ const openedBoards = new Set<string>();
 const questions = createLimiter(4, { maxQueue: Number.POSITIVE_INFINITY });
 
 /** Answers with what is known, and looks again only if a branch has moved since. */
-function lookAtLane(
-  lane: AcceptedLane,
-  now: BranchesNow,
-  isFirst: boolean,
-): Pick<Told, "found" | "isLooking"> {
+function lookAtLane(lane: AcceptedLane, now: BranchesNow, isFirst: boolean): Omit<Told, "task"> {
   const { task, noteId } = lane;
-  if (isWaiting(task, now)) return { found: {} };
+  if (isWaiting(task, now)) return { fate: { kind: "waits" } };
   const basis = [now.onto, now.isCheckedOut, now.work?.commit, now.tip?.commit].join();
   const known = looks.get(noteId);
   if (known?.basis === basis) {
-    return { found: known.found ?? notKnown(task, now), isLooking: known.isLooking };
+    return { fate: known.fate ?? notKnown(task, now), isLooking: known.isLooking };
   }
   const look: Look = {
     basis,
     // What was accepted since the start wasn't merged long ago.
-    found: known?.found ?? (isFirst ? null : firstGuess(task, now)),
+    fate: known?.fate ?? (isFirst ? null : firstGuess(task, now)),
     // Where git has failed, nobody waits for its next answer.
     isLooking: known?.basis !== null,
   };
   looks.set(noteId, look);
   void lookAgain(lane, now, look);
-  return { found: look.found ?? notKnown(task, now), isLooking: look.isLooking };
+  return { fate: look.fate ?? notKnown(task, now), isLooking: look.isLooking };
 }
 
 async function lookAgain(lane: AcceptedLane, now: BranchesNow, look: Look): Promise<void> {
   try {
     await questions.run(async () => {
       // If a branch has moved again meanwhile, only the newer look matters.
-      if (looks.get(lane.noteId) === look) look.found = await lookForWork(lane, now);
+      if (looks.get(lane.noteId) === look) look.fate = await lookForWork(lane, now);
     }, Number.POSITIVE_INFINITY);
   } catch {
-    look.found ??= firstGuess(lane.task, now);
+    look.fate ??= firstGuess(lane.task, now);
     // The next read of the board asks again.
     look.basis = null;
   }
@@ -210,13 +202,13 @@ function isWaiting({ endedAt, bringsNothing, ...task }: AcceptedTask, now: Branc
   return !endedAt && !bringsNothing && task.commit !== undefined && isAsChecked;
 }
 
-function firstGuess({ bringsNothing, commit }: AcceptedTask, { tip }: BranchesNow): Found {
-  if (tip && !tip.isMerged && tip.commit !== (commit ?? tip.commit)) return { hasNewCommits: true };
-  return bringsNothing ? { missing: "uncommitted" } : {};
+function firstGuess({ bringsNothing, commit }: AcceptedTask, { tip }: BranchesNow): AcceptedFate {
+  if (tip && !tip.isMerged && tip.commit !== (commit ?? tip.commit)) return { kind: "newCommits" };
+  return { kind: bringsNothing ? "uncommitted" : "waits" };
 }
 
 /** Newer work than was accepted waits for the operator's verdict, unless his branch has it. */
-function notKnown({ endedAt, commit }: AcceptedTask, { tip }: BranchesNow): Found {
+function notKnown({ endedAt, commit }: AcceptedTask, { tip }: BranchesNow): AcceptedFate {
   const isMerged = tip?.isMerged && tip.commit !== commit;
-  return endedAt === undefined || isMerged ? { isLookedFor: true } : {};
+  return { kind: endedAt === undefined || isMerged ? "lookedFor" : "waits" };
 }

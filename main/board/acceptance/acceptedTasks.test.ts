@@ -145,6 +145,6 @@ test.each<[string, boolean, object[]]>([
 
 test("work that was merged alone is told from work that was accepted before", () => {
   const taken = (...later: object[]) => acceptedTasksOf(chainOf(dispatch, ...later)).get(TASK);
-  expect(taken(returned, promotion)).toMatchObject({ isMerged: true, byMerge: true });
+  expect(taken(returned, promotion)).toMatchObject({ fate: { kind: "merged" }, byMerge: true });
   expect(taken(returned, accept, promotion)?.byMerge).toBeUndefined();
 });

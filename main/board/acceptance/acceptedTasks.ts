@@ -1,6 +1,6 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
-import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
+import type { AcceptedFate, AcceptedTask } from "../../../common/board/opsSnapshot.js";
 import { normalizeStateForRead } from "../../../common/board/packet/states.js";
 import { isAcceptOf } from "../../../common/board/standing.js";
 import { type JsonObject, membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
@@ -23,6 +23,9 @@ interface TakenWork extends AcceptedTask {
   /** The copy that holds the accepted work. */
   copy: string | undefined;
 }
+
+const WAITS: AcceptedFate = { kind: "waits" };
+const MERGED: AcceptedFate = { kind: "merged" };
 
 /** What the operator accepted, by task. */
 interface Accepts {
@@ -65,7 +68,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
       const copy = another === undefined ? copies.get(laneControlId(taskId, only)) : undefined;
       const seen = copy ? seenWith(record, checked.get(copy)) : seenWork(record);
       const taking: TakenWork = {
-        ...{ taskId, chainPosition: index + 1, agent, byChecks, awaited, copy },
+        ...{ taskId, chainPosition: index + 1, agent, byChecks, awaited, copy, fate: WAITS },
         ...(seen && ofLane(seen, starts.get(copy ?? ""))),
         ...((byChecks || record.workspaceHead === undefined) && { isEarlier: true }),
       };
@@ -95,7 +98,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
         const landed = taken.get(taskId);
         if (landed && !isTaken) landed.byMerge = true;
         landed?.awaited.delete(safeAgentSlug(agent));
-        if (landed && acceptNames(landed, agent)) landed.isMerged = true;
+        if (landed && acceptNames(landed, agent)) landed.fate = MERGED;
         break;
       }
       case "verify": {
@@ -103,7 +106,8 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
         const seen = seenWork(record) ?? {};
         checked.set(copy, seen);
         const isPassed = isPassingVerify(record);
-        if (work?.copy === copy && !work.isMerged && isOtherWork(work, seen)) endByNewWork(work);
+        const isToMerge = work?.copy === copy && work.fate.kind !== "merged";
+        if (isToMerge && isOtherWork(work, seen)) endByNewWork(work);
         else if (!isPassed && work?.isSentAgain) endByNewWork(work);
         else if (!isPassed && work?.byChecks) end();
         else if (isPassed && !record.acceptLeavesRecord && (!work || work.byChecks)) {
@@ -164,7 +168,8 @@ export function isAcceptEndedBy(
   { taskId, fromAgent }: { taskId: string; fromAgent: string },
 ): boolean {
   const work = acceptedTasksOf(records).get(taskId);
-  return work !== undefined && !work.byChecks && !work.isMerged && acceptNames(work, fromAgent);
+  if (work === undefined || work.byChecks || work.fate.kind === "merged") return false;
+  return acceptNames(work, fromAgent);
 }
 
 /** The commit of a copy, whether the copy held anything else, and what a merge would have brought. */
@@ -211,13 +216,13 @@ function ofLane(seen: SeenWork, { sandboxHeadCommit, madeOn }: JsonObject = {}):
 /** As after a merge in the window, nothing that its agent says later ends the accept. */
 function asMerged(work: TakenWork): TakenWork {
   const others = [...work.awaited].filter((agent) => !isAcceptOf(work, agent));
-  return { ...work, awaited: new Set(others), isMerged: true };
+  return { ...work, awaited: new Set(others), fate: MERGED };
 }
 
 /** Where the accept itself says that there is nothing to merge, git needn't be asked. */
 function withoutMerge(work: AcceptedTask): AcceptedTask {
   const isWhole = work.isCommitted || work.leavesReport;
-  return work.bringsNothing && isWhole ? { ...work, isMerged: true } : work;
+  return work.bringsNothing && isWhole ? { ...work, fate: MERGED } : work;
 }
 
 /**

@@ -37,7 +37,7 @@ test("accepted work waits for its merge while its repository is away, and git is
   const before = await accepted();
   takeAway();
   const asked = vi.spyOn(processes, "runProgram");
-  expect(await accepted()).toEqual({ ...before, missing: "repository" });
+  expect(await accepted()).toEqual({ ...before, fate: { kind: "repositoryAway" } });
   expect(asked).not.toHaveBeenCalled();
   bringBack();
   expect(await accepted()).toEqual(before);
@@ -45,10 +45,10 @@ test("accepted work waits for its merge while its repository is away, and git is
   takeAway();
   // On another computer, the board may be all that there ever was.
   await changeProfile();
-  expect(await accepted()).toEqual({ ...before, hasNothingLeft: true });
+  expect(await accepted()).toEqual({ ...before, fate: { kind: "nothingLeft" } });
   expect(asked).not.toHaveBeenCalledWith("git", expect.arrayContaining([lane.workspacePath]));
   await noteToldMerge(lane);
-  expect(await accepted()).toEqual({ ...before, isMerged: true });
+  expect(await accepted()).toEqual({ ...before, fate: { kind: "merged" } });
 });
 
 test("no checks are recorded for a copy that isn't there", async () => {

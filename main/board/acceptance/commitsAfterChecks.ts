@@ -68,12 +68,10 @@ export async function withNewCommits(
   });
 }
 
-function comparedWithAccept(
-  verify: RecentVerify,
-  { commit, isMerged }: AcceptedTask,
-): RecentVerify {
+function comparedWithAccept(verify: RecentVerify, { commit, fate }: AcceptedTask): RecentVerify {
   const isOther = commit !== undefined && commit !== verify.workspaceHead;
-  return isOther && !isMerged && !verify.isOffBranch ? { ...verify, hasNewCommits: true } : verify;
+  const isToMerge = isOther && fate.kind !== "merged";
+  return isToMerge && !verify.isOffBranch ? { ...verify, hasNewCommits: true } : verify;
 }
 
 /** `tip` is the last commit of the lane's branch, if git could tell. */

@@ -1,5 +1,9 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
-import type { AcceptedTask, RecentVerify } from "../../../common/board/opsSnapshot.js";
+import type {
+  AcceptedFate,
+  AcceptedTask,
+  RecentVerify,
+} from "../../../common/board/opsSnapshot.js";
 import { isAcceptOf } from "../../../common/board/standing.js";
 import { requireString } from "../../../common/lib/signalText.js";
 import { isLaneBranch, isPlainInShell } from "../../../common/repository/copyPlaces.js";
@@ -49,13 +53,8 @@ export interface BranchesNow extends Omit<MergedCommits, "commits"> {
   tip: FoundCommit | null;
 }
 
-export type Found = Pick<
-  AcceptedTask,
-  "isMerged" | "isLookedFor" | "hasNothingLeft" | "hasNewCommits" | "missing" | "toBranch"
->;
-
 /** Finds out whether the operator has merged the work by hand, and notes it if it is certain. */
-export async function lookForWork(lane: AcceptedLane, now: BranchesNow): Promise<Found> {
+export async function lookForWork(lane: AcceptedLane, now: BranchesNow): Promise<AcceptedFate> {
   const { task, repository, records, copy } = lane;
   const origin = laneOriginIn(records, task.taskId, copy);
   const { work, tip } = now;
@@ -70,21 +69,21 @@ export async function lookForWork(lane: AcceptedLane, now: BranchesNow): Promise
     const found = commit && (await ifMerged(lane, { ...commit, origin }, now));
     if (found) return found;
   }
-  if (isEnded) return {};
-  if (newer && !newer.isMerged) return isChecked(lane, newer) ? {} : { hasNewCommits: true };
+  if (isEnded) return { kind: "waits" };
+  if (newer && !newer.isMerged) return { kind: isChecked(lane, newer) ? "waits" : "newCommits" };
   // An earlier version also accepted reports that nobody committed.
-  if (!work || (task.bringsNothing && task.isEarlier)) return { hasNothingLeft: true };
+  if (!work || (task.bringsNothing && task.isEarlier)) return { kind: "nothingLeft" };
   if (task.bringsNothing) {
     // Work that was never committed can't be in any branch.
     const left = (await pathPresent(copy))
       ? await readContentBeyond({ folder: copy, commit: work.commit, origin })
       : [];
-    return left.length > 0 ? { missing: "uncommitted" } : { isMerged: true };
+    return { kind: left.length > 0 ? "uncommitted" : "merged" };
   }
-  if (work.commit === tip?.commit) return {};
+  if (work.commit === tip?.commit) return { kind: "waits" };
   const isBehind = tip === null || shared === tip.commit;
-  if (!isBehind && !tip.isMerged) return { hasNewCommits: true };
-  return { missing: "branch", toBranch: await wayToBranch(lane, work.commit, isBehind) };
+  if (!isBehind && !tip.isMerged) return { kind: "newCommits" };
+  return { kind: "offBranch", way: await wayToBranch(lane, work.commit, isBehind) };
 }
 
 /** After a merge of newer work, the operator may have removed its branch and copy. */
@@ -96,7 +95,7 @@ async function ifMerged(
   lane: AcceptedLane,
   { commit, isMerged, origin }: FoundCommit & Pick<CopyAtCommit, "origin">,
   { into, onto, isCheckedOut }: BranchesNow,
-): Promise<Found | null> {
+): Promise<AcceptedFate | null> {
   const { repository, copy } = lane;
   if (!isMerged) {
     const place = (await pathPresent(copy))
@@ -115,7 +114,7 @@ async function ifMerged(
     if ((await commitBeforeMove(repository, branch, commit, earlier)) !== null) return null;
     if (await stands(lane)) await noteFoundMerge(lane.noteId);
   }
-  return { isMerged: true };
+  return { kind: "merged" };
 }
 
 /** Git took a while, in which the operator can have sent the work back, or its agent returned. */
@@ -153,7 +152,7 @@ async function wayToBranch(
   { branch, isOthers, repository }: AcceptedLane,
   commit: string,
   isBehind: boolean,
-): Promise<Found["toBranch"]> {
+): Promise<Extract<AcceptedFate, { kind: "offBranch" }>["way"]> {
   if (isOthers || !isPlainInShell(branch)) return undefined;
   const holder = (await readWorktrees(repository)).find((worktree) => worktree.branch === branch);
   if (holder && !holder.prunable) {

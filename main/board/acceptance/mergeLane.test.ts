@@ -191,7 +191,7 @@ test("work that was committed while the operator looked isn't accepted with it",
   const act = { ...work.request, agentId: "claude", verdict: "Good.", overrideReason: "Fine." };
   await appendPacketEvent({ ...act, action: "accept", shownCommit: commit });
   const { acceptedTasks } = await readWholeBoard(boardFolderPath);
-  expect(acceptedTasks).toMatchObject([{ commit, hasNewCommits: true }]);
+  expect(acceptedTasks).toMatchObject([{ commit, fate: { kind: "newCommits" } }]);
   const request = { boardFolderPath, taskId: TASK, agentId: "claude", repoPath: shop.top };
   await expect(promoteLaneBranch(request)).rejects.toThrow(
     `claude has worked on ${TASK} since you accepted it`,
@@ -776,7 +776,7 @@ test("a board that was restored beside the damaged one shows its accepted work, 
 
   const begun = performance.now();
   const [accepted] = (await readOpsSnapshot(boardFolderPath)).acceptedTasks;
-  expect([accepted?.taskId, accepted?.isMerged]).toEqual([TASK, undefined]);
+  expect([accepted?.taskId, accepted?.fate.kind]).toEqual([TASK, "waits"]);
   expect(performance.now() - begun, "waits for no lock").toBeLessThan(6500);
   expect(await promoteLaneBranch({ ...request, boardFolderPath })).toMatchObject({ merged: true });
   expect(shop.git("show", "HEAD:done.txt")).toBe("done");

@@ -66,11 +66,12 @@ test.each<[string, (work: Work) => void]>([
     await verifyReturnedPacket(work.request);
     await accept(work, "I move it.");
     act(work);
-    const look = async () => (await readWholeBoard(work.request.boardFolderPath)).acceptedTasks[0];
-    const { missing, toBranch } = (await look()) ?? {};
-    expect(missing).toBe("branch");
-    runIn(toBranch?.folder ?? "", toBranch?.commands ?? []);
-    expect((await look())?.missing).toBeUndefined();
+    const fate = async () =>
+      (await readWholeBoard(work.request.boardFolderPath)).acceptedTasks[0]?.fate;
+    const before = await fate();
+    if (before?.kind !== "offBranch") expect.fail(`It is ${before?.kind}.`);
+    runIn(before.way?.folder ?? "", before.way?.commands ?? []);
+    expect(await fate()).toEqual({ kind: "waits" });
     expect(await merge(work)).toMatchObject({ merged: true, gateGreen: true });
     expect(work.shop.git("show", "HEAD:done.txt")).toBe("done");
   },

@@ -41,10 +41,10 @@ const withRun = (changes: Partial<RunRecord>) => ({
   runsByTask: new Map([["TASK-0001", [run(changes)]]]),
 });
 /** The record says that the operator accepted the work, and perhaps that it was merged. */
-const accepted = (isMerged?: true): Partial<LedgerInputs> => ({
+const accepted = (kind: "waits" | "merged"): Partial<LedgerInputs> => ({
   factsOf: () => ({
     isVerified: true,
-    accepted: { taskId: "TASK-0001", agent: "claude", chainPosition: 3, isMerged },
+    accepted: { taskId: "TASK-0001", agent: "claude", chainPosition: 3, fate: { kind } },
     lanes: [lane({ hasCopy: true })],
   }),
 });
@@ -124,8 +124,8 @@ test.each<[string, PacketRecord, Partial<LedgerInputs>, string[]]>([
   ],
   ["ready", packet("READY"), {}, ["your", "Dispatch", "aligned"]],
   ["returned", packet("RETURNED"), {}, ["gate", "Gate open", "aligned"]],
-  ["accepted", packet("AUDITED"), accepted(), ["your", "To merge", "aligned"]],
-  ["merged", packet("AUDITED"), accepted(true), ["parked", "Sealed", "aligned"]],
+  ["accepted", packet("AUDITED"), accepted("waits"), ["your", "To merge", "aligned"]],
+  ["merged", packet("AUDITED"), accepted("merged"), ["parked", "Sealed", "aligned"]],
   [
     "no run in a list that was read",
     packet("IN_PROGRESS"),
@@ -297,7 +297,9 @@ test.each([
   const overridden = overrideAcceptedTaskIds({
     acceptOverrides: [{ taskId: "T", chainPosition: 12, at: "" }],
     changeRequests: [{ taskId: "T", chainPosition: changeRequest }],
-    acceptedTasks: accepted ? [{ taskId: "T", chainPosition: accepted }] : [],
+    acceptedTasks: accepted
+      ? [{ taskId: "T", chainPosition: accepted, fate: { kind: "waits" } }]
+      : [],
   });
   expect(overridden.has("T")).toBe(counts);
 });
@@ -348,7 +350,7 @@ test("ignores a run that followed older instructions, whatever the clock says", 
 test("leaves nothing to do on work that was merged", () => {
   const nextOf = (inputs: Partial<LedgerInputs>) =>
     rowOf(packet("AUDITED"), inputs).nextAction.actor;
-  expect([nextOf(accepted(true)), nextOf(accepted())]).toEqual(["nobody", "governor"]);
+  expect([nextOf(accepted("merged")), nextOf(accepted("waits"))]).toEqual(["nobody", "governor"]);
 });
 
 test("dates a task by its last event, not by its packet", () => {

@@ -52,15 +52,17 @@ test("counts one accepted agent per task, according to the record alone", () => 
       ({ detail }) => detail.slice(0, 3),
     );
   expect(gates(read("5"))).toEqual(["1/2", "0/1", "0/1", "1/2"]);
-  const acceptedTasks = [{ taskId: "TASK-1", agent: "codex", chainPosition: 6 }];
-  expect(gates(read("5", { acceptedTasks }))).toEqual(["1/2", "1/1", "0/1", "1/2"]);
-  const merged = acceptedTasks.map((task) => ({ ...task, isMerged: true as const }));
+  const acceptedAs = (kind: "waits" | "merged") => ({
+    acceptedTasks: [{ taskId: "TASK-1", agent: "codex", chainPosition: 6, fate: { kind } }],
+  });
+  expect(gates(read("5", acceptedAs("waits")))).toEqual(["1/2", "1/1", "0/1", "1/2"]);
+  const merged = acceptedAs("merged");
   // What the agent says after the merge isn't new work, but it wasn't compared with the changes.
-  expect(gates(read("8", { acceptedTasks: merged }))).toEqual(["1/2", "1/1", "1/1", "0/2"]);
+  expect(gates(read("8", merged))).toEqual(["1/2", "1/1", "1/1", "0/2"]);
   // Nor does another agent's late return undo it.
   const late = { ...assignment, agent: "claude", laneId: "claude::TASK-1", assignmentId: "d2" };
   const work = { chainPosition: 9, chainHash: "h9", state: "RETURNED" };
   const returned = { taskId: "TASK-1", agent: "claude", eventId: "r", ...work, work };
   const both = { laneAssignments: [assignment, late], latestLaneReturns: [returned] };
-  expect(gates(read("8", { acceptedTasks: merged, ...both }))?.slice(1, 3)).toEqual(["1/1", "1/1"]);
+  expect(gates(read("8", { ...merged, ...both }))?.slice(1, 3)).toEqual(["1/1", "1/1"]);
 });
