@@ -24,7 +24,7 @@ const NOT_SKILLS = /^\.codex\/(?!skills(?:\/|$))/;
 export async function withoutForeignSettings(copy: string): Promise<readonly string[]> {
   const place = await realpath(copy).catch(() => copy);
   const repository = await repositoryOfCopy(place);
-  if (repository === place || !(await isThere(path.join(place, SETTINGS)))) return [];
+  if (repository === null || !(await isThere(path.join(place, SETTINGS)))) return [];
   const start = (await markerOf(place))?.startCommit;
   const found = await settingsIn(place).catch(() => null);
   const own = await Promise.all(

@@ -117,7 +117,7 @@ async function settingsAt({ copy, repository }: SettingsPlace): Promise<FoundSet
   const isThere = copy !== undefined && existsSync(copy);
   const place = isThere ? copy : repository && (workTreeAround(repository) ?? repository);
   if (!place) return null;
-  const own = await repositoryOfCopy(place);
+  const own = (await repositoryOfCopy(place)) ?? place;
   const read = isThere ? readerOf(place) : readerOfNewCopy(place);
   const files = await collect(isThere ? place : path.join(worktreesRoot(place), "copy"), own, read);
   if (files.size === 0) return null;
@@ -156,7 +156,7 @@ async function isTrustedByHand({ repository }: FoundSettings): Promise<boolean> 
  */
 export async function declinedToolServers(folder: string): Promise<string[]> {
   const repository = await repositoryOfCopy(folder);
-  if (repository === folder) return [];
+  if (repository === null) return [];
   const own = await textAt(path.join(repository, LOCAL_SETTINGS)).catch(() => null);
   return textsIn(membersOf(parseJson(own ?? "")).disabledMcpjsonServers);
 }

@@ -7,7 +7,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { PRODUCT_NAME } from "../../common/product.js";
 import { userFolder } from "../platform/userFolders.js";
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
-import { withCommitView } from "./copyView.js";
+import { withPackedCommit } from "./copyView.js";
 
 vi.mock("node:fs/promises", { spy: true });
 
@@ -30,8 +30,8 @@ test("the folder that a killed process left is deleted, and none in the system's
   }
   // The first view of a process looks for them.
   vi.resetModules();
-  const { withCommitView } = await import("./copyView.js");
-  await withCommitView(
+  const { withPackedCommit } = await import("./copyView.js");
+  await withPackedCommit(
     { folder: top, commit: git("rev-parse", "HEAD"), origin: null },
     async ({ own }) => {
       expect(path.dirname(own)).toBe(path.dirname(left));
@@ -49,7 +49,7 @@ test("a temporary folder that can't be deleted changes no result", async () => {
   const held = Object.assign(new Error("ENOTEMPTY: directory not empty"), { code: "ENOTEMPTY" });
   vi.mocked(rm).mockRejectedValue(held);
   const copy = { folder: top, commit: git("rev-parse", "HEAD"), origin: null };
-  expect(await withCommitView(copy, async ({ commit }) => commit)).toBe(copy.commit);
+  expect(await withPackedCommit(copy, async ({ commit }) => commit)).toBe(copy.commit);
   const [own = ""] = vi.mocked(rm).mock.calls.at(-1) ?? [];
   vi.mocked(rm).mockReset();
   await rm(own, { recursive: true });

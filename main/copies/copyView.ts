@@ -66,12 +66,12 @@ export interface CopyView extends CommitView {
 }
 
 /**
- * Gives git a separate, temporary git folder, which contains only the commit and access to the
- * packs of the operator's repository. Whatever an agent wrote to the shared repository has no
- * effect there, such as ignore lists, attributes, settings or flags in the index. No agent can write to
- * it, or git would start a hook that it adds.
+ * Takes the commit into the packs of the operator's repository, if it isn't there yet. Then git gets a
+ * separate, temporary git folder with only this commit and access to these packs. Whatever an agent
+ * wrote to the shared repository has no effect there, such as ignore lists, attributes, settings or
+ * flags in the index. No agent can write to it, or git would start a hook that it adds.
  */
-export async function withCommitView<T>(
+export async function withPackedCommit<T>(
   copy: CopyAtCommit,
   work: (view: CommitView) => Promise<T>,
 ): Promise<T> {
@@ -83,7 +83,7 @@ export async function withCopyView<T>(
   copy: CopyAtCommit,
   work: (view: CopyView) => Promise<T>,
 ): Promise<T> {
-  return await withCommitView(copy, async (view) => {
+  return await withPackedCommit(copy, async (view) => {
     const git = gitAt(view, view.top);
     const tracked = await loadStaged(view, git).catch(() => loadCommitted(git));
     const listed = (await git(["write-tree", "--missing-ok"])).trim();
@@ -100,17 +100,16 @@ async function openView(
   const place = await realpath(folder);
   const top = workTreeAround(place) ?? place;
   const repository = isOperators ? top : await repositoryOfCopy(top);
-  const { common } = await gitFoldersOf(repository);
-  const copied = repository === top && !isOperators ? null : repository;
+  const { common } = await gitFoldersOf(repository ?? top);
   const settings = await readFileSettings(top, origin?.checkout);
-  const operators = outerRepository ?? (isOperators ? null : copied);
+  const operators = outerRepository ?? (isOperators ? null : repository);
   const checkout = operators === null ? settings : withFiltersElsewhere(settings);
   const objects =
     outerRepository === undefined ? path.join(own, "packs") : path.join(common, "objects");
   await layOutGitFolder(own, commit, checkout, { common, objects });
   if (outerRepository === undefined) {
     await linkPacks(objects, common);
-    await requireCommitted(repository, commit);
+    await requireCommitted(repository ?? top, commit);
   }
 
   const optionsAt = (place: string): GitOptions => ({
@@ -125,7 +124,7 @@ async function openView(
       ...(operators !== null && { [FILTERS_FOLDER]: operators }),
     },
   });
-  return { commit, top, repository: copied, own, optionsAt, checkout, origin };
+  return { commit, top, repository, own, optionsAt, checkout, origin };
 }
 
 /** In this variable, filters find their folder. In a command, git would replace "%f" in its name. */

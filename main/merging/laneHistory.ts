@@ -1,5 +1,5 @@
 import type { ForeignCommits } from "../../common/verify/laneDiff.js";
-import { type CommitView, type CopyAtCommit, withCommitView } from "../copies/copyView.js";
+import { type CommitView, type CopyAtCommit, withPackedCommit } from "../copies/copyView.js";
 import { utf8Name } from "../repository/git/lists.js";
 import { type GitOptions, tryGit } from "../repository/git/runner.js";
 import { entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
@@ -80,7 +80,7 @@ async function countShared(repository: string, ref: string, commit: string): Pro
  * know of it, as after a squash.
  */
 export async function isNothingToMerge(copy: CopyAtCommit): Promise<boolean> {
-  return await withCommitView(copy, async (view) => {
+  return await withPackedCommit(copy, async (view) => {
     const merge = await previewMerge(view);
     return merge.changes.length === 0 && (await undoneFiles(view, merge)).length === 0;
   });

@@ -21,8 +21,9 @@ interface CommitOptions {
 }
 
 /**
- * Makes the commit of a merge, exactly as it was planned, and returns its id. The operator's folder
- * and branch stay as they are, so he can go on with his work while the repository's hooks run.
+ * Makes the commit of a merge, exactly as it was planned, and returns its id. The operator's branch
+ * stays as it is, and so does his folder, unless the repository's hooks write there. He can go on with
+ * his work while they run.
  */
 export async function commitMerge(
   merge: LaneMerge,

@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { ForeignCommits } from "../../common/verify/laneDiff.js";
-import { type CommitView, withCommitView } from "../copies/copyView.js";
+import { type CommitView, withPackedCommit } from "../copies/copyView.js";
 import type { CheckoutSettings } from "../copies/dispatchPin.js";
 import { type ChangedEntry, SUBMODULE_MODE, utf8Name } from "../repository/git/lists.js";
 import { askGit } from "../repository/git/runner.js";
@@ -41,7 +41,7 @@ export async function planMerge(
   // Git merges by what the branch contains, whoever committed it, so the lane's start is left out.
   const origin = { commit: null, checkout };
   const own = { folder: repository, commit, origin, isOperators: true } as const;
-  const plan = withCommitView(own, async (view): Promise<MergePlan> => {
+  const plan = withPackedCommit(own, async (view): Promise<MergePlan> => {
     const preview = await previewMerge(view, { mergesIn: repository });
     const { into, onto, shared } = preview;
     if (onto === null) {

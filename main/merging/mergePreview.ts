@@ -10,7 +10,7 @@ import {
   type CopyAtCommit,
   gitAt,
   markLeftOut,
-  withCommitView,
+  withPackedCommit,
 } from "../copies/copyView.js";
 import { ignoredNames } from "../copies/ignoreLists.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
@@ -171,7 +171,7 @@ export interface MergeConflict {
 
 /** Null when a copy's commit can be merged, as far as git can tell. */
 export async function conflictOfCopy(copy: CopyAtCommit): Promise<MergeConflict | null> {
-  const preview = await withCommitView(copy, previewMerge).catch(() => null);
+  const preview = await withPackedCommit(copy, previewMerge).catch(() => null);
   if (!preview?.into || !preview.onto) return null;
   const { conflicts: files, replacedStart } = preview;
   if (files.length === 0 && !replacedStart) return null;

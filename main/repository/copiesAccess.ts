@@ -17,7 +17,7 @@ export async function assertCopyIsClosed(copy: string): Promise<void> {
   const account = process.getuid?.();
   if (account === undefined || repositoryBesideCopy(copy) === null) return;
   const found = await repositoryOfCopy(copy);
-  const repository = found === copy ? undefined : await orAbsent(stat(found));
+  const repository = found === null ? undefined : await orAbsent(stat(found));
   const owners = new Set([account, ROOT]);
   for (const place of [path.dirname(copy), copy]) {
     const entry = await orAbsent(lstat(place));
@@ -26,7 +26,7 @@ export async function assertCopyIsClosed(copy: string): Promise<void> {
     for (const owner of [entry?.uid, folder?.uid]) {
       if (owner === undefined || owners.has(owner)) continue;
       // Git itself refuses another account's repository, unless the operator has allowed it.
-      const isTrusted = owner === repository?.uid && (await topFolder(found)).ok;
+      const isTrusted = found && owner === repository?.uid && (await topFolder(found)).ok;
       if (!isTrusted) throw refusal(place);
       owners.add(owner);
     }

@@ -20,16 +20,15 @@ export function copyFolder(repository: string, agentId: string, laneName: string
 }
 
 /**
- * The repository to which a copy belongs, judged by its path. Any other folder is returned
- * unchanged.
+ * The repository to which a copy belongs, judged by its path. Null for any other folder, and if the
+ * repository is gone.
  */
-export async function repositoryOfCopy(folder: string): Promise<string> {
+export async function repositoryOfCopy(folder: string): Promise<string | null> {
   const repository = repositoryBesideCopy(folder);
-  if (repository === null) return folder;
+  if (repository === null) return null;
   if (existsSync(path.join(repository, ".git"))) return repository;
   // A board can name hundreds of copies that are gone.
-  if (!existsSync(folder)) return folder;
-  return (await renamedRepositoryOf(folder).catch(() => null)) ?? folder;
+  return existsSync(folder) ? await renamedRepositoryOf(folder).catch(() => null) : null;
 }
 
 /**

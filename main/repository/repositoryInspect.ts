@@ -45,7 +45,7 @@ async function stateOf(folder: string): Promise<Verdict> {
   }
   if (head.value.commit === null) return await withoutCommits(folder);
   const repository = await repositoryOfCopy(folder);
-  return repository === folder ? { state: "ok" } : { state: "ok", repository };
+  return repository === null ? { state: "ok" } : { state: "ok", repository };
 }
 
 const DAMAGED =

@@ -52,7 +52,10 @@ async function pinnedChecks(
   workspace: string,
 ): Promise<VerifyCheck[]> {
   const pinned = pinnedExam(pin)?.verifyConfig;
-  for (const folder of pinned?.present ? [workspace, await repositoryOfCopy(workspace)] : []) {
+  const places = pinned?.present
+    ? [workspace, (await repositoryOfCopy(workspace)) ?? []].flat()
+    : [];
+  for (const folder of places) {
     const written = examOf(folder);
     // Older pins hold the hash of the exact bytes alone, and on Windows, those have other line ends.
     for (const exam of [written, withWindowsLineEnds(written)]) {

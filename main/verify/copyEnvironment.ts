@@ -31,8 +31,9 @@ export async function environmentInCopy(
   const inherited = await withoutOtherRepository(given, folder);
   const { platform } = process;
   const copy = realOrResolved(folder);
-  const repository = realOrResolved(await repositoryOfCopy(copy));
-  if (repository === copy) return checkEnv(env, platform, inherited);
+  const own = await repositoryOfCopy(copy);
+  if (own === null) return checkEnv(env, platform, inherited);
+  const repository = realOrResolved(own);
   const before = env?.PYTHONPATH ?? inherited.PYTHONPATH;
   const python = {
     PYTHONPATH: [PYTHON_START, ...(before ? [before] : [])].join(path.delimiter),

@@ -135,7 +135,7 @@ async function moduleNotInstalled(folder: string, output: string): Promise<strin
   const said = output.matchAll(/^(?:E +)?ModuleNotFoundError: No module named '(\w+)[\w.]*'/gm);
   const names = new Set([...said].map(([, name = ""]) => name));
   for (const name of names) {
-    const places = [folder, await repositoryOfCopy(folder)];
+    const places = [folder, (await repositoryOfCopy(folder)) ?? []].flat();
     const isOwn = await Promise.all(places.map((place) => containsModule(place, name)));
     if (!isOwn.some(Boolean)) return name;
   }

@@ -21,7 +21,8 @@ export async function linkProblem(
     const links = await linkedInstallations(copy);
     if (links.length > 0) return linkedInstallationProblem(name, links, copy);
   }
-  const linked = await linkedPackage(copy, realOrResolved(await repositoryOfCopy(copy)));
+  const repository = await repositoryOfCopy(copy);
+  const linked = repository && (await linkedPackage(copy, realOrResolved(repository)));
   if (!linked) return null;
   return linkedPackageProblem(name, linked, copy, (await packageInstallOf(copy)).command);
 }

@@ -46,7 +46,9 @@ export async function readPythonNotes(folder: string, copy: string): Promise<Pyt
     }
   }
   const place = realOrResolved(copy);
-  const repository = realOrResolved(await repositoryOfCopy(place));
+  const own = await repositoryOfCopy(place);
+  if (own === null) return { pythons: [...pythons], instead: null, besides: [], outdated };
+  const repository = realOrResolved(own);
   const parts = [...imported]
     .filter((file) => isPathInside(file, repository))
     .map((file) => path.relative(repository, file));

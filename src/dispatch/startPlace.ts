@@ -139,7 +139,7 @@ async function repositoryOfCopy(
   const inspection = await inspect(bridge, copy);
   // The operator didn't say that it is his, so the work in there counts for nothing.
   if (inspection?.state === "unknown") return null;
-  if (hasNothingLeft(inspection)) {
+  if (isGone(inspection)) {
     return wantsBranch && (await folderExists(bridge, beside)) ? beside : null;
   }
   if (inspection?.state !== "git-error") return inspection?.repository ?? beside;
@@ -215,7 +215,7 @@ export async function problemOfCopy(
   agent: string,
 ): Promise<StartRefusal | null> {
   const inspection = await inspect(bridge, copy);
-  if (hasNothingLeft(inspection)) {
+  if (isGone(inspection)) {
     return {
       message: `The isolated copy in which ${agent} worked is gone: ${copy}. Start the task again to make a new one.`,
       remedies: [{ kind: "startAgain" }],
@@ -251,6 +251,6 @@ function inspect(bridge: PlaceBridge, path: string): Promise<RepositoryInspectio
   return answerWithin(INSPECTED_WITHIN_MS, bridge.inspectRepository({ path }));
 }
 
-function hasNothingLeft(inspection: RepositoryInspection | null): boolean {
+function isGone(inspection: RepositoryInspection | null): boolean {
   return inspection?.state === "missing" || inspection?.state === "not-git";
 }

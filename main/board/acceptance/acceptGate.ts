@@ -308,7 +308,8 @@ async function commitToMerge(
 ): Promise<string | undefined> {
   const branch = textOrAbsent(pin.sandboxBranch);
   if (branch === undefined || !(await pathPresent(workspace))) return undefined;
-  const head = await commitAt(await repositoryOfCopy(workspace), `refs/heads/${branch}`);
+  const repository = (await repositoryOfCopy(workspace)) ?? workspace;
+  const head = await commitAt(repository, `refs/heads/${branch}`);
   if (!head.ok && head.code === 1) {
     refuse(textOrAbsent(offBranch) ?? `the lane's branch ${branch} is gone — re-run the checks`);
   }

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
 import type {
@@ -91,12 +90,11 @@ async function lanesOf(
     const noteId = records[endedAt - 1]?.chainHash;
     if (copy === undefined || branch === undefined || noteId === undefined) return [];
     const repository = await repositoryOfCopy(copy);
-    const lane = { task, boardFolderPath, records, noteId, copy, branch };
     const verify = checks.get(workspaceKey(copy));
-    // It is gone, and so is the copy.
-    if (!existsSync(repository)) {
+    const lane = { task, boardFolderPath, records, noteId, copy, branch, verify };
+    if (repository === null) {
       const place = repositoryBesideCopy(copy) ?? copy;
-      return { ...lane, verify, isOthers: false, repository: place, isAway: true };
+      return { ...lane, isOthers: false, repository: place, isAway: true };
     }
     const other = await otherHolderOf(copy, boardFolderPath, records);
     const isOthers =
@@ -105,7 +103,7 @@ async function lanesOf(
       (await isBranchOfOther({ repository, branch, copy }, boardFolderPath, records).catch(
         () => false,
       ));
-    return { ...lane, verify, isOthers, repository };
+    return { ...lane, isOthers, repository };
   });
   return (await Promise.all(lanes)).flat();
 }

@@ -107,8 +107,7 @@ async function presentRepository(
   copy: string | undefined,
 ): Promise<string> {
   if (copy === undefined || existsSync(repoPath)) return repoPath;
-  const repository = await repositoryOfCopy(copy);
-  return repository === copy ? repoPath : repository;
+  return (await repositoryOfCopy(copy)) ?? repoPath;
 }
 
 interface LanePin {

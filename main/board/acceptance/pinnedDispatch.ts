@@ -255,7 +255,9 @@ export async function resolveExamPin(
     ];
   });
   if (details.length === 0) return { status: "intact", details, dispatchId };
-  const isOwn = await examFilesOf(await repositoryOfCopy(realWorkspace), graded).catch(() => null);
+  const repository = await repositoryOfCopy(realWorkspace);
+  const isOwn =
+    repository === null ? null : await examFilesOf(repository, graded).catch(() => null);
   if (isOwn?.("verifyConfig") && isOwn("policyConfig")) details.push(SAME_AS_OPERATORS);
   return { status: "drift", details, dispatchId };
 }

@@ -85,5 +85,5 @@ async function isUnused(copy: string, top: string, branch: string): Promise<bool
 /** Nothing tells which repository a copy belonged to if both were renamed or deleted since. */
 async function canBelongTo(top: string, copy: string): Promise<boolean> {
   const repository = await repositoryOfCopy(copy);
-  return repository === copy || sameFolder(repository, top);
+  return repository === null || sameFolder(repository, top);
 }

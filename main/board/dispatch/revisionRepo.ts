@@ -30,7 +30,7 @@ export async function resolveRevisionRepo(
   if (workspace === null) return refusal(taskId, misplaced(recorded));
   if (!(await isolatedCopyPresent(workspace))) return refusal(taskId, gone(workspace));
   const repo = await repositoryOfCopy(workspace);
-  if (repo === workspace) return refusal(taskId, misplaced(workspace));
+  if (repo === null) return refusal(taskId, misplaced(workspace));
   try {
     const isItsCopy = await findRegistration(repo, workspace, { timeLimitMs: 10_000 });
     return isItsCopy ? { kind: "repo", repo, workspace } : refusal(taskId, misplaced(workspace));
