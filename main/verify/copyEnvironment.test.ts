@@ -170,8 +170,9 @@ sys.meta_path.append(Finder)`,
     chmodSync(path.join(environment, "bin/unit"), 0o755);
     copy.commit({ "test.sh": `set -e; . ${name}/bin/activate; unit` });
     const commands: [string, ...string[]][] = [[`${name}/bin/unit`], ["sh", "test.sh"]];
-    for (const command of commands) {
-      expect(await run(command)).toMatchObject({ kind: "pass", outputTail: "" });
+    // Whichever starts first makes the environment, and the other may not find a part of it.
+    for (const result of await Promise.all(commands.map((command) => run(command)))) {
+      expect(result).toMatchObject({ kind: "pass", outputTail: "" });
     }
     copy.commit({ "src/shop/__init__.py": "PRICE = 30" });
     for (const command of commands) expect(await run(command)).toMatchObject({ kind: "fail" });

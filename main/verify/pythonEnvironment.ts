@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { cp, mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isEnvironmentPart } from "../copies/madeByTools.js";
 import { pathValue } from "../platform/findProgram.js";
@@ -58,25 +58,30 @@ async function environmentOf(repository: string): Promise<string | null> {
  * and installers need a place. It has no packages of its own, but finds those of the operator.
  */
 async function makeCounterpart(own: string, place: string): Promise<void> {
-  try {
-    await mkdir(place);
-  } catch {
-    // The agent's own, or one that was made before.
-    return;
-  }
+  // The agent's own, or one that was made before.
+  if (existsSync(place)) return;
+  // Beside the copy, where no agent writes. Nobody finds it there before it is whole.
+  const above = await mkdtemp(path.join(path.dirname(path.dirname(place)), "new-")).catch(
+    () => null,
+  );
+  if (above === null) return;
+  const made = path.join(above, path.basename(place));
   try {
     // It may be a link to another place.
-    for (const site of await copyWithoutPackages(realOrResolved(own), place)) {
-      await mkdir(path.join(place, site));
+    for (const site of await copyWithoutPackages(realOrResolved(own), made)) {
+      await mkdir(path.join(made, site));
       const folder = JSON.stringify(path.join(own, site));
       const line = `import site, sys; ${folder} in sys.path or site.addsitedir(${folder})\n`;
       // Python reads these files in the order of their names, and what is installed here comes first.
-      await writeFile(path.join(place, site, "zz-operators-packages.pth"), line);
+      await writeFile(path.join(made, site, "zz-operators-packages.pth"), line);
     }
-    await nameInScripts(own, place);
-    await writeFile(path.join(place, ".gitignore"), "*\n");
+    await nameInScripts(path.join(made, PROGRAMS), own, place);
+    await writeFile(path.join(made, ".gitignore"), "*\n");
+    await rename(made, place);
   } catch {
-    await rm(place, { recursive: true, force: true }).catch(() => {});
+    // Another program that starts there may have been faster.
+  } finally {
+    await rm(above, { recursive: true, force: true }).catch(() => {});
   }
 }
 
@@ -94,8 +99,7 @@ async function copyWithoutPackages(own: string, place: string): Promise<string[]
 }
 
 /** Scripts name their Python by its full path, and `activate` names the environment. */
-async function nameInScripts(own: string, place: string): Promise<void> {
-  const programs = path.join(place, PROGRAMS);
+async function nameInScripts(programs: string, own: string, place: string): Promise<void> {
   // As single bytes, since a script can have any encoding.
   const [from = "", to = ""] = [own, place].map((name) => Buffer.from(name).toString("latin1"));
   for (const entry of await readdir(programs, { withFileTypes: true })) {
