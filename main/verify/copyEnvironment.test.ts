@@ -188,7 +188,13 @@ sys.meta_path.append(Finder)`,
   ])(
     "keeps what is installed in the copy out of an environment that is %s",
     async (_, isActive) => {
-      install({ ...asPath(), "tool.py": "VERSION = 1" });
+      // Installers ask Python for the place, and some start it anew without the variables for it.
+      const pip = `import os, subprocess, sys, sysconfig
+with open(os.path.join(sysconfig.get_path("purelib"), sys.argv[1] + ".py"), "w") as file:
+    file.write(sys.argv[2])
+if len(sys.argv) > 3:
+    subprocess.check_call([sys.executable, "-m", "pip"] + sys.argv[3:], env={})`;
+      install({ ...asPath(), "tool.py": "VERSION = 1", "pip.py": pip });
       const environment = path.join(own.top, ".venv");
       if (isActive) {
         vi.stubEnv("VIRTUAL_ENV", environment);
@@ -200,22 +206,19 @@ sys.meta_path.append(Finder)`,
           .filter((file) => !file.includes("__pycache__") && statSync(file).isFile())
           .map((file) => [file, readFileSync(file, "latin1")]);
       const before = files();
-      // Installers ask Python for the place, and some start it anew without the variables for it.
-      const installer = `import os, subprocess, sys, sysconfig
-with open(os.path.join(sysconfig.get_path("purelib"), sys.argv[1] + ".py"), "w") as file:
-    file.write(sys.argv[2])
-if len(sys.argv) > 3:
-    subprocess.check_call([sys.executable, __file__] + sys.argv[3:], env={})`;
-      copy.write({ "install.py": installer });
       const commands: [string, ...string[]][] = [
-        ["python3", "install.py", "tool", "VERSION = 2", "new", ""],
-        ["env", "-i", ".venv/bin/python3", "install.py", "shop", "PRICE = 1"],
+        ["python3", "-m", "pip", "tool", "VERSION = 2", "new", ""],
+        ["env", "-i", ".venv/bin/python3", "-m", "pip", "shop", "PRICE = 1"],
       ];
       for (const command of commands) expect(await run(command)).toMatchObject({ kind: "pass" });
       // The copy's sources come before what was once installed from them.
-      const test = "import new, shop, tool; print(shop.PRICE, tool.VERSION)";
-      for (const python of ["python3", ".venv/bin/python3"]) {
-        expect(await run([python, "-c", test])).toMatchObject({ outputTail: "2 2\n" });
+      const test = "import new, shop, sys, tool; print(shop.PRICE, tool.VERSION, sys.prefix)";
+      // Programs look below the prefix for what was installed with them.
+      for (const [python, prefix] of [
+        ["python3", environment],
+        [".venv/bin/python3", path.join(copy.top, ".venv")],
+      ] as const) {
+        expect(await run([python, "-c", test])).toMatchObject({ outputTail: `2 2 ${prefix}\n` });
       }
       expect(files()).toEqual(before);
     },

@@ -58,21 +58,33 @@ def led(value, depth=3):
     return value
 
 
-def install_into_copy():
-    """Installers write below `sys.prefix`, and leave alone what lies elsewhere."""
+class InstallIntoCopy(object):
+    """Installers write below `sys.prefix`, and leave alone what lies elsewhere.
+
+    Other programs look there for what the operator has, such as templates.
+    """
+
+    @staticmethod
+    def find_spec(name, path=None, target=None):
+        prefix = counterpart(PREFIX, REPOSITORY, COPY)
+        if prefix and sys.prefix == PREFIX and name in ("pip", "setuptools", "distutils"):
+            sys.prefix = sys.exec_prefix = prefix
+            # It may have read the prefix already, and is read again when somebody asks.
+            sys.modules.pop("sysconfig", None)
+            # Some start this Python anew without this file.
+            python = PYTHON.replace(PREFIX, prefix, 1)
+            if os.path.exists(python):
+                sys.executable = python
+
+    # For Python 2.
+    find_module = find_spec
+
+
+def find_installed():
+    """Adds what was installed in the copy."""
     prefix = counterpart(PREFIX, REPOSITORY, COPY)
-    if prefix is None:
-        return
-    sys.prefix = sys.exec_prefix = prefix
-    # It may have read the prefix already, and is read again when somebody asks.
-    sys.modules.pop("sysconfig", None)
-    # Some start this Python anew without this file.
-    python = PYTHON.replace(PREFIX, prefix, 1)
-    if os.path.exists(python):
-        sys.executable = python
-    for place in list(sys.path):
-        if is_installed(place):
-            site.addsitedir(place.replace(PREFIX, prefix, 1))
+    for place in filter(is_installed, list(sys.path) if prefix else []):
+        site.addsitedir(place.replace(PREFIX, prefix, 1))
 
 
 def is_installed(place):
@@ -207,7 +219,8 @@ try:
             import atexit
 
             atexit.register(note_imports)
-        install_into_copy()
+        sys.meta_path.insert(0, InstallIntoCopy)
+        find_installed()
         lead_to_copy()
 except Exception:
     pass
