@@ -97,6 +97,20 @@ sys.meta_path.append(Finder)`,
     });
   });
 
+  it("shows no code of its own to tools that measure which lines ran", async () => {
+    copy.write({
+      "measure.py": `import sys
+files = set()
+sys.settrace(lambda frame, *rest: files.add(frame.f_globals.get("__file__")))
+try:
+    import no_such
+except ImportError:
+    sys.settrace(None)
+print([file for file in files if file and file.startswith("/") and "sitecustomize" in file])`,
+    });
+    expect(await run(["python3", "measure.py"])).toMatchObject({ outputTail: "[]\n" });
+  });
+
   it("judges nothing if it imported the operator's folder after all", async () => {
     const site = install({});
     symlinkSync(path.join(own.top, "src/shop"), path.join(site, "shop"));
