@@ -4,7 +4,7 @@ import path from "node:path";
 import { isEnvironmentPart } from "../copies/madeByTools.js";
 import { pathValue } from "../platform/findProgram.js";
 import { realOrResolved } from "../platform/paths.js";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { tryGit } from "../repository/git/runner.js";
 
 /**
@@ -98,6 +98,8 @@ async function copyWithoutPackages(own: string, place: string): Promise<string[]
   return sites;
 }
 
+const SCRIPT_BYTES = 1024 * 1024;
+
 /** Scripts name their Python by its full path, and `activate` names the environment. */
 async function nameInScripts(programs: string, own: string, place: string): Promise<void> {
   // As single bytes, since a script can have any encoding.
@@ -105,7 +107,8 @@ async function nameInScripts(programs: string, own: string, place: string): Prom
   for (const entry of await readdir(programs, { withFileTypes: true })) {
     if (!entry.isFile()) continue;
     const file = path.join(programs, entry.name);
-    const text = (await readRegularFile(file)).toString("latin1");
+    // Larger files are compiled programs.
+    const text = (await readRegularFileUpTo(file, SCRIPT_BYTES).catch(() => "")).toString("latin1");
     if (text.includes("\0") || !text.includes(from)) continue;
     await writeFile(file, text.split(from).join(to), "latin1");
   }
