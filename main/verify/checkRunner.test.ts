@@ -207,3 +207,7 @@ it.each([
 ])("a check that ends with “%s” and %i is %s", async (text, code, kind) => {
   expect(await shell(`echo ${text}; exit ${code}`)).toMatchObject({ kind });
 });
+
+it("says how pytest finds tests such as polls/tests.py, which it took none of", async () => {
+  expect((await shell("echo no tests ran; exit 5")).outputTail).toContain("python_files");
+});

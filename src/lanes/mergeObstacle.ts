@@ -221,9 +221,12 @@ function commitOf({ taskId, folder, branch, diff }: LaneCopy, text: string): Rem
   };
 }
 
-/** Said of finished work of which a merge would bring nothing. */
+/**
+ * Said of finished work of which a merge would bring nothing. Its agent may have changed nothing, and
+ * the operator may have merged it, and taken that back since.
+ */
 export function nothingToMerge(isReportLeft = false): string {
   return isReportLeft
     ? "Nothing to merge — only its report isn't committed, and it stays out of your branch."
-    : "Nothing to merge — your branch has already received all of this work.";
+    : "Nothing to merge — this work has no change that your branch hasn't already received.";
 }
