@@ -28,6 +28,7 @@ if (typeof window !== "undefined") {
   Reflect.deleteProperty(window, "tavrin");
   forgetListeners();
 }
+forgetIntervals();
 
 afterEach(cleanup);
 
@@ -47,6 +48,22 @@ configure({
       return found;
     }),
 });
+
+/** Some modules ask the main process again and again. Later tests would hear of that. */
+function forgetIntervals(): void {
+  // Kept here, because a test may replace them with fake timers.
+  const { setInterval: begin, clearInterval: end } = globalThis;
+  const running: ReturnType<typeof begin>[] = [];
+  globalThis.setInterval = ((...task: Parameters<typeof begin>) => {
+    const interval = begin(...task);
+    running.push(interval);
+    return interval;
+  }) as typeof begin;
+  afterAll(() => {
+    globalThis.setInterval = begin;
+    for (const interval of running) end(interval);
+  });
+}
 
 /**
  * Some modules add listeners to the window and never remove them. Without this, they would affect

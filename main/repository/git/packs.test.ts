@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { cpSync, readdirSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { deflateSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -71,9 +71,16 @@ test("a large file is packed, and others like it that are damaged or of another 
     write({ [name]: randomBytes(200_000).toString("latin1") });
     return git("hash-object", "-w", name);
   });
-  truncateSync(storedIn(top, cut), 100_000);
-  rmSync(storedIn(top, wrong));
-  writeFileSync(storedIn(top, wrong), deflateSync("blob 999999999999\0short"));
+  const begun = readFileSync(storedIn(top, cut)).subarray(0, 100_000);
+  const changed = [
+    [cut, begun],
+    [wrong, deflateSync("blob 999999999999\0short")],
+  ] as const;
+  for (const [id, text] of changed) {
+    // Git lets nobody write to it.
+    rmSync(storedIn(top, id));
+    writeFileSync(storedIn(top, id), text);
+  }
   await takeIntoPacks(top);
   const packs = path.join(top, ".git/objects/pack");
   const [index = "", ...others] = readdirSync(packs).filter((name) => !name.endsWith(".pack"));
