@@ -9,7 +9,7 @@ import { tryGit } from "../repository/git/runner.js";
 
 /**
  * The virtual environment that the operator has for a repository. What he installed there is used in
- * copies too, but whatever is installed in a copy stays in it.
+ * copies too, but what `pip` installs in a copy stays in it.
  */
 
 const NAMES = [".venv", "venv", "env"];
