@@ -30,7 +30,7 @@ async function checkedWork() {
 }
 
 test("accepted work waits for its merge while its repository is away, and git isn't asked", async () => {
-  const { request, takeAway, bringBack } = await checkedWork();
+  const { request, shop, takeAway, bringBack } = await checkedWork();
   const lane = { ...request, agentId: "claude" };
   await appendPacketEvent({ ...lane, action: "accept", verdict: "Good." });
   const accepted = async () => (await readWholeBoard(request.boardFolderPath)).acceptedTasks[0];
@@ -41,6 +41,11 @@ test("accepted work waits for its merge while its repository is away, and git is
   expect(asked).not.toHaveBeenCalled();
   bringBack();
   expect(await accepted()).toEqual(before);
+
+  // Its copies alone tell nothing.
+  renameSync(shop.top, `${shop.top} away`);
+  expect(await accepted()).toEqual({ ...before, fate: { kind: "repositoryAway" } });
+  renameSync(`${shop.top} away`, shop.top);
 
   takeAway();
   // On another computer, the board may be all that there ever was.
