@@ -148,3 +148,9 @@ test("work that was merged alone is told from work that was accepted before", ()
   expect(taken(returned, promotion)).toMatchObject({ fate: { kind: "merged" }, byMerge: true });
   expect(taken(returned, accept, promotion)?.byMerge).toBeUndefined();
 });
+
+test("what an agent returns after it got merged work again isn't merged", () => {
+  const asked = { ...returned, state: "BLOCKED" };
+  const { outdated } = acceptsOf(chainOf(dispatch, promotion, sentAgain, asked));
+  expect(outdated.get(TASK)?.fate).toEqual({ kind: "waits" });
+});

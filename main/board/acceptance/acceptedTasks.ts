@@ -84,7 +84,10 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
       if (!ended || ended.byChecks) return;
       // The operator merged the newer work by hand.
       if (isFoundMerge(record.chainHash)) taken.set(taskId, asMerged(ended));
-      else outdated.set(taskId, { ...ended, endedAt: isQuestion ? undefined : index + 1 });
+      else {
+        const endedAt = isQuestion ? undefined : index + 1;
+        outdated.set(taskId, { ...ended, fate: WAITS, endedAt });
+      }
     };
     switch (record.type) {
       case "accept":
