@@ -301,6 +301,17 @@ test("passed checks are outdated once the agent has committed again, as the acce
   expect([await isOutdated(), await standingOf(work)]).toEqual([undefined, "waits"]);
 });
 
+test("passed checks are outdated by a commit also where only the copy leads to git's folder", async () => {
+  const { folder, shop, copy, request } = await returnedWork();
+  shop.git("init", "--quiet", "--separate-git-dir", path.join(folder, "history"));
+  shop.git("worktree", "repair", copy.top);
+  await verifyReturnedPacket(request);
+  renameSync(shop.top, path.join(folder, "renamed"));
+  copy.commit({ "more.txt": "more\n" });
+  const { openLaneVerifies } = await readOpsSnapshot(request.boardFolderPath);
+  expect(openLaneVerifies).toMatchObject([{ hasNewCommits: true }]);
+});
+
 test("an accepted task without any changes has nothing to merge", async () => {
   const work = await returnedWork();
   work.copy.git("reset", "--quiet", "--hard", "main");

@@ -46,9 +46,9 @@ export async function withNewCommits(
     const { taskId, workspace } = verify;
     const { branch } = places.get(workspaceKey(workspace)) ?? {};
     if (branch === undefined || works.has(taskId)) return [];
-    // Without the copy or its repository, the record alone decides.
-    const repository = (await pathPresent(workspace)) ? await repositoryOfCopy(workspace) : null;
-    return repository === null ? [] : { verify, branch, repository };
+    // Without the copy, the record alone decides.
+    if (!(await pathPresent(workspace))) return [];
+    return { verify, branch, repository: (await repositoryOfCopy(workspace)) ?? workspace };
   });
   const byRepository = new Map<string, CheckedLane[]>();
   for (const lane of (await Promise.all(lanes)).flat()) addTo(byRepository, lane.repository, lane);
