@@ -210,4 +210,5 @@ it.each([
 
 it("says how pytest finds tests such as polls/tests.py, which it took none of", async () => {
   expect((await shell("echo no tests ran; exit 5")).outputTail).toContain("python_files");
+  expect((await shell("echo NO TESTS RAN; exit 5")).outputTail).not.toContain("python_files");
 });

@@ -116,7 +116,11 @@ export function missingToolProblem(
 }
 
 export function noTestsProblem(check: string, output: string): string {
-  return `could not run check "${check}": it found no tests to run. Pytest takes only files called test_*.py or *_test.py, unless the project’s python_files names others. This is not a test result.\n${endOf(output)}`;
+  // Python's unittest says it in capitals, and finds tests by other names.
+  const names = /\bno tests ran\b/.test(output)
+    ? " Pytest takes only files called test_*.py or *_test.py, unless the project’s python_files names others."
+    : "";
+  return `could not run check "${check}": it found no tests to run.${names} This is not a test result.\n${endOf(output)}`;
 }
 
 /** Without the rest of a cut line, in which nobody could recognise a secret. */
