@@ -119,17 +119,17 @@ async function lookAtBranch(lanes: readonly AcceptedLane[], isFirst: boolean): P
   const [first] = lanes;
   if (!first) return [];
   const { repository } = first;
+  const allAre = (kind: "waits" | "nothingLeft" | "repositoryAway"): Told[] =>
+    lanes.map(({ task }) => ({ task, fate: { kind: task.endedAt ? "waits" : kind } }));
   if (first.isAway) {
     // On another computer or profile, nothing but the board may be left of finished tasks.
-    const kind = (await isKnownPlace(repository)) ? "repositoryAway" : "nothingLeft";
-    return lanes.map(({ task }) => ({ task, fate: { kind: task.endedAt ? "waits" : kind } }));
+    return allAre((await isKnownPlace(repository)) ? "repositoryAway" : "nothingLeft");
   }
   const revisions = lanes.flatMap((lane) => [lane.task.commit ?? [], refOf(lane) ?? []].flat());
   const answer = await mergedCommits(repository, first.task.into, revisions);
   if (!answer.ok) {
     // Where git only fails, the work goes on waiting for its merge.
-    const kind = answer.notLookedAt === undefined ? "waits" : "nothingLeft";
-    return lanes.map(({ task }) => ({ task, fate: { kind: task.endedAt ? "waits" : kind } }));
+    return allAre(answer.notLookedAt === undefined ? "waits" : "nothingLeft");
   }
   const { commits, ...operators } = answer.value;
   return lanes.map((lane) => {

@@ -123,7 +123,7 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     // Codex has no network, and Claude Code runs nothing of a repository that the operator doesn't
     // trust. He is asked only before the first run there.
     const settings =
-      kind === "claude"
+      kind === "claude" && packages
         ? await settingsOf({ copy: workspace }, runConsentStore()).catch(() => null)
         : null;
     const canInstall = kind !== "codex" && settings?.answer !== "declined";

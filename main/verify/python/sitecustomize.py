@@ -66,8 +66,11 @@ class InstallIntoCopy(object):
 
     @staticmethod
     def find_spec(name, path=None, target=None):
+        # Python asks this for each module.
+        if name not in ("pip", "setuptools", "distutils") or sys.prefix != PREFIX:
+            return
         prefix = counterpart(PREFIX, REPOSITORY, COPY)
-        if prefix and sys.prefix == PREFIX and name in ("pip", "setuptools", "distutils"):
+        if prefix:
             sys.prefix = sys.exec_prefix = prefix
             # It may have read the prefix already, and is read again when somebody asks.
             sys.modules.pop("sysconfig", None)
