@@ -82,12 +82,15 @@ test("hooks find what they find in a merge of git's own, and can change its mess
   expect(existsSync(path.join(shop.top, ".git/ostrand-merge"))).toBe(false);
 });
 
-test("a hook manager that resets unstaged files deletes nothing that the operator saves", async () => {
-  const settings = ".pre-commit-config.yaml";
+test.each([
+  ["back/it's.yaml", `ARGS=(hook-impl '--config=back/it'"'"'s.yaml' --hook-type=commit-msg)`],
+  ["back/own.yaml", 'exec "$PREK" hook-impl --config="back/own.yaml" -- "$@"'],
+  [".pre-commit-config.yaml", 'exec "$PREK" hook-impl --hook-dir "$HERE" -- "$@"'],
+])("a hook manager with %s resets nothing that the operator saves", async (settings, line) => {
   const { shop } = makeShop({ a: "1\n", [settings]: "[]\n" }, { a: "2\n", [settings]: "[a]\n" });
   // Git then looks whether files are there that should be left out.
   shop.git("sparse-checkout", "set", "--no-cone", "/*");
-  const reset = [`git diff --quiet ${settings} || exit 1`, "git checkout -- ."];
+  const reset = [`# ${line}`, `git diff --quiet "${settings}" || exit 1`, "git checkout -- ."];
   const whileSaving = (name: string) => [
     ...[`cp ${name} .git/before`, `echo saved >${name}`, ...reset],
     ...[`grep saved ${name} || exit 1`, `mv .git/before ${name}`],
@@ -97,10 +100,17 @@ test("a hook manager that resets unstaged files deletes nothing that the operato
   await mergeLane(shop);
 });
 
-test("a hook that checks the message from a subfolder finds it there", async () => {
-  const { shop } = makeShop({ "front/a": "1\n" }, { "front/a": "2\n" });
-  const check = ["cd front", 'grep Merge "../$1" || exit 1'];
-  addHook(shop, "commit-msg", ...check, "git diff --cached --name-only --relative | grep -x a");
+test("other hooks find no file marked, also beside the settings of a hook manager", async () => {
+  const { shop } = makeShop({ a: "1\n", ".pre-commit-config.yaml": "[]\n" }, { a: "2\n" });
+  addHook(shop, "pre-merge-commit", "! git ls-files -t | grep ^S");
+  await mergeLane(shop);
+});
+
+test("a hook that checks the message from a subfolder finds it there, and may go elsewhere", async () => {
+  const { shop, folder } = makeShop({ "front/a": "1\n" }, { "front/a": "2\n" });
+  const other = makeTestRepository(path.join(folder, "other"));
+  const clean = ["unset GIT_DIR GIT_INDEX_FILE", `cd "${other.top}"`, "git clean -fdq"];
+  addHook(shop, "commit-msg", "cd front", 'grep Merge "../$1" || exit 1', ...clean);
   await mergeLane(shop);
   // Git names the whole path in a work tree of its own.
   shop.git("reset", "--quiet", "--hard", "HEAD^");

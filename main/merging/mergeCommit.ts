@@ -1,12 +1,13 @@
-import { existsSync } from "node:fs";
 import { copyFile, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { BYTES } from "../copies/copyView.js";
 import { withClosedFolder } from "../platform/closedFolder.js";
 import { isPathInside } from "../platform/paths.js";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
+import { required } from "../repository/git/answers.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
+import { gitFilePaths } from "../repository/git/gitFolder.js";
 import { listOf, namesIn, utf8Name } from "../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { signsCommits } from "../repository/git/signatures.js";
@@ -55,13 +56,15 @@ async function messageAfterHooks(
 ): Promise<Buffer> {
   const { repository, commit } = merge;
   const messageFile = path.join(folder, "MERGE_MSG");
-  const ask = (...hook: readonly string[]) => askHook(merge, folder, left, hook);
+  const ask = async (name: string, ...hookArguments: readonly string[]) => {
+    // The files that a hook is to check stay visible. One for the message checks none.
+    const visible = hookArguments.length > 0 ? [] : plan.merged.map((entry) => entry.name);
+    await hideFromHookManager(merge, folder, name, new Set(visible));
+    return await askHook(merge, folder, left, [name, ...hookArguments]);
+  };
   const since = Date.now();
-  // The files that this hook is to check stay visible.
-  await hideFromHookManager(merge, folder, new Set(plan.merged.map(({ name }) => name)));
   let refusal = await ask("pre-merge-commit");
   if (refusal === null) {
-    await hideFromHookManager(merge, folder);
     // Git writes these only now, and hooks tell a merge by them.
     await writeFile(messageFile, `${message}\n`);
     await writeFile(path.join(folder, "MERGE_HEAD"), `${commit}\n`);
@@ -119,27 +122,43 @@ const ITS_INDEX = {
   "sparse.expectFilesOutsideOfPatterns": "true",
 };
 
-const HOOK_MANAGER_SETTINGS = ".pre-commit-config.yaml";
-
 /**
  * `pre-commit` takes every difference between index and folder for edits that aren't staged, and
  * resets the folder while it runs. That would delete what the operator saves meanwhile. Git neither
  * compares nor resets files with this mark. Other hook managers wouldn't find their settings in them,
- * so only projects that use `pre-commit` get it.
+ * so only the hooks that `pre-commit` wrote get it.
  */
 async function hideFromHookManager(
   { repository }: LaneMerge,
   folder: string,
-  visible: ReadonlySet<string> = new Set(),
+  hook: string,
+  visible: ReadonlySet<string>,
 ): Promise<void> {
-  if (!existsSync(path.join(repository, HOOK_MANAGER_SETTINGS))) return;
+  const settings = await hookManagerSettings(repository, hook);
+  if (settings === null) return;
   const variables = { GIT_INDEX_FILE: path.join(folder, "index") };
   const options = { ...BYTES, variables, settings: ITS_INDEX, atMost: OBSERVE_MAX_BUFFER };
   const names = namesIn(await runGit(repository, ["ls-files", "-z"], options));
   // It refuses to run when these differ.
-  const hidden = names.filter((name) => name === HOOK_MANAGER_SETTINGS || !visible.has(name));
+  const hidden = names.filter((name) => name === settings || !visible.has(name));
   const mark = ["update-index", "--skip-worktree", "-z", "--stdin"];
   await runGit(repository, mark, { ...options, input: listOf(hidden) });
+}
+
+/**
+ * The command in the hooks that `pre-commit` writes. `prek`, which does the same, names its settings
+ * only if they lie elsewhere than usual.
+ */
+const HOOK_MANAGER = /\bhook-impl (?:.*?--config="?(.+?)['"]? --)?/;
+const HOOK_MAX_BYTES = 64 * 1024;
+
+/** The settings of `pre-commit`, or null if this hook isn't its own. */
+async function hookManagerSettings(repository: string, hook: string): Promise<string | null> {
+  const [file = ""] = required(await gitFilePaths(repository, [`hooks/${hook}`]));
+  const text = await readRegularFileUpTo(file, HOOK_MAX_BYTES).catch(() => null);
+  const found = HOOK_MANAGER.exec(text?.toString(BYTES.encoding) ?? "");
+  // This is how a quoted name has an apostrophe.
+  return found && (found[1] ?? ".pre-commit-config.yaml").replaceAll(`'"'"'`, "'");
 }
 
 /** Hooks that change to a subfolder put `../` before the name that git gives them. */
@@ -161,7 +180,7 @@ async function askHook(
     GIT_REFLOG_ACTION: `merge ${commit}`,
     // The hook without a message may run the project's tests. They can make repositories of their
     // own, for which these variables would stand.
-    ...(hookArguments.length > 0 && { GIT_DIR: folder, GIT_WORK_TREE: repository }),
+    ...(hookArguments.length > 0 && { GIT_DIR: folder }),
   };
   const call = ["hook", "run", "--ignore-missing", name, "--", ...hookArguments];
   // A program that the hook leaves running may keep its output open.
