@@ -1,7 +1,15 @@
-import { randomBytes } from "node:crypto";
-import { cpSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createHash, randomBytes } from "node:crypto";
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
-import { deflateSync } from "node:zlib";
+import { constants, deflateRawSync, deflateSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import * as processes from "../../platform/processes.js";
 import { makeTestFolder, makeTestRepository, type TestFolder } from "../testing/testRepository.js";
@@ -87,6 +95,37 @@ test("a large file is packed, and others like it that are damaged or of another 
   const packed = git("verify-pack", "-v", path.join(packs, index));
   expect([whole, cut, wrong].map((id) => packed.includes(id))).toEqual([true, false, false]);
   expect(others).toEqual([]);
+});
+
+test("an object that git refuses, or that unpacks without end, holds up no other", async () => {
+  const { top, head } = makeTestRepository(path.join(root.path, "shop"));
+  const store = (content: string, stored: Buffer = deflateSync(content)) => {
+    const id = createHash("sha1").update(content).digest("hex");
+    mkdirSync(path.dirname(storedIn(top, id)), { recursive: true });
+    writeFileSync(storedIn(top, id), stored);
+  };
+  const refused = [
+    "",
+    "file 3\0abc",
+    "blob 03\0abc",
+    "blob +3\0abc",
+    "blob  3\0abc",
+    "blob 999999999\0abc",
+  ];
+  for (const content of refused) store(content);
+  const large = `0${randomBytes(200_000).toString("hex")}`;
+  for (const content of ["blob 3\0abc", `blob ${large.length}\0${large}`]) {
+    store(content, Buffer.concat([deflateSync(content), Buffer.from("more")]));
+  }
+  const finishFlush = constants.Z_FULL_FLUSH;
+  const zeros = deflateRawSync(Buffer.alloc(2 ** 26), { finishFlush });
+  for (const beginning of ["blob 5\0", "blob 99999999999\0"]) {
+    const begun = deflateSync(beginning, { finishFlush });
+    store(beginning, Buffer.concat([begun, ...Array<Buffer>(500).fill(zeros)]));
+  }
+  const start = performance.now();
+  await expect(requireCommitted(top, await head())).resolves.toBeUndefined();
+  expect(performance.now() - start).toBeLessThan(15_000);
 });
 
 test("a commit that was found whole isn't searched again, unless one of its packs is gone", async () => {

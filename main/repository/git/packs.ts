@@ -3,7 +3,7 @@ import { mkdir, readdir, symlink, unlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { PassThrough } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { createInflate, inflateSync } from "node:zlib";
+import { createInflate, type Inflate, inflateSync } from "node:zlib";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { withClosedFolder } from "../../platform/closedFolder.js";
 import { isMissing } from "../../platform/heldFiles.js";
@@ -63,24 +63,55 @@ const SMALL_BYTES = 64 * 1024;
 /** Larger files are read in pieces. With the usual size of these, it takes four times as long. */
 const PIECE_BYTES = 256 * 1024;
 
-/** False if what is stored is damaged, or another object. */
+/** How git begins an object, here with a size of less than a gigabyte. */
+const BEGINNING = /^(?:blob|tree|commit|tag) (0|[1-9]\d{0,8})\0/;
+
+/**
+ * False if what is stored is damaged, or another object. One that git can't read would end the whole
+ * packing, and a small file can unpack to more than any disk holds.
+ */
 async function isWhole(id: string, file: string): Promise<boolean> {
   const hash = createHash(algorithmOf(id));
+  let taken = 0;
+  let length = -1;
+  const take = (piece: Buffer) => {
+    if (taken === 0) length = lengthOfObject(piece);
+    taken += piece.length;
+    if (taken > length) throw new Error("this is more than its size says");
+    hash.update(piece);
+  };
   try {
     const small = await readRegularFileUpTo(file, SMALL_BYTES).catch(() => null);
-    if (small) hash.update(inflateSync(small));
-    else {
-      const stored = await openRegularFile(file);
-      const pieces = stored.createReadStream({ highWaterMark: PIECE_BYTES });
-      const inflate = createInflate({ chunkSize: PIECE_BYTES });
-      await pipeline(pieces, inflate, async (content: AsyncIterable<Buffer>) => {
-        for await (const piece of content) hash.update(piece);
-      });
-    }
-    return hash.digest("hex") === id;
+    const isReadToEnd = small ? unpackSmall(small, take) : await unpackLarge(file, take);
+    return isReadToEnd && taken === length && hash.digest("hex") === id;
   } catch {
     return false;
   }
+}
+
+/** -1 if no object begins so. */
+function lengthOfObject(piece: Buffer): number {
+  const [beginning = "", size] = BEGINNING.exec(piece.toString("latin1", 0, 32)) ?? [];
+  return size === undefined ? -1 : beginning.length + Number(size);
+}
+
+/** False if something follows what was packed. */
+function unpackSmall(stored: Buffer, take: (piece: Buffer) => void): boolean {
+  // Node's types leave out what this option changes.
+  const unpacked: unknown = inflateSync(stored, { info: true });
+  const { buffer, engine } = unpacked as { buffer: Buffer; engine: Inflate };
+  take(buffer);
+  return engine.bytesWritten === stored.length;
+}
+
+async function unpackLarge(file: string, take: (piece: Buffer) => void): Promise<boolean> {
+  const stored = await openRegularFile(file);
+  const pieces = stored.createReadStream({ highWaterMark: PIECE_BYTES });
+  const inflate = createInflate({ chunkSize: PIECE_BYTES });
+  await pipeline(pieces, inflate, async (content: AsyncIterable<Buffer>) => {
+    for await (const piece of content) take(piece);
+  });
+  return inflate.bytesWritten === pieces.bytesRead;
 }
 
 async function makePack(
