@@ -52,7 +52,7 @@ test.each([
   expect(readFileSync(secret, "utf8")).toBe("kept");
 });
 
-test("the socket of git's file watcher stops no second round, but a pipe or a link there does", async () => {
+test("the socket of git's file watcher stops no second round, but all else of that kind does", async () => {
   const again = () => prepareWorkspace(shop.top, "codex", "TASK-1");
   const place = path.join(own, "fsmonitor--daemon.ipc");
   // The path at which a socket is made has to be short.
@@ -62,6 +62,12 @@ test("the socket of git's file watcher stops no second round, but a pipe or a li
   await once(watcher, "listening");
   renameSync(made, place);
   expect(await again()).toMatchObject({ workspace: copy.top });
+  const index = path.join(own, "index");
+  renameSync(index, `${index}.kept`);
+  renameSync(place, index);
+  await expect(again()).rejects.toThrow(`something at ${index}`);
+  renameSync(index, place);
+  renameSync(`${index}.kept`, index);
   for (const put of [() => execFileSync("mkfifo", [place]), () => symlinkSync(secret, place)]) {
     rmSync(place);
     put();

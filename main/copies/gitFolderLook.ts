@@ -45,14 +45,15 @@ export async function requirePlainHeads(repository: string): Promise<void> {
   }
 }
 
-/**
- * Anything but files, folders and sockets. Git's file watcher has a socket there, and whoever opens one
- * as a file gets an error at once. Submodules have git folders of their own.
- */
+/** The socket of git's file watcher. */
+const WATCHER = "fsmonitor--daemon.ipc";
+
+/** Anything but files and folders. Submodules have git folders of their own. */
 async function oddEntryIn(folder: string): Promise<string | null> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     const place = path.join(folder, entry.name);
-    if (!entry.isFile() && !entry.isDirectory() && !entry.isSocket()) return place;
+    const isWatcher = entry.isSocket() && entry.name === WATCHER;
+    if (!entry.isFile() && !entry.isDirectory() && !isWatcher) return place;
     const inner = entry.isDirectory() && entry.name !== "modules" ? await oddEntryIn(place) : null;
     if (inner !== null) return inner;
   }
