@@ -809,7 +809,16 @@ test("a repository that isn't ready, or a lane that isn't free, is refused befor
   shop.write({ "README.md": "changed\n" });
   await refused("the repo has uncommitted changes to tracked files");
   await expect(promoteLaneBranch(request)).rejects.toMatchObject({ files: ["README.md"] });
-  shop.git("checkout", "--quiet", "README.md");
+  shop.git("stash");
+  shop.commit({ "README.md": "newer\n" });
+  expect(() => shop.git("stash", "pop")).toThrow();
+  // Git would refuse to stash these.
+  await expect(promoteLaneBranch(request)).rejects.toMatchObject({
+    message:
+      "the repo has unresolved conflicts in README.md — resolve them and run “git add” first",
+    files: undefined,
+  });
+  shop.git("reset", "--quiet", "--hard");
   shop.git("merge", "--quiet", "--no-ff", "--no-commit", `cv/claude/${TASK}`);
   await refused("a merge is already in progress in this repo");
   shop.git("merge", "--abort");

@@ -1,9 +1,12 @@
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { movedBranchText } from "../../../common/verify/laneDiff.js";
+import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { editedFiles } from "../../copies/copyContent.js";
 import { commitBeforeMove } from "../../merging/movedBranch.js";
 import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
+import { namesIn } from "../../repository/git/lists.js";
+import { OBSERVE_MAX_BUFFER, runGit } from "../../repository/git/runner.js";
 import { unfinishedOperation } from "../../repository/git/unfinished.js";
 
 /** The lane's branch, and its last commit. */
@@ -36,6 +39,7 @@ export async function readyBranch(
   }
   const edited = await editedFiles(repository);
   if (edited.length > 0) {
+    await refuseConflicts(repository);
     // A stash would put the lane's files into the operator's folder.
     const before = await commitBeforeMove(repository, branch, laneHead);
     if (before !== null) throw notReady(movedBranchText(branch, before));
@@ -56,5 +60,15 @@ export async function refuseUnfinished(repository: string): Promise<void> {
     unfinished === "merge"
       ? `a merge is already in progress in this repo — finish or abort it first (“${undo}”)`
       : `a ${unfinished} is in progress in this repo — finish the ${unfinished} or abort it first (“${undo}”)`,
+  );
+}
+
+/** A stash that conflicts with newer work leaves these, and git puts none of them aside again. */
+async function refuseConflicts(repository: string): Promise<void> {
+  const ask = ["diff", "--name-only", "--diff-filter=U", "-z"];
+  const names = namesIn(await runGit(repository, ask, { atMost: OBSERVE_MAX_BUFFER }));
+  if (names.length === 0) return;
+  throw notReady(
+    `the repo has unresolved conflicts in ${namesInWords(names)} — resolve them and run “git add” first`,
   );
 }
