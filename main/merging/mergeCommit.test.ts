@@ -124,7 +124,8 @@ test("a hook that checks the message from a subfolder finds it there, and may go
 test.each(["pre-merge-commit", "prepare-commit-msg", "commit-msg"])(
   "when %s is stopped or refuses, the folder is as before",
   async (name) => {
-    const { shop, folder } = makeShop({ a: "1\n", "b.txt": "1\n" }, { a: "2\n", "new/c": "2\n" });
+    const before = { a: "1\n", "b.txt": "1\n", d: "1\n" };
+    const { shop, folder } = makeShop(before, { a: "2\n", "new/c": "2\n", d: "2\n" });
     const begun = path.join(folder, "begun");
     // Some programs put what is to be committed into the folder while they check it.
     const check = "git checkout -- .";
@@ -133,10 +134,11 @@ test.each(["pre-merge-commit", "prepare-commit-msg", "commit-msg"])(
     const merge = mergeLane(shop, left.signal);
     merge.catch(() => {});
     await vi.waitFor(() => expect(existsSync(begun)).toBe(true));
-    shop.write({ "b.txt": "mine\n" });
+    shop.write({ "b.txt": "mine\n", d: "3\n" });
     left.abort(new Error("closing"));
     await expect(merge).rejects.toThrow("closing");
-    expect(shop.git("status", "--porcelain")).toBe("M b.txt");
+    expect(shop.git("status", "--porcelain")).toBe("M b.txt\n M d");
+    expect(readFileSync(path.join(shop.top, "d"), "utf8")).toBe("3\n");
 
     shop.git("checkout", "--quiet", ".");
     addHook(shop, name, check, "echo Not on a Friday. >&2", "exit 1");

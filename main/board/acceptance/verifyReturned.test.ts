@@ -128,6 +128,17 @@ test("an exam that the agent changed counts only if the operator's repository ha
   });
 });
 
+test("work isn't accepted when its policy can't be read", async () => {
+  const { shop, copy, request, dispatch } = await makeReturnedWork();
+  shop.commit({ ".corvane/policy.json": "{" });
+  copy.git("merge", "--quiet", "--no-edit", "main");
+  await dispatch();
+  await verifyReturnedPacket(request);
+  expect(await resolveChainAcceptGate(request.boardFolderPath, TASK)).toMatchObject({
+    ...{ green: false, reason: "checks passed but the scope policy could not be checked" },
+  });
+});
+
 test("checks that the operator changes during a task count after its agent's next round", async () => {
   const { shop, copy, request, dispatch } = await makeReturnedWork();
   const change = (repository: typeof shop, timeout_s: number) => {

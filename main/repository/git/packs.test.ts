@@ -16,7 +16,7 @@ import { makeTestFolder, makeTestRepository, type TestFolder } from "../testing/
 import { takeIntoPacks } from "./packs.js";
 import { runGit } from "./runner.js";
 import { stopTidying, tidyUp } from "./tidying.js";
-import { requireCommitted } from "./trueObjects.js";
+import { requireCommitted, requireHistory } from "./trueObjects.js";
 
 let root: TestFolder;
 beforeEach(() => {
@@ -58,6 +58,18 @@ test.each(["sha1", "sha256"])(
     expect(packs()).toEqual(before);
   },
 );
+
+test.each([
+  ["--depth=1", "file://"],
+  ["--shared", ""],
+])("nothing is missing in a clone made with %s", async (kind, protocol) => {
+  const { top, git, commit } = makeTestRepository(path.join(root.path, "shop"));
+  commit({ "list.txt": "" });
+  const clone = path.join(root.path, "clone");
+  git("clone", "--quiet", kind, protocol + top, clone);
+  const head = git("-C", clone, "rev-parse", "HEAD");
+  await expect(requireHistory(clone, head, null)).resolves.toBeUndefined();
+});
 
 test("damage elsewhere stops nobody, and a deleted file is named", async () => {
   const { top, git, commit, head } = makeTestRepository(path.join(root.path, "shop"));
