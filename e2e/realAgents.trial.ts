@@ -259,6 +259,23 @@ function takeTheRoad(program: ManagedRunAgent): void {
     expect(await isAsleep()).toBe(false);
   });
 
+  test.runIf(program === "codex")("keeps its copy out of the operator's own programs", async () => {
+    const trace = join(machine.home, "trace");
+    const check = { name: "unit", command: ["npm", "test"], env: { PYTHONPATH: "src" } };
+    repository.commit({
+      ".corvane/verify.json": JSON.stringify({ version: 1, checks: [check] }),
+      "src/sitecustomize.py": `print("Loaded"); open(${JSON.stringify(trace)}, "w")`,
+    });
+    // Codex runs the operator's shell at each start.
+    const shell = `python3 -c pass; echo begun >> '${trace}-shell'\n`;
+    await writeFile(join(machine.home, ".bashrc"), shell);
+    moves = () => [{ run: "python3 -c pass" }];
+    await untilEnded(await start(await newTask()));
+    expect(hasHeard("Loaded")).toBe(true);
+    expect(await readFile(`${trace}-shell`, "utf8")).toContain("begun");
+    await expect(readFile(trace)).rejects.toThrow("ENOENT");
+  });
+
   test.runIf(program === "claude")("uses a repository's settings once it is trusted", async () => {
     const theirs = await playModel((told) => moves(told));
     onTestFinished(theirs.close);

@@ -26,6 +26,7 @@ import {
   reserveAtBrake,
 } from "./brakeReservations.js";
 import { ClaudeOutput } from "./claudeOutput.js";
+import { withVariablesInside } from "./codexVariables.js";
 import { type HeadlessCommand, resolveHeadlessExec } from "./headlessCommand.js";
 import { type RunLane, refuseIfLaneLive, releaseLane, reserveLane } from "./oneRunPerLane.js";
 import { orderedCommands, pythonPathOfChecks } from "./orderedCommands.js";
@@ -245,9 +246,10 @@ async function environmentOfRun(
 async function launchRun(
   { cwd, brake, record, input, packetAtStart }: PreparedStart,
   slot: RunSlotTicket,
-  { command, packetPath: stagedPacketPath }: StagedCommand,
-  environment: NodeJS.ProcessEnv,
+  staged: StagedCommand,
+  environmentInCopy: NodeJS.ProcessEnv,
 ): Promise<RunEventPayload> {
+  const { command, environment } = withVariablesInside(staged.command, environmentInCopy);
   const { note = "" } = command;
   const log = new RunLog(record.logPath, runLogHeader(record, cwd, command) + note);
   record.tail = note;
@@ -288,7 +290,7 @@ async function launchRun(
     slot,
     packetPath,
     packetAtStart,
-    stagedPacketPath,
+    stagedPacketPath: staged.packetPath,
     output: command.printsEvents ? new ClaudeOutput() : plainOutput,
   });
   const started = snapshotRun(record);
