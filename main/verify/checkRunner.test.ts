@@ -188,6 +188,21 @@ it("tells how to install a module that Python starts", async () => {
   expect(outputTail).toContain("run “python3 -m pip install no_such_module”, then");
 });
 
+it.each<[what: string, output: string, missing: string | null]>([
+  ["Poetry", "Creating virtualenv shop\nCommand not found: pytest", "pytest"],
+  ["Pipenv", "Error: the command ruff could not be found within PATH.", "ruff"],
+  [
+    "what make started",
+    "Command not found: pytest\nmake: *** [Makefile:2: test] Error 1",
+    "pytest",
+  ],
+  ["a test with such words", "Command not found: sort\n1 failed in 0.02s", null],
+])("blames nobody for an empty environment, by the words of %s", async (_what, output, missing) => {
+  const { kind, outputTail } = await shell(`echo '${output}'; exit 1`);
+  expect(kind).toBe(missing === null ? "fail" : "infra");
+  if (missing !== null) expect(outputTail).toContain(`${missing}, which it needs, isn’t installed`);
+});
+
 it("tells a package of Python that isn't installed from one that the work lacks", async () => {
   const { git, write } = repositoryAt(copy);
   git("init", "--quiet");
@@ -197,6 +212,9 @@ it("tells a package of Python that isn't installed from one that the work lacks"
   expect(missing).toMatchObject({ kind: "infra" });
   expect(missing.outputTail).toContain("no_such_module, which it needs, isn’t installed");
   expect(await lacking("shop")).toMatchObject({ kind: "fail" });
+  const started = (name: string) => shell(`python3 -m ${name}; echo Error 1; exit 2`);
+  expect(await started("no_such_module")).toMatchObject({ kind: "infra" });
+  expect(await started("shop")).toMatchObject({ kind: "fail" });
 });
 
 it.each([

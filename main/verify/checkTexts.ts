@@ -112,7 +112,9 @@ export function missingToolProblem(
       : where
         ? "Install it there"
         : "Install it, or put it on PATH for the desktop environment";
-  return `could not run check "${check}": ${what}${where}. ${advice}, then check again. This is not a test result.\n${endOf(output)}`;
+  // Debian refuses to install into its own Python, and other environments can be the copy's alone.
+  const orElse = where && ", or install the project into .venv in your own folder";
+  return `could not run check "${check}": ${what}${where}. ${advice}${orElse}, then check again. This is not a test result.\n${endOf(output)}`;
 }
 
 export function noTestsProblem(check: string, output: string): string {

@@ -33,7 +33,7 @@ export interface MissingTool {
   name: string | null;
   /** The command that brings it, or null. */
   install: ToldCommand | null;
-  /** The Pythons that lack it, for one of their modules. */
+  /** The Pythons or environments that lack it. */
   pythons?: readonly string[];
 }
 
@@ -47,6 +47,9 @@ export async function missingToolOf(ended: EndedCheck): Promise<MissingTool | nu
     const install = { text: `${program} -m pip install ${started}`, folder: null };
     return { name: started, install, pythons };
   }
+  const unfound = notInOwnEnvironment(output);
+  if (unfound !== null)
+    return { name: unfound, install: null, pythons: ["the copy’s environment"] };
   const imported = await moduleNotInstalled(folder, output);
   if (imported !== undefined) return { name: imported, install: null, pythons };
   if (couldNotDownload(output) && usesCargo(folder, command)) {
@@ -130,9 +133,23 @@ function moduleNotStarted(command: readonly string[], output: string): string | 
   return command.includes("-m") && missing === asked ? (missing ?? null) : null;
 }
 
+/**
+ * The program that Poetry or Pipenv didn't find. They make an environment for each folder, and that of a
+ * new copy is empty. Only what started them can say something after it: tests would go on.
+ */
+function notInOwnEnvironment(output: string): string | null {
+  const lines = output.trimEnd().split(/\r?\n/);
+  const last = lines.findLast((line) => !/^(?:make\b.*|task|error): /.test(line)) ?? "";
+  return /^(?:Command not found: |Error: the command )(\S+)/.exec(last)?.[1] ?? null;
+}
+
+/** What Python says of a module that it should import, and of one that it should start. */
+const NO_MODULE =
+  /^(?:(?:E +)?ModuleNotFoundError: No module named '|(?:\/|[A-Z]:).*python[\d.]*(?:\.exe)?: No module named )(\w+)/gim;
+
 /** A module that Python didn't find, and that neither the work nor the operator's folder contains. */
 async function moduleNotInstalled(folder: string, output: string): Promise<string | undefined> {
-  const said = output.matchAll(/^(?:E +)?ModuleNotFoundError: No module named '(\w+)[\w.]*'/gm);
+  const said = output.matchAll(NO_MODULE);
   const names = new Set([...said].map(([, name = ""]) => name));
   for (const name of names) {
     const places = [folder, (await repositoryOfCopy(folder)) ?? []].flat();
