@@ -254,7 +254,13 @@ it("finds the programs of the repository's virtual environment, unless another i
     (await environmentInCopy(copy.top, { inherited })).PATH;
   expect(await pathIn({ PATH: "/bin" })).toBe(`${programs}:/bin`);
   expect(await pathIn({})).toBe(programs);
-  expect(await pathIn({ PATH: "/bin", VIRTUAL_ENV: "/other" })).toBe("/bin");
+  const active = path.join(folder.path, "other/.venv");
+  expect(await pathIn({ PATH: "/bin", VIRTUAL_ENV: active })).toBe("/bin");
+  // Of another project, which an editor may have activated.
+  const other = { inherited: { PATH: "/bin", VIRTUAL_ENV: active } };
+  makeTestRepository(path.dirname(active));
+  expect(await environmentInCopy(copy.top, other)).toMatchObject({ PATH: `${programs}:/bin` });
+  expect(await environmentInCopy(copy.top, other)).not.toHaveProperty("VIRTUAL_ENV");
   // Whoever commits it could replace any program, even the agent's own.
   own.git("add", "--force", ".venv");
   expect(await pathIn({ PATH: "/bin" })).toBe(`${own.top}/venv/bin:/bin`);

@@ -28,12 +28,13 @@ export async function environmentInCopy(
   folder: string,
   { env = null, inherited: given = process.env, notes }: Surroundings = {},
 ): Promise<NodeJS.ProcessEnv> {
-  const inherited = await withoutOtherRepository(given, folder);
+  const others = await withoutOtherRepository(given, folder);
   const { platform } = process;
   const copy = realOrResolved(folder);
   const own = await repositoryOfCopy(copy);
-  if (own === null) return checkEnv(env, platform, inherited);
+  if (own === null) return checkEnv(env, platform, others);
   const repository = realOrResolved(own);
+  const inherited = withoutOtherEnvironment(others, repository);
   const before = env?.PYTHONPATH ?? inherited.PYTHONPATH;
   const python = {
     PYTHONPATH: [PYTHON_START, ...(before ? [before] : [])].join(path.delimiter),
@@ -60,6 +61,20 @@ async function withoutOtherRepository(
 }
 
 const isGits = (name: string) => /^GIT_/i.test(name);
+
+/**
+ * Editors activate a project's virtual environment by themselves, also in the terminal in which the
+ * application is started. One that lies in no repository can be meant for any of them.
+ */
+function withoutOtherEnvironment(
+  inherited: NodeJS.ProcessEnv,
+  repository: string,
+): NodeJS.ProcessEnv {
+  const { VIRTUAL_ENV: active, ...others } = inherited;
+  const project = active ? realOrResolved(path.dirname(active)) : repository;
+  const isOther = project !== repository && existsSync(path.join(project, ".git"));
+  return isOther ? others : inherited;
+}
 
 /** Go refuses to work in a folder that the `go.work` above it doesn't list. No such file lists a copy. */
 function goWorkspace(copy: string): Record<string, string> {
