@@ -21,6 +21,7 @@ import {
 } from "../repository/testing/testRepository.js";
 import { runCheck } from "./checkRunner.js";
 import { environmentInCopy } from "./copyEnvironment.js";
+import { bringEnvironmentsOfParts } from "./pythonEnvironment.js";
 
 let folder: TestFolder;
 let own: TestRepository;
@@ -192,6 +193,24 @@ print([file for file in files if file and file.startswith("/") and "sitecustomiz
     for (const command of commands) expect(await run(command)).toMatchObject({ kind: "fail" });
 
     expect(copy.git("status", "--porcelain")).toBe("");
+    const place = { folder: copy.top, commit: await copy.head(), origin: null };
+    expect(await readContentBeyond(place)).toEqual([]);
+  });
+
+  it("runs those of the project's parts too, but puts none behind a link or into a submodule", async () => {
+    for (const part of ["backend", "front", "lib"]) install(asPath(), `${part}/.venv`);
+    own.write({ "lib/.git": "" });
+    const elsewhere = makeTestRepository(path.join(folder.path, "elsewhere"));
+    symlinkSync(elsewhere.top, path.join(copy.top, "front"));
+    copy.commit({ "backend/test.py": TEST, "lib/README.md": "" });
+    await bringEnvironmentsOfParts(own.top, copy.top);
+    expect(readdirSync(path.join(copy.top, "lib"))).toEqual(["README.md"]);
+    expect(readdirSync(elsewhere.top)).toEqual([".git", "README.md"]);
+
+    const test = () => run(["sh", "-c", "cd backend && . .venv/bin/activate && python3 test.py"]);
+    expect(await test()).toMatchObject({ kind: "pass", outputTail: "" });
+    copy.commit({ "src/shop/__init__.py": "PRICE = 30" });
+    expect(await test()).toMatchObject({ kind: "fail" });
     const place = { folder: copy.top, commit: await copy.head(), origin: null };
     expect(await readContentBeyond(place)).toEqual([]);
   });

@@ -35,19 +35,39 @@ export async function pythonEnvironment(
   if (!own) return {};
   const place = path.join(copy, path.basename(own));
   const locks = active ? LOCKS_BESIDE_ACTIVE : LOCKS;
-  const isMadeByTool = locks.some((name) => existsSync(path.join(repository, name)));
-  if (!isMadeByTool) await makeCounterpart(own, place);
+  if (!hasOneOf(locks, repository)) await makeCounterpart(own, place, copy);
   if (active) return existsSync(place) ? { VIRTUAL_ENV: place } : {};
   const others = pathValue(inherited);
   return { PATH: [path.join(own, PROGRAMS), ...(others ? [others] : [])].join(path.delimiter) };
 }
 
-async function environmentOf(repository: string): Promise<string | null> {
+/**
+ * Brings those that he has in the folders at the top, for checks that name their programs by path. This is
+ * for a copy in which no agent has worked yet: a command that one left running could put a link in the place
+ * of such a folder.
+ */
+export async function bringEnvironmentsOfParts(repository: string, copy: string): Promise<void> {
+  const entries = await readdir(copy, { withFileTypes: true }).catch(() => []);
+  const parts = entries.map(async (entry) => {
+    const part = path.join(repository, entry.name);
+    // Git fetches a submodule only into an empty folder.
+    if (!entry.isDirectory() || existsSync(path.join(part, ".git"))) return;
+    const own = await environmentOf(part);
+    if (own === null || hasOneOf(LOCKS, part)) return;
+    await makeCounterpart(own, path.join(copy, entry.name, path.basename(own)), copy);
+  });
+  await Promise.all(parts);
+}
+
+const hasOneOf = (names: readonly string[], folder: string) =>
+  names.some((name) => existsSync(path.join(folder, name)));
+
+async function environmentOf(folder: string): Promise<string | null> {
   for (const name of NAMES) {
-    const place = path.join(repository, name);
+    const place = path.join(folder, name);
     if (!existsSync(path.join(place, SETTINGS))) continue;
     // One that git tracks came with the repository, and could bring its own `git` or agent's program.
-    const tracked = await tryGit(repository, ["ls-files", "--", `:(icase)${name}`]);
+    const tracked = await tryGit(folder, ["ls-files", "--", `:(icase)${name}`]);
     if (tracked === "") return place;
   }
   return null;
@@ -57,13 +77,11 @@ async function environmentOf(repository: string): Promise<string | null> {
  * Makes an environment at the same place in the copy, since scripts name its programs by their path,
  * and installers need a place. It has no packages of its own, but finds those of the operator.
  */
-async function makeCounterpart(own: string, place: string): Promise<void> {
+async function makeCounterpart(own: string, place: string, copy: string): Promise<void> {
   // The agent's own, or one that was made before.
   if (existsSync(place)) return;
   // Beside the copy, where no agent writes. Nobody finds it there before it is whole.
-  const above = await mkdtemp(path.join(path.dirname(path.dirname(place)), "new-")).catch(
-    () => null,
-  );
+  const above = await mkdtemp(path.join(path.dirname(copy), "new-")).catch(() => null);
   if (above === null) return;
   const made = path.join(above, path.basename(place));
   try {

@@ -36,6 +36,7 @@ import {
 import { laterChecksOf } from "../../verify/laterChecks.js";
 import { fetchSubmodules } from "../../verify/missingTools.js";
 import { missingPackagesOf } from "../../verify/packageInstall.js";
+import { bringEnvironmentsOfParts } from "../../verify/pythonEnvironment.js";
 import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
 import { claimCopy } from "../lanes/copyHolder.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
@@ -102,8 +103,11 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     const { workspace, branch, repo, created, madeFrom } = prepared;
     // These differ if the repository keeps its git folder elsewhere.
     for (const folder of [repo, workspace]) await knowRepository(folder);
-    // Other boards choose another name from now on.
-    if (created) await noteBoardOfCopy(workspace, canonicalLockPath(boardFolderPath));
+    if (created) {
+      // Other boards choose another name from now on.
+      await noteBoardOfCopy(workspace, canonicalLockPath(boardFolderPath));
+      await bringEnvironmentsOfParts(repo, workspace);
+    }
     const exam = await captureConfigPin(workspace, branch, { ahead: checkInputs, madeFrom });
     const madeOn = created ? orNull(await currentBranch(repo)) : null;
     const found = madeOn === null || madeOn === "HEAD" ? exam : { ...exam, madeOn };
