@@ -26,6 +26,11 @@ const NOTE_BYTES = 1024 * 1024;
 /** The operator may give the program to his shell. */
 const PLAIN_PATH = /^(?:[A-Za-z]:)?[\\/][\p{L}\p{N}\p{M} ._+@/\\-]+$/u;
 
+const MODULE = /^[\p{L}\p{N}\p{M}_.-]+$/u;
+
+/** The work can have made a folder whose name speaks to the operator. */
+const shownFolder = (folder: string) => (PLAIN_PATH.test(folder) ? folder : path.basename(folder));
+
 /** The folder for packages, and the first name in it. */
 const INSTALLED = /^(.+[\\/](?:site|dist)-packages)[\\/]([^\\/]+?)(?:\.py)?(?:[\\/]|$)/s;
 
@@ -40,8 +45,8 @@ export async function readPythonNotes(folder: string, copy: string): Promise<Pyt
       if (PLAIN_PATH.test(python ?? "")) pythons.add(python ?? "");
       for (const file of files.filter(existsSync).map(realOrResolved)) {
         const [, from, installed] = INSTALLED.exec(file) ?? [];
-        if (from && installed) outdated ??= { name: installed, from };
-        else imported.add(file);
+        if (!from || !installed) imported.add(file);
+        else if (MODULE.test(installed)) outdated ??= { name: installed, from: shownFolder(from) };
       }
     }
   }
