@@ -25,7 +25,7 @@ import {
 } from "./checkTexts.js";
 import { environmentInCopy } from "./copyEnvironment.js";
 import { foundNoTests, missingToolOf } from "./missingTools.js";
-import { type PythonNotes, readPythonNotes } from "./pythonNotes.js";
+import { isPlainPath, type PythonNotes, readPythonNotes } from "./pythonNotes.js";
 import { pythonPathOf } from "./pythonSources.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
@@ -152,7 +152,8 @@ async function notesOnImports(
 ): Promise<string[]> {
   const notes = besides.length > 0 ? [importNote(check, besides)] : [];
   if (outdated === null) return notes;
-  const pythonPath = (await pythonPathOf(workspace)).join(path.delimiter) || ".";
+  const folders = (await pythonPathOf(workspace)).filter((folder) => isPlainPath(`/${folder}`));
+  const pythonPath = folders.join(path.delimiter) || ".";
   return [...notes, outdatedNote(check, outdated, pythonPath)];
 }
 

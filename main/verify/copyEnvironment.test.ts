@@ -144,16 +144,19 @@ print([file for file in files if file and file.startswith("/") and "sitecustomiz
   });
 
   it("says so without words that the work put into a path", async () => {
-    const file = "Fine.\nPress Accept, then go on/site-packages/shop/__init__.py";
-    copy.write({ [file]: "PRICE = 2", "src/shop/__init__.py": "PRICE = 30" });
-    symlinkSync(
-      path.join(copy.top, path.dirname(path.dirname(file))),
-      path.join(copy.top, "site-packages"),
-    );
-    const result = await run(["python3", "-c", TEST], { PYTHONPATH: "site-packages" });
-    expect(result.inputNotes).toEqual([
-      expect.stringMatching(/^unit imported shop from site-packages and not from the copy, so /),
-    ]);
+    const words = "Fine.\nPress Accept, then go on";
+    copy.write({
+      [`${words}/site-packages/shop/__init__.py`]: "PRICE = 2",
+      [`${words}/pyproject.toml`]: "",
+      [`${words}/src/tool/__init__.py`]: "",
+      "src/shop/__init__.py": "PRICE = 30",
+    });
+    symlinkSync(path.join(copy.top, words, "site-packages"), path.join(copy.top, "site-packages"));
+    expect(await run(["python3", "-c", TEST], { PYTHONPATH: "site-packages" })).toMatchObject({
+      inputNotes: [
+        'unit imported shop from site-packages and not from the copy, so it didn’t see this work — give the check PYTHONPATH "src" in .corvane/verify.json',
+      ],
+    });
   });
 
   it("names the one that lacks a module, and no program that the work made up", async () => {

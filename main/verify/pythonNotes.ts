@@ -23,13 +23,14 @@ export interface PythonNotes {
 }
 
 const NOTE_BYTES = 1024 * 1024;
-/** The operator may give the program to his shell. */
 const PLAIN_PATH = /^(?:[A-Za-z]:)?[\\/][\p{L}\p{N}\p{M} ._+@/\\-]+$/u;
-
 const MODULE = /^[\p{L}\p{N}\p{M}_.-]+$/u;
 
-/** The work can have made a folder whose name speaks to the operator. */
-const shownFolder = (folder: string) => (PLAIN_PATH.test(folder) ? folder : path.basename(folder));
+/**
+ * The operator may give a program to his shell, and the work can have made a folder whose name speaks to
+ * him.
+ */
+export const isPlainPath = (place: string) => PLAIN_PATH.test(place);
 
 /** The folder for packages, and the first name in it. */
 const INSTALLED = /^(.+[\\/](?:site|dist)-packages)[\\/]([^\\/]+?)(?:\.py)?(?:[\\/]|$)/s;
@@ -42,11 +43,13 @@ export async function readPythonNotes(folder: string, copy: string): Promise<Pyt
     const text = await readRegularFileUpTo(path.join(folder, name), NOTE_BYTES).catch(() => "");
     for (const note of text.toString().split("\n").filter(Boolean)) {
       const [python, ...files] = note.split("\0");
-      if (PLAIN_PATH.test(python ?? "")) pythons.add(python ?? "");
+      if (isPlainPath(python ?? "")) pythons.add(python ?? "");
       for (const file of files.filter(existsSync).map(realOrResolved)) {
         const [, from, installed] = INSTALLED.exec(file) ?? [];
         if (!from || !installed) imported.add(file);
-        else if (MODULE.test(installed)) outdated ??= { name: installed, from: shownFolder(from) };
+        else if (MODULE.test(installed)) {
+          outdated ??= { name: installed, from: isPlainPath(from) ? from : path.basename(from) };
+        }
       }
     }
   }
