@@ -72,7 +72,7 @@ export const readingReturnText = "Its agent has returned. Reading its return…"
 
 /** A shorter text, for a run that ended some time ago. */
 export function lastRunText(run: RunRecord, agent: string): string {
-  if (run.returnLane) return `${agent} returned its work. It waits for your review.`;
+  if (run.returnLane) return `${agent} has returned, and waits for you.`;
   const sentence = neverStarted(run)
     ? `${agent} was never started.`
     : runStates[run.status].sentence(agent);
