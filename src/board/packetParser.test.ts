@@ -27,7 +27,7 @@ it.each([
 it.each([
   ["State: READY\n\nOwner: ops\nText", { state: "READY", owner: "ops", bodyMarkdown: "Text" }],
   ["\nSTATE: wip\n\nNotes: x", { state: "UNKNOWN", rawState: "wip", bodyMarkdown: "Notes: x" }],
-  ["Owner:\nState: READY", { owner: null, state: "UNKNOWN", bodyMarkdown: "Owner:\nState: READY" }],
+  ["Owner:\nState: READY", { owner: null, state: "READY", bodyMarkdown: "Owner:\nState: READY" }],
   ["Owner: \r\nState: Done, merged\r\nState: READY", { owner: "", state: "MERGED" }],
   [
     "feature_branch: `a/b`\nDepends-on: TASK-1; 'TASK-2',,",

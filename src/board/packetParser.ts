@@ -1,6 +1,9 @@
 import { evidenceTextsIn } from "../../common/board/packet/evidence.js";
-import { packetHeading, taskIdOfFilename } from "../../common/board/packet/packet.js";
-import { normalizeStateForRead } from "../../common/board/packet/states.js";
+import {
+  currentStateFromMarkdown,
+  packetHeading,
+  taskIdOfFilename,
+} from "../../common/board/packet/packet.js";
 import { withoutEndPunctuation } from "../../common/lib/signalText.js";
 import { repairMojibake } from "./mojibake.js";
 import type { PacketRecord } from "./packetRecord.js";
@@ -44,15 +47,14 @@ export function parsePacket(
 
   const { fields, end } = readHeaderFields(text, heading.end + 1);
   const field = (name: string) => fields.get(name) ?? null;
-  const rawState = field("state");
   const featureBranch = field("feature branch") ?? field("feature_branch");
   const signals = parseSignalBlocks(rawMarkdown);
   const bodyMarkdown = text.slice(end).trimStart();
   return {
     id,
     title: heading.title,
-    state: normalizeStateForRead(rawState),
-    rawState,
+    state: currentStateFromMarkdown(text),
+    rawState: field("state"),
     owner: field("owner"),
     reviewer: field("reviewer"),
     governor: field("governor"),
