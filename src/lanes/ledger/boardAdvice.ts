@@ -3,7 +3,7 @@ import type { TaskStanding } from "../../../common/board/standing.js";
 import type { PacketRecord, SignalRecord } from "../../board/packetRecord.js";
 import { WORKED_SINCE_CHECKS } from "../returnStep.js";
 import type { NextAction } from "./ledgerRow.js";
-import { lastReason, lastSignalAction, lastSignalVerdict } from "./signals.js";
+import { lastSignalAction, lastSignalVerdict, reasonFor } from "./signals.js";
 
 const RETURNED: NextAction = {
   verb: "review",
@@ -128,7 +128,7 @@ export function nextAction(state: StateRead, signals: readonly SignalRecord[]): 
     };
   }
   if (state === "AUDITED" && action === "accept_mergeable") return NEXT_ACTIONS.AUDITED_MERGEABLE;
-  const reason = lastReason(signals);
+  const reason = reasonFor(state, signals);
   if (state === "AUDITED_PARTIAL" && reason) {
     return { ...usual, reason: `Reviewer findings: ${reason}` };
   }

@@ -19,7 +19,9 @@ import { isOverruled, type TaskFacts } from "./taskFacts.js";
 export function laneAttention(facts: TaskFacts): LaneObservation {
   const { packet, run, agentReport, standing } = facts;
   const { stage } = standing;
-  const recordConflict = conflictWithRecord(packet);
+  // An open question explains the State, whatever another agent has said since.
+  const isAsked = standing.lanes.some(({ asksOperator }) => asksOperator);
+  const recordConflict = conflictWithRecord(packet, isAsked);
   const agentReportDecides = agentReport !== null && !recordConflict && !isOverruled(facts);
   const unobserved = stage === "given" && run === null && !agentReportDecides;
 
@@ -47,9 +49,9 @@ function diedSilently({ status, childBytes, exitCode }: RunRecord): boolean {
   return !isLiveStatus(status) && childBytes === 0 && Boolean(exitCode);
 }
 
-function conflictWithRecord(packet: PacketRecord): StateConflict | null {
+function conflictWithRecord(packet: PacketRecord, isExplained: boolean): StateConflict | null {
   const { unprovenAccept, isCorrected } = packet;
-  if (!unprovenAccept) return isCorrected ? null : conflictWithSignals(packet);
+  if (!unprovenAccept) return isCorrected || isExplained ? null : conflictWithSignals(packet);
   const { packetSays, isRefuted } = unprovenAccept;
   return isRefuted ? { packetSays, recordSays: "no accept is recorded" } : null;
 }

@@ -366,6 +366,16 @@ test("a task that waits for an answer names the agent that asked, not another on
   const asking = { agent: "codex", laneId: "codex::TASK-0001", returned: "BLOCKED" as const };
   const lanes = [lane({ returned: "RETURNED" }), lane(asking)];
   const factsOf = () => ({ isVerified: true, accepted: undefined, lanes });
-  expect(rowOf(packet("BLOCKED"), { factsOf }).owner).toBe("codex");
+  const blocked = packet(
+    "BLOCKED",
+    { agent: "codex", state: "BLOCKED", verdict: "English or German?" },
+    { agent: "claude", state: "REVIEW_READY", verdict: "Wrote it." },
+  );
+  expect(rowOf(blocked, { factsOf })).toMatchObject({
+    owner: "codex",
+    truthGap: "aligned",
+    nextAction: { reason: "Blocked: English or German?" },
+    lane: { blockedReason: "English or German?" },
+  });
   expect(rowOf(packet("RETURNED"), { factsOf }).owner).toBe("claude");
 });

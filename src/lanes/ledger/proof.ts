@@ -4,6 +4,7 @@ import { latestAgentSignal } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import type { ProofState } from "./ledgerRow.js";
+import { reasonFor } from "./signals.js";
 import type { TaskFacts } from "./taskFacts.js";
 
 const SEALED_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
@@ -29,8 +30,9 @@ export function proofOfPacket({ packet, integrity, heldLanes }: TaskFacts): Proo
     };
   }
   if (heldLanes.length > 0) return heldProof(heldLanes);
-  const verdict = latestAgentSignal(packet)?.verdict?.trim();
-  if (packet.state === "BLOCKED") return blockedProof(packet, verdict);
+  if (packet.state === "BLOCKED") {
+    return blockedProof(packet, reasonFor(packet.state, packet.signals));
+  }
   if (SEALED_STATES.has(packet.state)) {
     return {
       kind: "sealed",
@@ -56,6 +58,7 @@ export function proofOfPacket({ packet, integrity, heldLanes }: TaskFacts): Proo
       "Nothing to verify · no color claimed. A proof state cannot exist before a dispatch does.",
     );
   }
+  const verdict = latestAgentSignal(packet)?.verdict?.trim();
   if (!verdict) {
     return plain(
       "returned without a verdict · nothing claimed",

@@ -1,3 +1,4 @@
+import { normalizeStateForRead, type StateRead } from "../../../common/board/packet/states.js";
 import { cleanSignalAction, singleLine } from "../../../common/lib/signalText.js";
 import { isConsoleSignal } from "../../board/agentReturn.js";
 import type { PacketRecord, SignalRecord } from "../../board/packetRecord.js";
@@ -40,9 +41,13 @@ export function lastSignalVerdict(signals: readonly SignalRecord[]): string | un
   return singleLine(signals.at(-1)?.verdict ?? "") || undefined;
 }
 
-/** Why the work can't continue, in the words of the agent or of whoever blocked the task. */
-export function lastReason(signals: readonly SignalRecord[]): string | undefined {
+/** Why a task is in this State, in the words of the agent that said so or of whoever blocked it. */
+export function reasonFor(state: StateRead, signals: readonly SignalRecord[]): string | undefined {
   return lastSignalVerdict(
-    signals.filter((signal) => !isConsoleSignal(signal) || actionOf(signal) === "block"),
+    signals.filter(
+      (signal) =>
+        normalizeStateForRead(signal.state) === state &&
+        (!isConsoleSignal(signal) || actionOf(signal) === "block"),
+    ),
   );
 }
