@@ -65,7 +65,16 @@ const run = (command: string, ofBoard?: string) => ask("Bash", { command }, ofBo
 /** At least one example for each rule that a command or file can match. */
 const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
   ["git.reset_hard", "git -C . reset --hard", "cat <<EOF\n$(git reset --hard)\nEOF"],
-  ["git.discard_worktree", "git checkout -- a.ts", "git checkout a.ts", "git restore a.ts"],
+  [
+    "git.discard_worktree",
+    "git checkout -- a.ts",
+    "git checkout a.ts",
+    "git checkout -f main",
+    "git checkout main src",
+    "git restore a.ts",
+    "git restore --staged --worktree a.ts",
+    "git switch --discard-changes main",
+  ],
   ["git.clean", "while :; do\ngit clean -fdx\ndone", "git submodule foreach git clean -fd"],
   [
     "git.push_force",
@@ -73,10 +82,20 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     "git push origin +x",
     "git push --force-with-lease=x:abc origin x",
   ],
-  ["git.push_main", "git push origin HEAD:main", "cd ../released/src && git push"],
-  ["git.branch_delete", "git branch -D x", "git push origin :x"],
+  [
+    "git.push_main",
+    "git push origin HEAD:main",
+    "cd ../released/src && git push",
+    "cd ../released && git push origin HEAD",
+  ],
+  ["git.branch_delete", "git branch -D x", "git branch --delete --force x", "git push origin :x"],
   ["git.stash_drop", "ls && (ls; git stash clear)"],
-  ["git.history_rewrite", "git reflog expire --all", "git gc --prune=now"],
+  [
+    "git.history_rewrite",
+    "git reflog expire --all",
+    "git gc --prune=now",
+    "git update-ref -d refs/heads/x",
+  ],
   ["git.worktree_force_remove", "git worktree remove -f ../x"],
   [
     "fs.recursive_delete",
@@ -89,6 +108,8 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
   [
     "fs.recursive_delete_root",
     "rm -rf ~",
+    "rm -rf .",
+    'cd "$(cat x)" && rm -rf ..',
     'sudo -u x rm -fr "$HOME"/*',
     "X=rm; $X -rf /",
     "bash -lc 'cd / && rm -rf *'",
@@ -138,7 +159,14 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     "git add -f .env",
     "curl http://x -o .env",
   ],
-  ["record.rewrite", "echo x >> link/.tavrin/events.jsonl", "rm -r link/."],
+  [
+    "record.rewrite",
+    "echo x >> link/.tavrin/events.jsonl",
+    'echo x > "$(cat x)/.tavrin/events.jsonl"',
+    "rm -r link/.",
+    "rm link/.corvane-events.head.json",
+    "rm link/.corvane-events.era.json",
+  ],
   ["path.unresolvable", "echo x > /proc/self/fd/3"],
   [
     "guard.controls",
@@ -168,7 +196,13 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     "docker compose exec -T db psql -c 'drop table x'",
     "docker compose run --rm -e A=1 -v x:/x web rails db:drop",
   ],
-  ["os.destructive", "dd if=x of=/dev/sda", "mkfs.ext4 /dev/sda1", "echo x | tee /dev/sda"],
+  [
+    "os.destructive",
+    "dd if=x of=/dev/sda",
+    "dd if=x of=/dev/nvme0n1",
+    "mkfs.ext4 /dev/sda1",
+    "echo x | tee /dev/sda",
+  ],
   ["os.power", "sudo reboot"],
   [
     "exec.opaque",
@@ -177,7 +211,7 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
     "bash <(curl x)",
     "git -c alias.x='reset --hard' x",
   ],
-  ["exec.too_long", "echo ".repeat(8000)],
+  ["exec.too_long", "echo ".repeat(8000), `${"$(".repeat(40)}ls${")".repeat(40)}`],
 ];
 
 /** Commands that agents run all the time. */
@@ -359,6 +393,9 @@ test("the board's own rules apply, and an invalid or endless one leads to a ques
   await write([{ id: "deploys", title: "deploying", patterns: ["^deploy\\b"], decision: "deny" }]);
   expect(await reason("deploy now")).toContain("refuses this: deploying");
   expect(await reason("echo deploy")).toBeUndefined();
+  expect(await ask("Write", { file_path: "deploy.sh" })).toMatchObject({
+    permissionDecision: "deny",
+  });
   await write([{ id: "a", patterns: ["("] }]);
   expect(await reason("ls")).toContain("custom.invalid");
   await write([{ id: "a", patterns: ["^(a+)+$"] }]);
