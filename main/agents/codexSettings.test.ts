@@ -13,8 +13,10 @@ test("Codex leaves out settings that an agent has committed, and no others", asy
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const settings = ".codex/config.toml";
+  const rules = ".codex/rules/default.rules";
   const shop = makeTestRepository(path.join(folder.path, "shop"), {
     [settings]: "model = 'a'\r\n",
+    [rules]: "",
   });
   const make = async (task: string) => {
     const { workspace } = await prepareWorkspace(shop.top, "codex", task);
@@ -31,10 +33,15 @@ test("Codex leaves out settings that an agent has committed, and no others", asy
   const refused = ["-c", `projects={'${copy.top}'={trust_level='untrusted'}}`];
   copy.write({ [settings]: "model = 'c'\n" });
   expect(await options()).toEqual(refused);
-  copy.write({ [settings]: "model = 'b'\n", ".codex/more.toml": "" });
+  copy.write({ [settings]: "model = 'b'\n" });
+  rmSync(path.join(copy.top, rules));
+  expect(await options()).toEqual(refused);
+  copy.write({ [rules]: "", ".codex/more.toml": "" });
   expect(await options()).toEqual(refused);
   rmSync(path.join(copy.top, ".codex"), { recursive: true });
   expect(await options()).toEqual([]);
+  shop.git("rm", "--quiet", "-r", ".codex");
+  shop.commit({});
   mkdirSync(path.join(copy.top, "other"));
   symlinkSync("other", path.join(copy.top, ".codex"));
   expect(await options()).toEqual(refused);

@@ -115,6 +115,9 @@ describe("the walk of a log file", () => {
     await writeFile(log, text.replace("r-2", "r-X"));
     await utimes(log, before, before);
     expect(await walkEventChain(log)).toMatchObject({ valid: false, brokenAt: 1 });
+    // It would continue what was valid.
+    await appendFile(log, textOf(lines.slice(1, 2)));
+    expect(await walkEventChain(log)).toMatchObject({ valid: false, brokenAt: 1 });
 
     await rm(log);
     expect(await walkEventChain(log)).toMatchObject({ valid: true, length: 0 });

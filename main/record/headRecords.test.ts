@@ -3,10 +3,12 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { fileError } from "../platform/testing/fileHook.js";
 import { realEffects } from "./effects.js";
+import { computeChainHash } from "./eventChain.js";
 import { eventPathOf, verifyEventChain } from "./headRecords.js";
 import { appendRecord, makeBoard } from "./testing/boards.js";
 import { hookedEffects } from "./testing/fileHook.js";
 
+const LOG = ".tavrin/events.jsonl";
 const LOCAL = ".tavrin/events.head.json";
 const GUARD = ".corvane-events.head.json";
 const MARKER = ".corvane-events.era.json";
@@ -20,6 +22,11 @@ async function edit(file: string, change: (text: string) => string) {
 /** Changes the lines of the log and restores its times. */
 const editLines = (change: (lines: string[]) => string[]) => (board: string) =>
   edit(eventPathOf(board), (text) => change(text.split(/(?<=\n)/)).join(""));
+/** Another record with a right hash, in place of this one. */
+function rewrite(line: string): string {
+  const { chainHash: _, ...record } = { ...JSON.parse(line), id: "e-9" };
+  return `${JSON.stringify({ ...record, chainHash: computeChainHash(record, record.chainPrev) })}\n`;
+}
 const editHeads = (change: (text: string) => string) => (board: string) =>
   Promise.all([LOCAL, GUARD].map((name) => edit(join(board, name), change)));
 const remove =
@@ -32,6 +39,13 @@ it.each<[string, (board: string) => Promise<unknown>, boolean, number]>([
   ["two lines swapped", editLines(([a = "", b = "", c = ""]) => [a, c, b]), false, 1],
   ["an older copy of the log", editLines((lines) => lines.slice(0, 2)), true, 2],
   ["one head record gone", remove(GUARD), true, 3],
+  ["the log and both head records gone", remove(LOG, LOCAL, GUARD), true, 0],
+  [
+    "the last entry rewritten",
+    editLines(([a = "", b = "", c = ""]) => [a, b, rewrite(c)]),
+    true,
+    3,
+  ],
   ["both head records and the marker gone", remove(LOCAL, GUARD, MARKER), true, 3],
   [
     "heads of another version",
@@ -46,10 +60,10 @@ it.each<[string, (board: string) => Promise<unknown>, boolean, number]>([
   const log = eventPathOf(board);
   expect(await verifyEventChain(log)).toMatchObject({ valid: true, checked: 3, brokenAt: null });
   await tamper(board);
-  const bytes = await readFile(log);
+  const bytes = await readFile(log).catch(() => null);
   expect(await verifyEventChain(log)).toMatchObject({ valid: false, recordsValid, brokenAt });
   await expect(appendRecord(board, "e-4")).rejects.toThrow();
-  expect(await readFile(log)).toEqual(bytes);
+  expect(await readFile(log).catch(() => null)).toEqual(bytes);
 });
 
 it("gives older head records their marker, and waits for one that is held open", async () => {

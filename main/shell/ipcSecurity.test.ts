@@ -22,6 +22,7 @@ describe("outside development only the built page is trusted", () => {
     ["data:text/html,hi", false],
     ["blob:null/5b0c", false],
     ["http://localhost:5173/", false],
+    ["http://example.org/opt/my%20apps/ostrand/dist/index.html", false],
     ["", false],
     [undefined, false],
   ])("%s: %s", (url, trusted) => {

@@ -164,6 +164,18 @@ test("checks that the operator changes during a task count after its agent's nex
   expect(await gate()).toMatchObject({ green: false });
 });
 
+test.each(["verify.json", "policy.json"])(
+  "checks on the operator's branch aren't his while his folder has another %s",
+  async (name) => {
+    const { shop, dispatch } = await makeReturnedWork();
+    const easy = { version: 1, checks: [{ name: "unit", command: ["true"] }] };
+    shop.commit({ ".corvane/verify.json": JSON.stringify(easy), ".corvane/policy.json": "{}" });
+    shop.write({ [`.corvane/${name}`]: '{ "version": 1 }' });
+    const { inboxPath } = await dispatch({ mode: "continue" });
+    expect(readFileSync(inboxPath, "utf8")).not.toContain("has got or changed");
+  },
+);
+
 // Git for Windows writes other line ends into the copy than the console into the repository.
 test.each(["false", "true"])(
   "a task from before the checks gets them as the refusal says, with core.autocrlf=%s",

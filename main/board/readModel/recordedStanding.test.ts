@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
+import type { AcceptedFate } from "../../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import {
   actsFor,
   factsByTask,
+  type Stage,
   type TaskStanding,
   taskStanding,
 } from "../../../common/board/standing.js";
@@ -19,6 +21,22 @@ test.each(TASK_CASES)("a task that was $what", ({ state, records, observed, is }
   const facts = factsByTask(standingRecordOf(chainOf(...records)))(TASK);
   const task = taskStanding(state, facts, observed);
   expect([task.state, stagesOf(task), task.acts.join(" ")]).toEqual(is);
+});
+
+test.each<[AcceptedFate["kind"], Stage]>([
+  ["waits", "accepted"],
+  ["newCommits", "accepted"],
+  ["uncommitted", "accepted"],
+  ["offBranch", "accepted"],
+  ["repositoryAway", "accepted"],
+  ["merged", "merged"],
+  ["lookedFor", "merged"],
+  ["nothingLeft", "merged"],
+])("accepted work with the fate “%s” is %s", (kind, stage) => {
+  const record = standingRecordOf(chainOf(codex, returned("codex"), accept));
+  const acceptedTasks = record.acceptedTasks.map((task) => ({ ...task, fate: { kind } }));
+  const facts = factsByTask({ ...record, acceptedTasks })(TASK);
+  expect(taskStanding("AUDITED", facts).stage).toBe(stage);
 });
 
 test("an agent from which the task was taken can't start it", () => {
