@@ -1,6 +1,7 @@
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, it, test } from "vitest";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import type { Secrets } from "../platform/desktop.js";
 import { createFakeDesktop } from "../platform/testing/fakeDesktop.js";
 import { makeFolder } from "../platform/testing/folders.js";
@@ -56,6 +57,7 @@ test("keys that can't be read at the moment are not overwritten", async () => {
 });
 
 test("damaged keys are lost but don't prevent a new one", async () => {
+  expectMessages("read failed: damaged");
   await writeFile(join(place.dataFolder, FILE), "other bytes");
   expect(await getProviderKeys(place)).toEqual({});
   expect(await setProviderKey(place, "kimi", "key-2")).toEqual({ ok: true, cleared: false });

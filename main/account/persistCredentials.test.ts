@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, it, test } from "vitest";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import type { Account } from "./accountState.js";
 import { describeAuthSession } from "./describeAuthSession.js";
 import { markAccountQuarantined } from "./operatorCreds.js";
@@ -124,6 +125,7 @@ describe("signing out", () => {
   });
 
   it("blocks the account over restarts when a file stays, until a new sign-in", async () => {
+    expectMessages("could not be removed: access");
     const { account, service, signIn, restart } = await openTestAccount();
     await signIn();
     const obstacle = join(account.store.folder, "operator-creds.bin");

@@ -1,5 +1,6 @@
 import { describe, expect, it, onTestFinished, test } from "vitest";
 import { fetchAccountJson } from "../../common/account/accountFetch.js";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import { serveLocally } from "../platform/testing/localServer.js";
 import { runWithAccountRefresh } from "./accountAuthRetry.js";
 import type { Account } from "./accountState.js";
@@ -166,6 +167,8 @@ describe("an account whose files can't be trusted", () => {
   });
 
   it("a new sign-in replaces tokens that can't be decrypted any more", async () => {
+    const damaged = "doesn't open any more.";
+    expectMessages(damaged, damaged, damaged);
     const { account, signIn } = await openTestAccount();
     await signIn();
     const { secrets } = account.store;

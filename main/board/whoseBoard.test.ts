@@ -1,6 +1,6 @@
 import { rename } from "node:fs/promises";
 import path from "node:path";
-import { expect, it, onTestFinished } from "vitest";
+import { beforeEach, expect, it, onTestFinished } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
@@ -35,6 +35,9 @@ async function begin(earlierBoards: string[] = [], dataFolder?: string): Promise
   await judgeRepositories(data);
   return data;
 }
+
+/** What a test does before it begins a profile of its own is somebody else's. */
+beforeEach(async () => void (await begin()));
 
 it("takes the boards of an earlier version for the operator's, and no others", async () => {
   const [own, other] = [await makeStartedBoard(), await makeStartedBoard()];

@@ -2,6 +2,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { membersOf } from "../../common/lib/json.js";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import { chainOf, dispatchOf, pinOf } from "../board/lanes/testing/chain.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { appendBoardEventLine } from "./appendEvent.js";
@@ -84,6 +85,7 @@ it("lets a tool that follows the console's file write nothing to it", async () =
 });
 
 it("goes on knowing the operator's orders where their file is damaged or can't be written", async () => {
+  expectMessages("own-orders.json wasn't written: EISDIR");
   const [dataFolder, board] = [await makeFolder("data-"), await makeFolder("board-")];
   const start = () => keepOwnOrders(dataFolder, async () => [board]);
   const order = { type: "dispatch", chainHash: "a".repeat(64) } as const;

@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import { dispatchOf, pinOf } from "../board/lanes/testing/chain.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
 import { openBoardFolder } from "../record/boardPathSafety.js";
@@ -199,6 +200,7 @@ it("has a file from the first start on, without which agents' tools would look e
 });
 
 it("takes an answer that can't be written, and holds to it until the console quits", async () => {
+  expectMessages("known-repositories.json wasn't written: ENOENT");
   const { copy } = await nameCopy("unwritten");
   await rm(at("data"), { recursive: true });
   await knowRepository(copy);

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import { measureRunLogs } from "./boardUsage.js";
 import {
   brakeReservationCounts,
@@ -149,6 +150,7 @@ test("the operator's ceiling outlives a restart, and one given at launch goes be
 });
 
 test("a ceiling that can't be stored applies until the application quits, and says so", async () => {
+  expectMessages("the start brake could not be stored: Error: E");
   const inTheWay = join(board, "file");
   writeFileSync(inTheWay, "");
   const env: NodeJS.ProcessEnv = {};

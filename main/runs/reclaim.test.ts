@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import type { ReclaimSurvey } from "../../common/runs/leftovers.js";
 import { hasExited } from "../platform/processes.js";
 import { fileError } from "../platform/testing/fileHook.js";
@@ -114,6 +115,7 @@ test("when the plan can't be recorded nothing is touched", async () => {
 });
 
 test("nothing is done when the head records can't be updated after the plan", async () => {
+  expectMessages("the board's head record couldn't be updated (EIO)");
   const board = await makeBoard();
   const base = await makeFolder();
   const child = await leaveRun(base, ownRunId(1));

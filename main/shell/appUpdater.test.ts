@@ -1,6 +1,7 @@
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import type { UpdateState } from "../../common/shell/updates.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { type ReleaseFeed, startReleaseFeed } from "../platform/testing/releaseFeed.js";
@@ -95,18 +96,22 @@ describe("what the maker didn't sign", () => {
     ["the signature", (text: string) => text.replace(/"signature":"../, '"signature":"!!')],
     ["the form", (text: string) => text.replace('"manifest"', '"x"')],
   ])("is no update, when %s was changed", async (_what, spoil) => {
+    expectMessages("update check failed: ERR_UPDATER_INVALID_SIGNATURE");
     feed.publish(["2.5.0"], installerProgram());
     feed.files.set("releases.json", spoil(String(feed.files.get("releases.json"))));
     expect(await openUpdater().checkForAppUpdate()).toMatchObject(NOT_VERIFIED);
   });
 
   it("isn't examined, when a network's login page answers in place of the feed", async () => {
+    expectMessages("update check failed: Something else answered for the feed.");
     feed.files.set("releases.json", "<html>Welcome to the hotel");
     const notLookedUp = { phase: "error", message: UPDATE_CHECK_FAILED_MESSAGE };
     expect(await openUpdater().checkForAppUpdate()).toMatchObject(notLookedUp);
   });
 
   it("is no update, when another key signed it or a file lies elsewhere", async () => {
+    const failure = "update check failed: ERR_UPDATER_INVALID_SIGNATURE";
+    expectMessages(failure, failure);
     feed.publish(["2.5.0"], installerProgram());
     const other = await startReleaseFeed();
     onTestFinished(() => other.close());
@@ -123,6 +128,7 @@ describe("what the maker didn't sign", () => {
     ["longer", (program: string) => `${program}\n`],
     ["shorter", (program: string) => program.slice(1)],
   ])("is never kept, when the file is %s", async (_what, spoil) => {
+    expectMessages("update download failed: ERR_CHECKSUM_MISMATCH");
     feed.publish(["2.5.0"], installerProgram());
     feed.files.set("installer", spoil(installerProgram()));
     const updater = openUpdater();
@@ -132,6 +138,7 @@ describe("what the maker didn't sign", () => {
   });
 
   it("is never started, when the file was changed while it waited", async () => {
+    expectMessages("update download failed: ERR_CHECKSUM_MISMATCH");
     feed.publish(["2.5.0"], installerProgram());
     const updater = openUpdater();
     await updater.checkForAppUpdate();
@@ -146,6 +153,7 @@ describe("what the maker didn't sign", () => {
   });
 
   it("isn't started when another program took its place during the question", async () => {
+    expectMessages("the installer was not started: ERR_CHECKSUM_MISMATCH");
     feed.publish(["2.5.0"], installerProgram());
     const updater = openUpdater({
       async settle() {
@@ -166,12 +174,17 @@ describe("what the maker didn't sign", () => {
 describe("without an update", () => {
   const NO_FEED = "This build of Ostrand has no update feed, so it can't look for updates.";
 
-  it.each([
+  it.each<[Partial<AppUpdaterDependencies>, shown: string, ...printed: string[]]>([
     [{ mayCheck: false }, "Update checks run from an installed Ostrand build."],
     [{ key: null }, NO_FEED],
     [{ feedUrl: "no address" }, NO_FEED],
-    [{ isPackaged: true }, "Couldn't check for updates — check your connection and try again."],
-  ])("the operator reads why: %j", async (changes, message) => {
+    [
+      { isPackaged: true },
+      "Couldn't check for updates — check your connection and try again.",
+      "update check failed: Updates aren't looked for at http://",
+    ],
+  ])("the operator reads why: %j", async (changes, message, ...printed) => {
+    expectMessages(...printed);
     feed.publish(["2.5.0"], installerProgram());
     const state = await openUpdater(changes).checkForAppUpdate();
     expect(state).toMatchObject({ phase: "error", message });
@@ -179,6 +192,7 @@ describe("without an update", () => {
   });
 
   it("a failed download says so, and can be tried again", async () => {
+    expectMessages("update download failed: The feed answered 404.");
     feed.publish(["2.5.0"], installerProgram());
     const updater = openUpdater();
     await updater.checkForAppUpdate();

@@ -4,6 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
 import { signalBlock } from "../../common/board/packet/signalBlock.js";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import {
   appendMissionEvent,
   listMissions,
@@ -484,6 +485,7 @@ test("orders that somebody else records on the open board wait in the task's not
 });
 
 test("steers of somebody else stay out also if the board's logs can't be read", async () => {
+  expectMessages("weren't read: EACCES", "weren't read: EACCES");
   const board = await openWithOrders();
   boardClient.getState().disconnect();
   await beginProfile();

@@ -32,6 +32,8 @@ beforeEach(async () => {
     scanBoardFolder: (folder: string) => scanQueueFolder(folder, { taskFileRe: TASK_FILE_RE }),
     readOpsSnapshot,
     loadWendrelLinks: async () => null,
+    missionList: async () => [],
+    loadContinuityCanon: async () => null,
   };
   const noAnswer = (name: string) =>
     /^(?:on|watch)[A-Z]/.test(name) ? () => () => {} : () => Promise.reject(new Error(name));

@@ -2,6 +2,7 @@ import { mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { TavrinBridge } from "../../../common/bridge.js";
+import { expectMessages } from "../../../common/lib/testing/expectMessages.js";
 import { makeProgram } from "../../agents/testing/standIn.js";
 import { createFakeDesktop, openPlainWindow } from "../../platform/testing/fakeDesktop.js";
 import { makeFolder } from "../../platform/testing/folders.js";
@@ -49,6 +50,7 @@ const walkLog = async () =>
     .map((line) => JSON.parse(line));
 
 it("reports nothing as connected or guarded without the companion programs", async () => {
+  expectMessages("guard dry run: did-not-run");
   expect(await bridge.provisionAgents()).toMatchObject({ ok: false, source: "no_board" });
   expect(await bridge.guardStatus()).toEqual({ state: "no-record" });
   shell.lastConnectedBoardFolder = board;
@@ -66,6 +68,7 @@ it("reports nothing as connected or guarded without the companion programs", asy
 });
 
 it("gives real answers once the programs are there", async () => {
+  expectMessages("guard dry run: caught, ");
   shell.lastConnectedBoardFolder = board;
   shell.lastAttachedSourceTarget = path.join(home, "gone");
   expect((await bridge.guardStatusRecent()).install).toEqual({ state: "not-installed" });

@@ -53,6 +53,8 @@ export function startBridge(changes: Partial<StartBridge> = {}) {
     checkAgentRun: async () => {},
     repositorySettings: async () => null,
     judgeRepositorySettings: async () => {},
+    missionList: async () => [],
+    loadContinuityCanon: async () => null,
     dispatchPacket: vi.fn(
       async ({ agentId = "", ...request }: DispatchRequest): Promise<DispatchResult> => ({
         filePath: request.filePath,

@@ -53,7 +53,6 @@ async function runAfter(change: (board: ActBoard, projectId: string) => unknown,
   const known: Record<string, unknown> = {
     ...bridge,
     missionList: async () => projectsStore.getState().list(),
-    loadContinuityCanon: async () => null,
   };
   vi.stubGlobal(
     "tavrin",

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expectMessages } from "../../../common/lib/testing/expectMessages.js";
 import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundaryStore.js";
 import { projectsStore } from "../../project/projectsStore.js";
 import { reviewSentMessage, withLostAnswer } from "../hostedReview/reviewMessages.js";
@@ -47,6 +48,7 @@ afterEach(() => {
 const last = () => projectsStore.getState().get(projectId)?.chat.at(-1);
 
 test("adds a hosted review to the thread, and can compare it with the decisions", async () => {
+  expectMessages("dropped item: returnQuote is not a verbatim quote of the return");
   const page = createTaskPageStore();
   await Promise.all([runHostedReview(projectId, page), runHostedReview(projectId, page)]);
   expect(service.fleetReview).toHaveBeenCalledOnce();

@@ -37,8 +37,7 @@ test("makes a second task only when asked to, with what the last one required an
     refresh: async () => {},
   });
   const createTask = vi.fn(async () => Promise.reject(new Error("Enough.")));
-  const loadContinuityCanon = async () => null;
-  vi.stubGlobal("tavrin", { ...startBridge(), createTask, loadContinuityCanon });
+  vi.stubGlobal("tavrin", { ...startBridge(), createTask });
   const { id } = projectsStore.getState().create({
     ...{ ask: "Sort", workflow: "build", agents: ["codex"] },
     ...{ taskId: "TASK-0001", boardFolderPath: "/board" },
