@@ -1,5 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it } from "vitest";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
 import { hostedDependencies } from "../hosted/hostedDependencies.js";
 import { recordDecisionWriteThrough } from "./tavrinWriteThrough.js";
@@ -82,7 +83,7 @@ it("doesn't use another account's project, and finds its own again after losing 
   expect(await resolveTavrinProjectId("p-1", dataFolder(), owner)).toBeNull();
   expect(await resolveTavrinProjectId("p-1", dataFolder())).toBe("project-1");
 
-  vi.spyOn(console, "warn").mockImplementation(() => {});
+  expectMessages("mapping corrupt JSON");
   await writeFile(tavrinWriteThroughPath(dataFolder()), "{");
   expect(await decide()).toMatchObject({ tavrinProjectId: "project-1", memberId: "member-1" });
   expect(JSON.parse(await readFile(tavrinWriteThroughPath(dataFolder()), "utf8"))).toEqual({

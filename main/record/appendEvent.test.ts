@@ -1,8 +1,9 @@
 import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { JSON_MAX_LENGTH } from "../../common/lib/json.js";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import { fileError } from "../platform/testing/fileHook.js";
 import { appendBoardEventLine, recordedGuardSettingsRules } from "./appendEvent.js";
 import { openBoardFolder } from "./boardPathSafety.js";
@@ -18,10 +19,8 @@ let log: string;
 beforeEach(async () => {
   board = await mkdtemp(join(tmpdir(), "board-"));
   log = eventPathOf(board);
-  vi.spyOn(console, "warn").mockImplementation(() => {});
 });
 afterEach(async () => {
-  vi.restoreAllMocks();
   await rm(board, { recursive: true });
 });
 
@@ -116,6 +115,7 @@ describe("on a board with records", () => {
   });
 
   it("reports a record as saved even if the head records can't be updated", async () => {
+    expectMessages("the board's head record couldn't be updated (EIO)");
     const blocked = hookedEffects(({ name, file }) => {
       if (name === "rename" && file.endsWith("events.head.json")) throw fileError("EIO");
     });
@@ -131,6 +131,7 @@ describe("on a board with records", () => {
   });
 
   it("joins the warnings of a failed read-back and of a lock that can't go yet", async () => {
+    expectMessages("the log couldn't be read back", "still had the board's lock file open");
     let landed = false;
     const blocked = hookedEffects(({ name, file }) => {
       if (name === "handle.datasync") landed = true;

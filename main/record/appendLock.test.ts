@@ -3,6 +3,7 @@ import { readdir, readFile, rename, symlink, utimes, writeFile } from "node:fs/p
 import os from "node:os";
 import { dirname, join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import { fileError } from "../platform/testing/fileHook.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { withEventLogLock } from "./appendLock.js";
@@ -205,7 +206,7 @@ describe("giving the lock back", () => {
   });
 
   it("continues in the background while another program has the file open", async () => {
-    vi.spyOn(console, "warn").mockImplementation(() => {});
+    expectMessages("still had the board's lock file open (EBUSY)");
     const board = await makeBoard();
     let held = true;
     const effects = fakeClock({
@@ -230,7 +231,6 @@ describe("giving the lock back", () => {
     );
     await vi.waitFor(async () => expect(await readdir(dirname(lockOf(board)))).toEqual([]));
     expect(effects.waited.filter((ms) => ms >= 250)).toEqual([250, 500, 1000, 2000]);
-    vi.restoreAllMocks();
   });
 });
 

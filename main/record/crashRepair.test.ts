@@ -2,8 +2,9 @@ import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { appendFile, cp, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it } from "vitest";
 import type { JsonObject } from "../../common/lib/json.js";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import { fileError } from "../platform/testing/fileHook.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { whenRecordsReleased, withEventLogLock } from "./appendLock.js";
@@ -281,7 +282,7 @@ it("repairs a line that a full disk cut off, once there is space", async () => {
 });
 
 it("says what a repair that couldn't finish has done", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
+  expectMessages("the board's head record couldn't be updated (EIO)");
   const board = await makeBoard(2);
   await appendFile(eventPathOf(board), "{");
   const blocked = hookedEffects(({ name, file }) => {
@@ -295,7 +296,6 @@ it("says what a repair that couldn't finish has done", async () => {
     ),
   });
   expect(await repairCrashLeftovers(board)).toMatchObject({ repaired: ["guard_anchor_behind"] });
-  vi.restoreAllMocks();
 });
 
 it("sweeps what a killed writer left, once it is old", async () => {

@@ -126,7 +126,6 @@ function refusalsIn(answers: readonly unknown[]): string[] {
 }
 
 it("changes nothing outside, whichever of the board's files and folders is a link", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
   const { agent, machine, board: whole } = await makeRunBoard();
   await agent("codex", "echo done");
   const makePlace = async (...names: string[]) => {

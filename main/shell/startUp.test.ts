@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { REQUESTS } from "../../common/bridge.js";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import type { MessageBox } from "../platform/desktop.js";
 import { wasHeld } from "../platform/events.js";
 import { pause } from "../platform/heldFiles.js";
@@ -342,14 +343,13 @@ test("what couldn't be stopped is asked about again, and quitting can still be c
 });
 
 test("a question that can't be shown doesn't trap the operator", async () => {
-  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  expectMessages("quit prompt could not be shown");
   live = [RUN];
   await start();
   desktop.dialogs.showMessage = () => Promise.reject(new Error("no screen"));
   desktop.life.quit();
   await vi.waitFor(() => expect(desktop.quits).toBe(1));
   expect(live).toHaveLength(1);
-  warn.mockRestore();
 });
 
 describe("drift notices", () => {

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { BoundaryRule } from "../../common/guard/boundaryRules.js";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import { boundaryAgentLabel } from "./boundaryCard.js";
 import {
   boundaryNeverText,
@@ -97,7 +98,7 @@ test("sends the main process every valid change, and nothing else", async () => 
 });
 
 test("stops an action if the operator can't be asked", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
+  expectMessages("no confirm host mounted", "confirm host threw", "no confirm host mounted");
   const ask = () => confirmUnreadableBoundary("fleet-call", null, "corrupt");
   const held = { allowed: false, reason: "held-unreadable" };
   expect(await ask()).toMatchObject(held);

@@ -1,8 +1,7 @@
-import { beforeEach, expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import type { CanonDecision } from "../../common/board/canon.js";
+import { expectMessages } from "../../common/lib/testing/expectMessages.js";
 import { buildDecisionPrompt, validateComparisonFlags } from "./automatedComparison.js";
-
-beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
 
 const decisions = ["a", "b", "c", "d"].map(
   (id): CanonDecision => ({
@@ -43,7 +42,7 @@ function flagged(answer: unknown, wrap = (text: string) => text) {
   return ids && [ids, found?.unproven];
 }
 
-it.each([
+it.each<[what: string, contradictions: unknown[], shown: string[], unproven: number]>([
   ["both quotes", [good], ["a"], 0],
   ["a quoted alternative", [{ ...good, decisionQuote: "JWT bearer tokens in the API" }], ["a+"], 0],
   ["a decision that wasn't sent", [{ ...good, decisionRef: "e" }], [], 1],
@@ -68,6 +67,7 @@ it.each([
     0,
   ],
 ])("accepts only findings that quote the texts exactly: %s", (_what, contradictions, ...found) => {
+  expectMessages(...Array<string>(2 * found[1]).fill("[drift-compare] dropped item: "));
   expect(flagged({ contradictions })).toEqual(found);
   expect(flagged({ contradictions }, (text) => `Here:\n\`\`\`JSON\n${text}\n\`\`\``)).toEqual(
     found,

@@ -1,8 +1,9 @@
 import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import { factsByTask, taskStanding } from "../../../common/board/standing.js";
+import { expectMessages } from "../../../common/lib/testing/expectMessages.js";
 import { sha256 } from "../../platform/sha256.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
 import { pinOf } from "../lanes/testing/chain.js";
@@ -149,7 +150,7 @@ async function halfAccepted(failCount: number) {
 test.each([0, 1])(
   "an accept that landed is never reported as failed, nor recorded twice: %s failed checks",
   async (failCount) => {
-    vi.spyOn(console, "warn").mockImplementation(() => {});
+    expectMessages("the task's file couldn't be updated (ENOENT)");
     const { landed, again, packet, records } = await halfAccepted(failCount);
     const overrideRecorded = failCount > 0;
     expect(landed).toMatchObject({ overrideRecorded, unfinished: [{ code: "ENOENT" }] });
@@ -167,7 +168,7 @@ test.each([0, 1])(
 );
 
 test("what was accepted once says nothing about what the gate refuses now", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
+  expectMessages("the task's file couldn't be updated (ENOENT)");
   const { again, act, record, packet, filePath, records } = await halfAccepted(0);
   await record({ ...verify("/work/copy", 1), id: "v-broken" });
   await expect(again()).rejects.toThrow("accept requires verified work: 1 of 2 committed checks");

@@ -6,6 +6,7 @@ import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import type { LaneAssignment } from "../../../common/board/lanes.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { expectMessages } from "../../../common/lib/testing/expectMessages.js";
 import { setRunConsentStorePath } from "../../agents/launchConsent.js";
 import { judgeSettings, settingsOf } from "../../agents/repositorySettings.js";
 import { sha256 } from "../../platform/sha256.js";
@@ -500,7 +501,7 @@ test("the files are removed when the record can't be written", async () => {
 });
 
 test("a recorded dispatch is never reported as failed", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
+  expectMessages("the task's file couldn't be updated (ENOENT)");
   const { boardFolderPath, filePath, request, records } = await boardWithTask();
   const packetGone = hookedEffects(async ({ name, file }) => {
     if (name === "handle.write" && file.endsWith("events.jsonl")) await rm(filePath);
@@ -515,7 +516,8 @@ test("a recorded dispatch is never reported as failed", async () => {
 test.each([true, false])(
   "when the append fails after writing its line, and the record can be read: %s",
   async (readable) => {
-    vi.spyOn(console, "warn").mockImplementation(() => {});
+    const unread = ["the log couldn't be read back", "found it unknown"];
+    expectMessages(...(readable ? ["found it landed"] : unread));
     const { request, traces } = await boardWithTask();
     let written = false;
     const failLate = hookedEffects(async ({ name, file }) => {

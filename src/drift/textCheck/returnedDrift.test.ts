@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { StateRead } from "../../../common/board/packet/states.js";
+import { expectMessages } from "../../../common/lib/testing/expectMessages.js";
 import { emptyContinuityCanon } from "../../project/canonChanges.js";
 import {
   createReminderGate,
@@ -18,7 +19,8 @@ const decision = {
 };
 
 it("checks each return once, with its report, and sends one notification per task", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const unread = "sync report read failed (falling back to verdict+next): gone";
+  expectMessages(unread, unread);
   const signal = (id: string, taskId: string, report: string) => ({
     id,
     taskId,

@@ -24,7 +24,6 @@ const driftCompare = vi.fn();
 beforeEach(async () => {
   vi.clearAllMocks();
   autoRefereeConsent.setState(autoRefereeConsent.getInitialState());
-  vi.spyOn(console, "warn").mockImplementation(() => {});
   board = await makeActBoard("IN_PROGRESS");
   const bridge = {
     appendAutoReground,
