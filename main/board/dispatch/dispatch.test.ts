@@ -16,6 +16,7 @@ import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
 import {
   eventChainEraMarkerPath,
+  eventChainHeadAnchorPath,
   eventPathOf,
   verifyEventChain,
   walkAnchoredEventChain,
@@ -28,6 +29,7 @@ import {
   repositoryAt,
   type TestRepository,
 } from "../../repository/testing/testRepository.js";
+import { makeReturnedWork } from "../acceptance/testing/returnedWork.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { appendAutoReground } from "../lanes/autoReground.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
@@ -36,7 +38,9 @@ import { laneTarget } from "../lanes/fields.js";
 import { holdRecord } from "../lanes/holdRecords.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
+import { makeAgentCopy } from "./agentCopy.js";
 import { dispatchPacketToAgent } from "./dispatch.js";
+import { askedDispatch } from "./dispatchRequest.js";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -236,6 +240,14 @@ test("a copy that a refused start left behind is used by the next one", async ()
   const start = { ...request, sandboxRepoPath };
   await expect(dispatchPacketToAgent(start, fullDisk)).rejects.toThrow("ENOSPC");
   expect(await dispatchPacketToAgent(start)).toMatchObject({ sandbox: { branch: lane.branch } });
+});
+
+test("a lane gets no new copy when its record can't be verified any more", async () => {
+  const { request, shop, copy, eventPath } = await makeReturnedWork();
+  const asked = askedDispatch({ ...request, agent: "Claude Code", sandboxRepoPath: shop.top });
+  await writeFile(eventChainHeadAnchorPath(eventPath), "{}");
+  await expect(makeAgentCopy(asked, "claude")).rejects.toThrow("dispatch refused: lane-control");
+  expect(await readdir(path.dirname(copy.top))).toEqual([path.basename(copy.top)]);
 });
 
 test("of a board and its copy, the one that goes on first keeps the task's isolated copy", async () => {

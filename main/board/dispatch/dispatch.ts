@@ -14,7 +14,7 @@ import { sha256 } from "../../platform/sha256.js";
 import { compactTimestamp } from "../../platform/times.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
-import { eventPathOf } from "../../record/headRecords.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { isOwnOrder } from "../../record/ownOrders.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { dispatchRecord } from "../lanes/dispatchRecord.js";
@@ -22,6 +22,7 @@ import { laneTarget } from "../lanes/fields.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { gauntletArmingUnverifiableRefusal } from "../lanes/refusals.js";
 import { gauntletArmingFromEventPath } from "../lanes/reviewArming.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { appendToPacket } from "../packets/packetFile.js";
 import {
   assertBoardPaths,
@@ -53,7 +54,7 @@ export async function dispatchPacketToAgent(
   assertBoardPaths(DISPATCH, named);
   const agentId = await resolveStableAgentId(boardFolderPath, named.agent, named.agentId);
   const asked = await withPacketFile(DISPATCH, named);
-  const { packet, orders } = await judgeStart(asked, agentId);
+  const { packet, orders } = await judgeStart(asked, agentId, walkWithSecondLook);
   // Not again under the lock: by then another agent of this task may have returned.
   assertExpectedHash(packet, asked.expectedHash, "sending");
   const made = await makeAgentCopy(asked, agentId);
@@ -69,13 +70,17 @@ export async function dispatchPacketToAgent(
 }
 
 /** Collects what the dispatch is based on. Refuses a lane that can't get this task now. */
-async function judgeStart(asked: AskedDispatch, agentId: string) {
+async function judgeStart(
+  asked: AskedDispatch,
+  agentId: string,
+  walk: typeof walkAnchoredEventChain,
+) {
   const { boardFolderPath, filePath, taskId } = asked;
   const packet = await readPacketOfTask(filePath, taskId);
   const eventPath = eventPathOf(boardFolderPath);
   const lane = laneTarget(taskId, agentId, filePath);
-  const orders = await readLaneOrders(boardFolderPath, lane);
-  const arming = await gauntletArmingFromEventPath(eventPath);
+  const orders = await readLaneOrders(boardFolderPath, lane, walk);
+  const arming = await gauntletArmingFromEventPath(eventPath, walk);
   if (arming.integrity !== "verified") throw gauntletArmingUnverifiableRefusal("dispatch");
   const review = await reviewToState(packet, lane, arming.lanes.get(lane.laneId), (text) =>
     resolveStableAgentId(boardFolderPath, "", text),
@@ -91,7 +96,11 @@ async function dispatchLocked(
 ): Promise<DispatchResult> {
   const { boardFolderPath, filePath, taskId, agent, mode, note } = asked;
   const { messages, attached, standingDecisions } = asked;
-  const { packet, orders, review, revision } = await judgeStart(asked, agentId);
+  const { packet, orders, review, revision } = await judgeStart(
+    asked,
+    agentId,
+    walkAnchoredEventChain,
+  );
   // Two clicks, or two programs, must not start the task twice.
   if (orders.assignmentId !== made.assignmentId) {
     throw new Error(

@@ -7,7 +7,7 @@ import { readContentBeyond } from "../../copies/copyContent.js";
 import { boardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { sameFolder } from "../../platform/paths.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
-import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { laneNameAt, laneNameOf, repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { orNull } from "../../repository/git/answers.js";
 import { workTreeAround } from "../../repository/git/folders.js";
@@ -15,6 +15,8 @@ import { commitAt, headCommit } from "../../repository/git/headCommit.js";
 import { objectIds } from "../../repository/git/objectIds.js";
 import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
 import { copiesOf } from "../lanes/dispatchRecord.js";
+import { laneControlUnverifiableRefusal } from "../lanes/refusals.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 
 interface LaneName {
@@ -39,7 +41,9 @@ export async function laneNameFor(
   if (top === null || !isSafeComponent(agentId) || !isSafeComponent(taskId)) {
     return { name: taskId, isNew: true };
   }
-  const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath));
+  const walk = await walkWithSecondLook(eventPathOf(boardFolderPath));
+  // Without its record, the lane would seem to have no copy yet.
+  if (!walk.valid || !walk.anchorValid) throw laneControlUnverifiableRefusal("dispatch");
   for (const copy of new Set(copiesOf(walk, taskId, agentId))) {
     const name = laneNameOf(copy, agentId, taskId);
     if (name === null || taken.has(name) || !(await canBelongTo(top, copy))) continue;

@@ -1,5 +1,5 @@
 import type { AutoReground, LaneTarget, SteerCommand } from "../../../common/board/lanes.js";
-import { eventPathOf } from "../../record/headRecords.js";
+import { eventPathOf, type walkAnchoredEventChain } from "../../record/headRecords.js";
 import { isOwnOrder } from "../../record/ownOrders.js";
 import { assertLaneFree } from "../lanes/laneHolds.js";
 import { lanesWithRecords } from "../lanes/laneProjection.js";
@@ -19,8 +19,9 @@ export interface LaneOrders {
 export async function readLaneOrders(
   boardFolderPath: string,
   { laneId, taskId, agent, packetPath }: LaneTarget,
+  walk: typeof walkAnchoredEventChain,
 ): Promise<LaneOrders> {
-  const { lanes, records } = await lanesWithRecords(eventPathOf(boardFolderPath));
+  const { lanes, records } = await lanesWithRecords(eventPathOf(boardFolderPath), walk);
   assertLaneFree("dispatch", lanes, taskId, agent);
   const assignment = lanes.assignments.find((current) => current.laneId === laneId);
   if (assignment && !(await isPacketFile(packetPath, boardFolderPath, assignment))) {

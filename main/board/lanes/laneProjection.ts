@@ -6,20 +6,24 @@ import { deriveLaneAuthority } from "./laneAuthority.js";
 import { deriveHeldLanes, laneControlSchemaValid } from "./laneHolds.js";
 
 /**
- * The state of all lanes, on which every lane check is based. Takes no lock and never rejects: if
- * anything goes wrong, the lanes count as unverifiable.
+ * The state of all lanes, on which every lane check is based. Never rejects: if anything goes wrong,
+ * the lanes count as unverifiable. A caller without the append lock gives `walkWithSecondLook`.
  */
-export async function heldLanesFromEventPath(eventPath: string): Promise<LaneProjection> {
-  return (await lanesWithRecords(eventPath)).lanes;
+export async function heldLanesFromEventPath(
+  eventPath: string,
+  walk = walkAnchoredEventChain,
+): Promise<LaneProjection> {
+  return (await lanesWithRecords(eventPath, walk)).lanes;
 }
 
 /** The same with the records it is based on, for a writer that has to try out its own record. */
 export async function lanesWithRecords(
   eventPath: string,
+  walk = walkAnchoredEventChain,
 ): Promise<{ lanes: LaneProjection; records: readonly BoardEventRecord[] }> {
   try {
-    const walk = await walkAnchoredEventChain(eventPath);
-    return { lanes: laneProjectionFromWalk(walk), records: walk.chained };
+    const walked = await walk(eventPath);
+    return { lanes: laneProjectionFromWalk(walked), records: walked.chained };
   } catch {
     return { lanes: UNVERIFIABLE, records: [] };
   }

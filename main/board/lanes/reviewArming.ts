@@ -138,12 +138,13 @@ function standDown(
   return true;
 }
 
-/** Takes no lock and never rejects. */
+/** Never rejects. A caller without the append lock gives `walkWithSecondLook`. */
 export async function gauntletArmingFromEventPath(
   eventPath: string,
+  walk = walkAnchoredEventChain,
 ): Promise<GauntletArmingProjection> {
   try {
-    return gauntletArmingFromWalk(await walkAnchoredEventChain(eventPath));
+    return gauntletArmingFromWalk(await walk(eventPath));
   } catch {
     return unverifiable();
   }

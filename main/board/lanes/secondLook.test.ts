@@ -3,8 +3,10 @@ import { copyFile } from "node:fs/promises";
 import { expect, it, onTestFinished } from "vitest";
 import { realEffects } from "../../record/effects.js";
 import { eventChainHeadAnchorPath, eventPathOf } from "../../record/headRecords.js";
-import { appendRecord, makeBoard } from "../../record/testing/boards.js";
+import { actBetweenEntries, appendRecord, makeBoard } from "../../record/testing/boards.js";
 import { startHolder } from "../../record/testing/secondWriter.js";
+import { makeReturnedWork, TASK } from "../acceptance/testing/returnedWork.js";
+import { laneNameFor } from "../dispatch/laneName.js";
 import { walkWithSecondLook } from "./secondLook.js";
 
 /** Another program holds the lock, and is between its line and its head records. */
@@ -50,4 +52,23 @@ it("doesn't wait for a program that ended while it held the lock", async () => {
   holder.kill("SIGKILL");
   await once(holder, "close");
   expect(await look(board)).toMatchObject({ anchorValid: false, waitedMs: 0 });
+});
+
+type Work = Awaited<ReturnType<typeof makeReturnedWork>>;
+
+it.each<[what: string, act: (work: Work) => Promise<unknown>, expected: unknown]>([
+  [
+    "a lane keeps its copy",
+    ({ shop, request }) => laneNameFor(shop.top, request, "claude"),
+    { name: TASK, isNew: false },
+  ],
+  [
+    "a task can be started again",
+    async ({ dispatch, copy }) => (await dispatch()).sandbox?.workspace === copy.top,
+    true,
+  ],
+])("while another program writes, %s", async (_, act, expected) => {
+  const work = await makeReturnedWork();
+  const { boardFolderPath } = work.request;
+  expect(await actBetweenEntries(boardFolderPath, () => act(work))).toEqual(expected);
 });

@@ -1,7 +1,10 @@
-import { cp } from "node:fs/promises";
+import { cp, readFile, writeFile } from "node:fs/promises";
+import { setTimeout } from "node:timers/promises";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../appendEvent.js";
+import { withEventLogLock } from "../appendLock.js";
 import { openBoardFolder } from "../boardPathSafety.js";
+import { eventChainHeadAnchorPath, eventPathOf } from "../headRecords.js";
 
 /** A new board with this many records: `e-1`, `e-2` and so on. */
 export async function makeBoard(records = 0): Promise<string> {
@@ -13,6 +16,25 @@ export async function makeBoard(records = 0): Promise<string> {
 
 export function appendRecord(board: string, id: string) {
   return appendBoardEventLine(board, { id, type: "verify", at: "2026-03-02T09:05:03.000Z" });
+}
+
+/** Acts while another writer is between its line and its head records, which follow a moment later. */
+export async function actBetweenEntries<Answer>(
+  board: string,
+  act: () => Promise<Answer>,
+): Promise<Answer> {
+  const head = eventChainHeadAnchorPath(eventPathOf(board));
+  const before = await readFile(head);
+  await appendRecord(board, "e-between");
+  const after = await readFile(head);
+  const acting = await withEventLogLock(eventPathOf(board), async () => {
+    await writeFile(head, before);
+    const answer = act();
+    await Promise.race([answer.catch(() => {}), setTimeout(500)]);
+    await writeFile(head, after);
+    return { answer };
+  });
+  return await acting.answer;
 }
 
 /** Copies a board that may be open: whoever reads it takes its lock for a moment. */
