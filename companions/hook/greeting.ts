@@ -1,8 +1,9 @@
 import { isJsonObject } from "../../common/lib/json.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
+import { walkWithSecondLook } from "../../main/board/lanes/secondLook.js";
 import { readProjectTruth } from "../../main/board/projectTruth.js";
 import { isPathInside, realOrResolved } from "../../main/platform/paths.js";
-import { eventPathOf, walkAnchoredEventChain } from "../../main/record/headRecords.js";
+import { eventPathOf } from "../../main/record/headRecords.js";
 import { AGENT_LINES, projectTruthText } from "../agentLines.js";
 
 const TRUTH_MAX_LENGTH = 4000;
@@ -12,7 +13,7 @@ const TRUTH_MAX_LENGTH = 4000;
  * projects.
  */
 export async function greetingFor(folder: string, board: string): Promise<string> {
-  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPathOf(board));
+  const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
   if (!valid || !anchorValid) return "";
   const copies = chained.flatMap(({ type, pin }) =>
     type === "dispatch" && isJsonObject(pin) && typeof pin.sandboxWorkspace === "string"

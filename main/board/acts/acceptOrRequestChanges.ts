@@ -206,7 +206,7 @@ export async function requestChanges(act: PacketAct): Promise<ActOutcome> {
     );
   }
   const agentId = await namedAgent(act);
-  const { formerAssignees } = await heldLanesFromEventPath(act.eventPath);
+  const { formerAssignees } = await heldLanesFromEventPath(act.eventPath, walkWithSecondLook);
   const laneId = agentId && laneControlId(taskId, agentId);
   const former = formerAssignees.find(({ formerLaneId }) => formerLaneId === laneId);
   if (former) throw formerAssigneeRefusal(name, former);

@@ -5,6 +5,7 @@ import type { StateRead } from "../../../common/board/packet/states.js";
 import { factsByTask, taskStanding } from "../../../common/board/standing.js";
 import { expectMessages } from "../../../common/lib/testing/expectMessages.js";
 import { sha256 } from "../../platform/sha256.js";
+import { actBetweenEntries } from "../../record/testing/boards.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
 import { pinOf } from "../lanes/testing/chain.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
@@ -246,6 +247,21 @@ test("a change request is recorded with the round that it answers", async () => 
   await second.record(verify("/work/copy"));
   expect(await second.act("request_changes", ask)).toMatchObject({ changeRequestRecorded: true });
   expect((await second.records()).at(-1)).toMatchObject({ gateReason: null, dispatchId: "d-1" });
+});
+
+test("no changes are requested of a former assignee, even while another program writes", async () => {
+  const board = await makeActBoard();
+  await board.dispatch("codex", { id: "d-1" });
+  await board.act("operator_reassign", {
+    laneCommandAssignmentId: "d-1",
+    laneCommandRequestId: "request-1",
+    operatorReason: "Leave.",
+    reassignToAgent: "Claude Code",
+  });
+  const ask = () => board.act("request_changes", { changeRequestReason: "Use tabs." });
+  await expect(actBetweenEntries(board.boardFolderPath, ask)).rejects.toThrow(
+    `request_changes refused: codex is a FORMER assignee for ${TASK}`,
+  );
 });
 
 test("a packet that is gone fails the act before its record", async () => {

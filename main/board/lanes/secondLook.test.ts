@@ -1,12 +1,15 @@
 import { once } from "node:events";
-import { copyFile } from "node:fs/promises";
+import { appendFile, copyFile } from "node:fs/promises";
 import { expect, it, onTestFinished } from "vitest";
+import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { greetingFor } from "../../../companions/hook/greeting.js";
 import { realEffects } from "../../record/effects.js";
 import { eventChainHeadAnchorPath, eventPathOf } from "../../record/headRecords.js";
 import { actBetweenEntries, appendRecord, makeBoard } from "../../record/testing/boards.js";
 import { startHolder } from "../../record/testing/secondWriter.js";
 import { makeReturnedWork, TASK } from "../acceptance/testing/returnedWork.js";
 import { laneNameFor } from "../dispatch/laneName.js";
+import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { walkWithSecondLook } from "./secondLook.js";
 
 /** Another program holds the lock, and is between its line and its head records. */
@@ -66,6 +69,20 @@ it.each<[what: string, act: (work: Work) => Promise<unknown>, expected: unknown]
     "a task can be started again",
     async ({ dispatch, copy }) => (await dispatch()).sandbox?.workspace === copy.top,
     true,
+  ],
+  [
+    "a return is recorded with what git saw",
+    async ({ request: { boardFolderPath, filePath } }) => {
+      const returned = signalBlock({ taskId: TASK, agent: "claude", state: "RETURNED" });
+      await appendFile(filePath, `\n${returned}\n`);
+      return (await readOpsSnapshot(boardFolderPath)).observedReturns[TASK]?.scopeNote;
+    },
+    "observed 1 changed file(s) — packet declares no scope",
+  ],
+  [
+    "a session is told of the project's tools",
+    ({ copy, request }) => greetingFor(copy.top, request.boardFolderPath),
+    expect.stringContaining("corvane_get_task"),
   ],
 ])("while another program writes, %s", async (_, act, expected) => {
   const work = await makeReturnedWork();

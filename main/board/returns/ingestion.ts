@@ -23,6 +23,7 @@ import {
 } from "../../record/headRecords.js";
 import { mayLookAt } from "../../record/ownOrders.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { advancePacketStateForArrival } from "../packets/arrivalState.js";
 import {
   type ScanRoot,
@@ -158,7 +159,7 @@ async function withScopeNotes(
   lookingMs: number,
 ): Promise<NotedReturns> {
   if (returns.every((found) => recorded.has(found))) return { returns, left: 0 };
-  const record = await readRecord(eventPath).catch(() => undefined);
+  const record = await readRecord(eventPath, walkWithSecondLook).catch(() => undefined);
   if (!record || !isWhole(record.walk)) return { returns, left: 0 };
   const { walk, lines } = record;
   const unrecorded = newReturns(returns, lines);
@@ -223,8 +224,8 @@ const isWhole = ({ valid, anchorValid }: AnchoredEventChainWalk) => valid && anc
 
 const RECORD_NOT_WHOLE = "its record doesn't verify";
 
-async function readRecord(eventPath: string): Promise<RecordAsRead> {
-  const walk = await walkAnchoredEventChain(eventPath);
+async function readRecord(eventPath: string, look = walkAnchoredEventChain): Promise<RecordAsRead> {
+  const walk = await look(eventPath);
   return { walk, lines: await recordLinesOf(eventPath, walk) };
 }
 
