@@ -8,6 +8,8 @@ import { eventPathOf } from "../main/record/headRecords.js";
 import { appendRecord, makeBoard } from "../main/record/testing/boards.js";
 import { builtProgram } from "./testing/hookCalls.js";
 
+const rpc = (message: object) => JSON.stringify({ jsonrpc: "2.0", ...message });
+
 const toServer = [
   {
     id: 1,
@@ -24,7 +26,7 @@ const toServer = [
     method: "tools/call",
     params: { name: "corvane_set_project_truth", arguments: { state: ["Begun"] } },
   },
-].map((message) => JSON.stringify({ jsonrpc: "2.0", ...message }));
+].map(rpc);
 
 const toHook = JSON.stringify({
   tool_name: "Bash",
@@ -39,11 +41,7 @@ test.each([
 ])("$name ends without leaving a lock on the board", async ({ name, args, input }) => {
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
     const board = await makeBoard();
-    const lock = lockPathOf(eventPathOf(board));
-    const locked = new Promise((resolve) => {
-      const watcher = watch(dirname(lock), (_, name) => name === basename(lock) && resolve(name));
-      onTestFinished(() => watcher.close());
-    });
+    const locked = whenLocked(board);
     const program = spawn(process.execPath, [builtProgram(name), ...args, "--board", board]);
     const ended = once(program, "exit");
     program.stdin.write(input.map((line) => `${line}\n`).join(""));
@@ -54,3 +52,25 @@ test.each([
     await expect(appendRecord(board, "e-1")).resolves.toBeDefined();
   }
 });
+
+test("the tool server leaves no lock when the agent that waits for its answers is killed", async () => {
+  const board = await makeBoard();
+  const locked = whenLocked(board);
+  const server = spawn(process.execPath, [builtProgram("tavrin.mcp.mjs"), "--board", board]);
+  const ended = once(server, "exit");
+  server.stdin.write(toServer.map((line) => `${line}\n`).join(""));
+  await locked;
+  server.stdout.destroy();
+  // It answers this at once, while it still writes to the board.
+  server.stdin.end(`${rpc({ id: 3, method: "ping" })}\n`);
+  await ended;
+  await expect(appendRecord(board, "e-1")).resolves.toBeDefined();
+});
+
+function whenLocked(board: string): Promise<unknown> {
+  const lock = lockPathOf(eventPathOf(board));
+  return new Promise((resolve) => {
+    const watcher = watch(dirname(lock), (_, name) => name === basename(lock) && resolve(name));
+    onTestFinished(() => watcher.close());
+  });
+}
