@@ -1,5 +1,7 @@
-import { expect, test } from "vitest";
-import { findStarted, parseMacTable, type TableEntry } from "./processTable.js";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { expect, onTestFinished, test } from "vitest";
+import { startProgram } from "./processes.js";
+import { findStarted, parseMacTable, readProcessTable, type TableEntry } from "./processTable.js";
 
 const entry = (pid: number, ppid: number, changes: Partial<TableEntry> = {}): TableEntry => ({
   pid,
@@ -42,4 +44,14 @@ test("macOS' table tells a process' start and its label", () => {
     { pid: 812, ppid: 1, groupId: 812, name: "node", label: "run-1" },
   ]);
   expect(parseMacTable(text)[1]?.startMark).toBe("Mon Mar  2 09:15:07 2026");
+});
+
+test("whoever asks during a reading shares the next one, and gets no older answer", async () => {
+  void readProcessTable();
+  await nextTurn();
+  const child = startProgram(process.execPath, ["-e", "setInterval(() => {}, 99)"]);
+  onTestFinished(() => void child.kill());
+  const [one, other] = await Promise.all([readProcessTable(), readProcessTable()]);
+  expect(one).toContainEqual(expect.objectContaining({ pid: child.pid }));
+  expect(other).toBe(one);
 });

@@ -24,11 +24,33 @@ export interface TableEntry extends LiveProcess {
  */
 export const START_LABEL = "CORVANE_RUN_ID";
 
+type ProcessTable = readonly TableEntry[] | null;
+
+let lastReading = Promise.resolve();
+/** Begins when the last one has ended. */
+let nextReading: Promise<ProcessTable> | undefined;
+
 /**
  * Every running process that may be examined. Null on Windows, which provides neither start marks
  * nor labels. Rejects when the system doesn't answer.
+ *
+ * Whoever asks during a reading shares the next one. On a busy computer, many programs are stopped
+ * at the same time, and each stop asks again and again.
  */
-export async function readProcessTable(): Promise<TableEntry[] | null> {
+export function readProcessTable(): Promise<ProcessTable> {
+  nextReading ??= lastReading.then(() => {
+    nextReading = undefined;
+    const reading = readTable();
+    lastReading = reading.then(
+      () => {},
+      () => {},
+    );
+    return reading;
+  });
+  return nextReading;
+}
+
+async function readTable(): Promise<ProcessTable> {
   if (process.platform === "linux") return await readLinuxTable();
   return process.platform === "darwin" ? await readMacTable() : null;
 }
