@@ -62,6 +62,8 @@ export async function readRegularFileUpTo(file: string, maxBytes: number): Promi
   }
 }
 
+const PART_BYTES = 64 * 1024;
+
 /** The same for an open file, from its beginning. */
 export async function readOpenFileUpTo(
   handle: FileHandle,
@@ -69,10 +71,14 @@ export async function readOpenFileUpTo(
   maxBytes: number,
 ): Promise<Buffer> {
   const parts: Buffer[] = [];
-  const part = { start: 0, end: maxBytes, autoClose: false };
-  for await (const bytes of handle.createReadStream(part)) parts.push(bytes);
-  const bytes = Buffer.concat(parts);
-  if (bytes.length <= maxBytes) return bytes;
+  // A stream would leave a listener on the open file, which may be read again and again.
+  for (let size = 0; size <= maxBytes; ) {
+    const part = Buffer.allocUnsafe(Math.min(maxBytes + 1 - size, PART_BYTES));
+    const { bytesRead } = await handle.read(part, 0, part.length, size);
+    if (bytesRead === 0) return Buffer.concat(parts);
+    parts.push(part.subarray(0, bytesRead));
+    size += bytesRead;
+  }
   const reason = `${file} is larger than ${Math.round(maxBytes / 1024 / 1024)} MB`;
   throw Object.assign(new Error(reason), { code: "EFBIG" });
 }
