@@ -255,7 +255,7 @@ it("never makes a commit of the agent fail", async () => {
 
 it.skipIf(process.platform === "win32")("ends when git waits on a pipe for ever", async () => {
   execFileSync("mkfifo", [path.join(copy.top, ".gitignore")]);
-  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+  vi.useFakeTimers({ toFake: ["setTimeout", "performance"], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const refused = expect(runGit(copy.top, ["status"])).rejects.toThrow("no answer in time");
   await vi.advanceTimersByTimeAsync(2 * 60_000);

@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { pause } from "./heldFiles.js";
 import {
   type RunOptions,
@@ -13,6 +13,7 @@ import {
 } from "./processes.js";
 import { isProcessAlive, windowsSystemProgram } from "./processFacts.js";
 import { killProcessTree, stopProcesses, stopWindowsTree } from "./processStops.js";
+import { sleepFor } from "./testing/sleep.js";
 
 const node = (script: string, options: RunOptions = {}) =>
   runProgram(process.execPath, ["-e", script], options);
@@ -71,6 +72,24 @@ describe("the end of a program", () => {
       { kind: "signal", signal: "SIGTERM" },
       { kind: "not-started", code: "ENOENT" },
     ]);
+  });
+
+  it("leaves an ended program alone when its signal comes later", async () => {
+    const stop = vi.fn(async () => {});
+    const quit = new AbortController();
+    const options = { signal: quit.signal, stop };
+    await node("", options);
+    await runLastingProgram(process.execPath, ["-e", ""], { ...options, outputFolder: folder });
+    quit.abort();
+    expect(stop).not.toHaveBeenCalled();
+  });
+
+  it("isn't the time limit because the computer slept", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const done = node("process.exit(3)", { timeLimitMs: 20_000 });
+    sleepFor(3_600_000);
+    expect((await done).end).toEqual({ kind: "exited", code: 3 });
   });
 
   it("distinguishes a missing program from a folder with its name", async () => {

@@ -2,6 +2,7 @@ import { type ChildProcess, type ChildProcessByStdio, spawn, spawnSync } from "n
 import { type FileHandle, open } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable, type Writable } from "node:stream";
+import { afterTimeAwake } from "./deadlines.js";
 import { findProgram, isFullPath, ProgramNotFoundError } from "./findProgram.js";
 import { errorCodeOf, pause } from "./heldFiles.js";
 import {
@@ -64,6 +65,7 @@ export function startProgram(
 export interface RunOptions extends ProgramOptions {
   /** Written to the program's input, which is then closed. */
   input?: string | Uint8Array | Readable;
+  /** Without the time during which the computer sleeps. */
   timeLimitMs?: number;
   /** Stops the program. */
   signal?: AbortSignal;
@@ -128,10 +130,11 @@ function untilEnd(
   return new Promise((resolve) => {
     let closed = false;
     let stopping = false;
-    let timer: NodeJS.Timeout | undefined;
+    let lingering: NodeJS.Timeout | undefined;
 
     const settle = (how: ProgramEnd) => {
-      clearTimeout(timer);
+      forgetLimits();
+      clearTimeout(lingering);
       // Another process may still have the outputs open, and this one shouldn't wait for it.
       child.stdout.destroy();
       child.stderr.destroy();
@@ -140,13 +143,13 @@ function untilEnd(
     const stopWith = async (how: ProgramEnd) => {
       if (stopping) return;
       stopping = true;
-      clearTimeout(timer);
+      clearTimeout(lingering);
       await stop(child).catch(() => {});
       const deadline = performance.now() + CLOSE_GRACE_MS;
       while (!closed && performance.now() < deadline) await pause(20);
       settle(how);
     };
-    timer = watchLimits(options, stopWith);
+    const forgetLimits = watchLimits(options, stopWith);
 
     if (rule && "into" in rule) child.stdout.pipe(rule.into, { end: false });
     else {
@@ -161,7 +164,7 @@ function untilEnd(
       // If a background process keeps the outputs open and there is no time limit, the caller would
       // wait forever.
       if (timeLimitMs !== undefined || stopping) return;
-      timer = setTimeout(() => settle(exitOf(code, signal)), CLOSE_GRACE_MS);
+      lingering = setTimeout(() => settle(exitOf(code, signal)), CLOSE_GRACE_MS);
     });
     child.on("close", (code, signal) => {
       closed = true;
@@ -229,9 +232,9 @@ function untilExit(child: ChildProcess, options: RunOptions): Promise<ProgramEnd
       await stop(child).catch(() => {});
       resolve(how);
     };
-    const timer = watchLimits(options, stopWith);
+    const forgetLimits = watchLimits(options, stopWith);
     const settle = (how: ProgramEnd) => {
-      clearTimeout(timer);
+      forgetLimits();
       if (!stopping) resolve(how);
     };
     child.on("error", (error) => {
@@ -241,15 +244,24 @@ function untilExit(child: ChildProcess, options: RunOptions): Promise<ProgramEnd
   });
 }
 
-/** Stops the program at its time limit or by its signal. Returns the timer for the limit. */
+/**
+ * Stops the program at its time limit or by its signal. The returned function must be called when it
+ * has ended: its signal may come much later, and its id belong to another program by then.
+ */
 function watchLimits(
   { timeLimitMs, signal }: RunOptions,
   stopWith: (how: ProgramEnd) => Promise<void>,
-): NodeJS.Timeout | undefined {
-  if (signal?.aborted) void stopWith(STOPPED);
-  signal?.addEventListener("abort", () => void stopWith(STOPPED), { once: true });
-  if (timeLimitMs === undefined) return undefined;
-  return setTimeout(() => void stopWith({ kind: "time-limit" }), timeLimitMs);
+): () => void {
+  const obeySignal = () => void stopWith(STOPPED);
+  if (signal?.aborted) obeySignal();
+  signal?.addEventListener("abort", obeySignal);
+  const cancelLimit =
+    timeLimitMs !== undefined &&
+    afterTimeAwake(timeLimitMs, () => void stopWith({ kind: "time-limit" }));
+  return () => {
+    signal?.removeEventListener("abort", obeySignal);
+    if (cancelLimit) cancelLimit();
+  };
 }
 
 interface SyncRunOptions extends ProgramOptions {

@@ -1,10 +1,11 @@
 import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
+import { sleepFor } from "../platform/testing/sleep.js";
 import { repositoryAt } from "../repository/testing/testRepository.js";
 import { runCheck } from "./checkRunner.js";
 
@@ -68,6 +69,16 @@ it("stops an endless check with everything in its group", async () => {
   // The page takes longer texts for cut ones, and leaves out their first line.
   expect(result.outputTail.length).toBeLessThan(RUN_TAIL_MAX_CHARS);
   expect(isProcessAlive(await writtenPid("pid"))).toBe(false);
+});
+
+it("doesn't time out because the computer slept", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const done = shell("echo $$ > pid; until [ -e awake ]; do sleep 0.01; done");
+  await writtenPid("pid");
+  sleepFor(3_600_000);
+  await writeFile(path.join(copy, "awake"), "");
+  expect(await done).toMatchObject({ kind: "pass" });
 });
 
 it("stops a check that writes without end", async () => {

@@ -3,6 +3,7 @@ import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { CheckResult } from "../../common/verify/verification.js";
 import { withClosedFolder } from "../platform/closedFolder.js";
+import { afterTimeAwake } from "../platform/deadlines.js";
 import { pathValue } from "../platform/findProgram.js";
 import { errorCodeOf, pause } from "../platform/heldFiles.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
@@ -210,12 +211,12 @@ function untilCheckEnds(child: StartedProgram, timeoutMs: number): Promise<Check
     let closed = false;
     let stopped: Promise<void> | undefined;
     const settle = (end: CheckEnd) => {
-      clearTimeout(timer);
+      cancelLimit();
       liveChecks.delete(stopForQuit);
       resolve(end);
     };
     const stopNow = async (reason: StopReason) => {
-      clearTimeout(timer);
+      cancelLimit();
       await killProcessTreeAtOnce(child, CLOSE_GRACE_MS);
       const deadline = performance.now() + CLOSE_GRACE_MS;
       while (!closed && performance.now() < deadline) await pause(20);
@@ -229,7 +230,7 @@ function untilCheckEnds(child: StartedProgram, timeoutMs: number): Promise<Check
       return stopped;
     };
     const stopForQuit = () => stop("quit");
-    const timer = setTimeout(() => void stop("timeout"), timeoutMs);
+    const cancelLimit = afterTimeAwake(timeoutMs, () => void stop("timeout"));
     if (child.pid !== undefined) liveChecks.add(stopForQuit);
 
     child.on("error", (error) => {

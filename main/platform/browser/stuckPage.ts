@@ -1,13 +1,10 @@
+import { afterTimeAwake } from "../deadlines.js";
 import { attempt } from "./attempt.js";
 import type { ProtocolSession } from "./protocol.js";
 
-/**
- * Counts unanswered requests and not time, because after the computer was asleep the page isn't
- * stuck.
- */
 const PULSE_MS = 2500;
-const UNRESPONSIVE_AFTER = 4;
-const STUCK_AFTER = 12;
+const UNRESPONSIVE_AFTER_MS = 10_000;
+const STUCK_AFTER_MS = 30_000;
 
 /**
  * Reports a page that doesn't respond for 10 seconds, and again only after it has responded. After
@@ -20,22 +17,29 @@ export function watchPulse(
   unresponsive: () => void,
   { freeStuckPage }: { freeStuckPage: boolean },
 ): { stop(): void } {
-  let unanswered = 0;
+  let patience: (() => void)[] = [];
+  const endPatience = () => {
+    for (const cancel of patience) cancel();
+    patience = [];
+  };
+  const free = () => {
+    if (freeStuckPage) attempt(session.send("Runtime.terminateExecution"));
+  };
 
   const timer = setInterval(() => {
-    if (unanswered === 0) {
-      const answered = () => {
-        unanswered = 0;
-      };
-      // Even a refusal shows that the page responds.
-      session.send("Runtime.evaluate", { expression: "0" }).then(answered, answered);
-    }
-    unanswered += 1;
-    if (unanswered === UNRESPONSIVE_AFTER + 1) unresponsive();
-    if (unanswered === STUCK_AFTER + 1 && freeStuckPage) {
-      attempt(session.send("Runtime.terminateExecution"));
-    }
+    if (patience.length > 0) return;
+    patience = [
+      afterTimeAwake(UNRESPONSIVE_AFTER_MS, unresponsive),
+      afterTimeAwake(STUCK_AFTER_MS, free),
+    ];
+    // Even a refusal shows that the page responds.
+    session.send("Runtime.evaluate", { expression: "0" }).then(endPatience, endPatience);
   }, PULSE_MS);
   timer.unref();
-  return { stop: () => clearInterval(timer) };
+  return {
+    stop() {
+      clearInterval(timer);
+      endPatience();
+    },
+  };
 }
