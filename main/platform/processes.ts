@@ -245,8 +245,8 @@ function untilExit(child: ChildProcess, options: RunOptions): Promise<ProgramEnd
 }
 
 /**
- * Stops the program at its time limit or by its signal. The returned function must be called when it
- * has ended: its signal may come much later, and its id belong to another program by then.
+ * Stops the program at its time limit or by its signal. Call the returned function when the program
+ * has ended: the signal may come much later, when the program's id belongs to another one.
  */
 function watchLimits(
   { timeLimitMs, signal }: RunOptions,
@@ -255,12 +255,11 @@ function watchLimits(
   const obeySignal = () => void stopWith(STOPPED);
   if (signal?.aborted) obeySignal();
   signal?.addEventListener("abort", obeySignal);
-  const cancelLimit =
-    timeLimitMs !== undefined &&
-    afterTimeAwake(timeLimitMs, () => void stopWith({ kind: "time-limit" }));
+  const endAtLimit = () => void stopWith({ kind: "time-limit" });
+  const cancelLimit = timeLimitMs === undefined ? null : afterTimeAwake(timeLimitMs, endAtLimit);
   return () => {
     signal?.removeEventListener("abort", obeySignal);
-    if (cancelLimit) cancelLimit();
+    cancelLimit?.();
   };
 }
 

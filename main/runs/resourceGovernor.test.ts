@@ -1,5 +1,6 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { HostSnapshot } from "../../common/runs/capacity.js";
+import { sleepFor } from "../platform/testing/sleep.js";
 import { parseVmStat } from "./freeMemory.js";
 import {
   acquireRunSlot,
@@ -65,6 +66,18 @@ test("a host that stays full refuses with the numbers that blocked the run", asy
   );
   busy.release();
   expect([activeSlotCount(), queuedCount()]).toEqual([0, 0]);
+});
+
+test("a request still waits after the computer slept", async () => {
+  const busy = await request().slot;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const next = request();
+  await expect.poll(queuedCount).toBe(1);
+  sleepFor(3_600_000);
+  await vi.advanceTimersByTimeAsync(1000);
+  busy.release();
+  (await next.slot).release();
 });
 
 test("two requests never take the last slot together", async () => {

@@ -4,6 +4,7 @@ import type {
   GovernorDescription,
   HostSnapshot,
 } from "../../common/runs/capacity.js";
+import { afterTimeAwake } from "../platform/deadlines.js";
 import {
   type AdmissionDecision,
   deriveCapacityPlan,
@@ -67,6 +68,10 @@ export async function acquireRunSlot(options: SlotOptions = {}): Promise<RunSlot
 
   const waiter = new Waiter();
   queue.push(waiter);
+  let isOverdue = false;
+  const cancelLimit = afterTimeAwake(maxWaitMs, () => {
+    isOverdue = true;
+  });
   const report = createReporter(waiter, waitedMs, options.onWait);
   try {
     report(first.admit ? behindEarlierRequests(first, queue.length - 1) : first);
@@ -81,7 +86,7 @@ export async function acquireRunSlot(options: SlotOptions = {}): Promise<RunSlot
       const ahead = queue.indexOf(waiter);
       if (decision.admit && ahead === 0) return grant(decision.plan, true, waitedMs());
       if (!decision.admit) report(decision);
-      if (waitedMs() >= maxWaitMs) {
+      if (isOverdue) {
         const blocked = decision.admit
           ? `still behind ${ahead} earlier request(s)`
           : decision.detail;
@@ -91,6 +96,7 @@ export async function acquireRunSlot(options: SlotOptions = {}): Promise<RunSlot
       }
     }
   } finally {
+    cancelLimit();
     queue.splice(queue.indexOf(waiter), 1);
     queue[0]?.wake();
   }
