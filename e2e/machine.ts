@@ -18,7 +18,7 @@ import { delimiter, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
-import { inject, onTestFailed, onTestFinished } from "vitest";
+import { expect, inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { settingsFolder } from "../main/platform/userFolders.js";
@@ -106,6 +106,7 @@ export async function openMachine(platform: "linux" | "darwin" = "linux"): Promi
     // As an address, the path needs no quotes.
     environment.NODE_OPTIONS = `--import=${pathToFileURL("e2e/likeMac.mjs")}`;
   }
+  const launched: StartedProgram[] = [];
   let current: RunningApp | undefined;
   /** Whether the page's stored values come from an earlier test. */
   let isLeftOver = false;
@@ -122,11 +123,13 @@ export async function openMachine(platform: "linux" | "darwin" = "linux"): Promi
         output += text;
       });
     }
-    return {
+    const started = {
       pid: program.pid ?? 0,
       output: () => output,
       exited: once(program, "exit").then(([code]) => code),
     };
+    launched.push(started);
+    return started;
   }
 
   async function installProgram(name: string, script: string): Promise<void> {
@@ -179,12 +182,14 @@ export async function openMachine(platform: "linux" | "darwin" = "linux"): Promi
       // Not `onTestFailed`, which comes after a test has closed its own machine.
       onTestFinished(async ({ task }) => {
         isLeftOver = true;
-        if (task.result?.state !== "fail") return;
+        const warning = warningOf(app);
+        if (task.result?.state !== "fail" && !warning) return;
         current = undefined;
         // Often the only trace of what went wrong.
         const shown = await app.page.innerText("body", { timeout: 5000 }).catch(String);
         console.error(`The page showed:\n${shown}`);
         await endAll();
+        expect(warning).toBeUndefined();
       });
       return app;
     },
@@ -194,8 +199,17 @@ export async function openMachine(platform: "linux" | "darwin" = "linux"): Promi
       windowManager.kill();
       screen.process.kill();
       await rm(home, { recursive: true, force: true, maxRetries: 5 });
+      expect(launched.flatMap((program) => warningOf(program) ?? [])).toEqual([]);
     },
   };
+}
+
+/**
+ * What Node.js warned of, such as listeners that pile up. Journeys fail by it, because nobody would
+ * read it.
+ */
+function warningOf(program: StartedProgram): string | undefined {
+  return /^\(node:\d+\) .*Warning: .*/m.exec(program.output())?.[0];
 }
 
 declare global {
