@@ -17,6 +17,7 @@ import {
   dispatchTo,
   dispatchToCodex,
   installSorter,
+  isOnTop,
   openListWorkshop,
   openTask,
   openTaskForm,
@@ -98,11 +99,31 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
   await next.page.getByText(/^Landed — /).waitFor();
 });
 
-/** Whether nothing covers the element where it stands on the screen. */
-const isOnTop = (element: Element) => {
-  const { x, bottom } = element.getBoundingClientRect();
-  return element.contains(document.elementFromPoint(x + 5, bottom - 5));
-};
+test("shows how to commit what git refused to the agent, and leads from there to the merge", async () => {
+  await machine.installProgram(
+    "codex",
+    `echo sorted > list.txt; echo "fatal: unable to auto-detect email address"; ${printReturn}`,
+  );
+  const { page, drawer } = await runInDrawer();
+  const remedy = drawer.getByText(/Commit it yourself and then run the checks/);
+  const commands = drawer.getByText(/^git -C .* commit -m/s);
+  const expectInSight = async () => {
+    for (const part of [remedy, commands]) expect(await part.evaluate(isOnTop)).toBe(true);
+  };
+  await drawer.getByText("Show the changes").waitFor();
+  await expectInSight();
+  await pressNext(page, "Run checks");
+  // The focus stays on the button, so a screen reader learns of it only here.
+  const said = drawer.getByRole("status").filter({ hasText: "1 check passed · with a caveat" });
+  await said.waitFor();
+  await expectInSight();
+  const copy = repositoryAt(join(`${repository.top}-worktrees`, "codex-TASK-0001"));
+  copy.commit({});
+  for (const step of ["Run checks", "Accept", "Land this lane…", "Merge now"]) {
+    await pressNext(page, step);
+  }
+  await drawer.getByText(/^Landed cv\/codex/).waitFor();
+});
 
 test("names and focuses each step of a task with many problems", async () => {
   const returns = `git commit -qam Sort
@@ -355,7 +376,10 @@ test("accepts a report that its agent left in the copy, without another run", as
   const { page, row, drawer, press } = await runInDrawer();
   await drawer.getByText("The README is wrong.").waitFor();
   await drawer.getByText("Only its report, audit.md, isn't committed").waitFor();
-  await pressNext(page, "Accept");
+  await waitForNext(page, "Accept");
+  // No checks have passed, so nothing urges him to accept it.
+  expect(await drawer.locator(".button.primary").count()).toBe(0);
+  await page.keyboard.press("Enter");
   await page.keyboard.type("That was the task.");
   await press("Accept with recorded override");
   await drawer.getByText(/^Nothing to merge — only its report/).waitFor();
@@ -369,7 +393,7 @@ test("accepts a report that its agent left in the copy, without another run", as
 test("shows in a small window what an agent printed, and the buttons with which it is judged", async () => {
   const findings = Array.from({ length: 12 }, (_, index) => `Module ${index} has no tests.`);
   const print = `echo "${findings.join("\n")}"`;
-  // The verdict also shows the commands that commit its change.
+  // The review also shows the commands that commit its change.
   await machine.installProgram("codex", `${print}; echo sorted > list.txt; ${printReturn}`);
   const { page, drawer } = await runInDrawer();
   await page.setViewportSize({ width: 900, height: 700 });

@@ -9,7 +9,7 @@ import {
 import { signIn, useService } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
 import { openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
-import { createTask, openWorkshop } from "./workshop.js";
+import { createTask, isOnTop, openWorkshop } from "./workshop.js";
 
 /**
  * Gives each agent a task in a copy of its repository, and lets all of them return changes to the
@@ -82,14 +82,7 @@ test("reports two returns that changed the same file, and marks what was ruled o
   await page.setViewportSize({ width: 1400, height: 700 });
   await page.getByTestId("task-drawer").locator("header summary").focus();
   while (!(await back.and(page.locator(":focus")).count())) await page.keyboard.press("Tab");
-  await expect
-    .poll(() =>
-      back.evaluate((button) => {
-        const { x, bottom } = button.getBoundingClientRect();
-        return button.contains(document.elementFromPoint(x + 5, bottom - 5));
-      }),
-    )
-    .toBe(true);
+  await expect.poll(() => back.evaluate(isOnTop)).toBe(true);
 
   // Without a hosted service, nothing offers to ask it or says what that would cost.
   expect(await page.getByRole("button", { name: "Check this result" }).count()).toBe(0);

@@ -5,7 +5,7 @@ import { beforeEach, expect, test } from "vitest";
 import type { RunStartInput } from "../common/runs/runs.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
-import { createTask, dispatchTo, enterNotes, openListWorkshop } from "./workshop.js";
+import { createTask, dispatchTo, enterNotes, isOnTop, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -106,6 +106,19 @@ test.each(PAGES)("keeps an answer on %s while another agent begins and asks", as
   await page.getByLabel("Your answer to Codex").waitFor();
   await page.keyboard.type("names.");
   expect(await written()).toEqual(["Your answer to Claude Code", "Keep the names."]);
+});
+
+test("keeps an answer in sight while another agent returns", async () => {
+  await begins("claude");
+  await returns("claude", "nothing");
+  await begins("codex");
+  await openTaskOn("#/ledger");
+  await page.getByLabel("Your answer to Claude Code").click();
+  await returns("codex");
+  await page.keyboard.type("Keep the names.");
+  await expect.poll(() => page.locator(":focus").evaluate(isOnTop)).toBe(true);
+  await page.getByRole("button", { name: "Answer", exact: true }).click();
+  await page.getByText("“Keep the names.”").waitFor();
 });
 
 test.each(PAGES)("keeps a reason on %s while another agent begins and asks", async (_, place) => {

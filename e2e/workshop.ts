@@ -104,6 +104,12 @@ export async function pressNext(page: Page, name: string | RegExp): Promise<void
   await page.keyboard.press("Enter");
 }
 
+/** Whether nothing covers the element where it stands on the screen. Runs in the page. */
+export const isOnTop = (element: Element) => {
+  const { x, bottom } = element.getBoundingClientRect();
+  return element.contains(document.elementFromPoint(x + 5, bottom - 5));
+};
+
 const threadOn = (page: Page) => page.getByRole("region", { name: "Task thread" });
 
 /** Opens the newest task on My work. */

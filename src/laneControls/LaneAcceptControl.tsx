@@ -95,7 +95,7 @@ export function LaneAcceptControl(props: Props) {
       {!(isReasonNext && phase?.kind === "draft") && (
         <div>
           <Button
-            kind={props.isNext && (isVerified || isReasonNext) && canAccept ? "primary" : "plain"}
+            kind={props.isNext && isVerified && canAccept ? "primary" : "plain"}
             busy={isSubmitting}
             disabled={!canAccept}
             title={

@@ -51,7 +51,7 @@ export function WorkspaceVerifyStrip(props: Props) {
     <div className="stack verify-strip" data-testid="verify-strip" data-state={state.kind}>
       <Banner
         tone={tone}
-        title={label}
+        title={<span role="status">{label}</span>}
         action={
           <Button
             small

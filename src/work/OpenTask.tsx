@@ -98,6 +98,10 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const diff = useLaneDiff(unmerged ? lane : { ...lane, agentId: null });
   const { obstacle } = nextStepOf(ops, taskId, unmerged, diff);
 
+  const remedy = agentId !== null && obstacle && diff.value && (
+    <ObstacleNote {...{ ops, taskId, agentId, obstacle }} diff={diff.value} />
+  );
+
   const areRunning = useAreChecksRunning(lane);
 
   const guidance = whereItStands(
@@ -165,6 +169,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
               packet={packet}
               project={project}
               diff={diff}
+              remedy={remedy}
               onOpenTask={onOpenTask}
             />
           </>
@@ -173,9 +178,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       actions={
         <div className="stack">
           <LostReturns returns={row.lostReturns} />
-          {agentId !== null && obstacle && diff.value && (
-            <ObstacleNote {...{ ops, taskId, agentId, obstacle }} diff={diff.value} />
-          )}
+          {!onScreen && remedy}
           <LockInDrawer ops={present} boardFolderPath={boardFolderPath} onRefresh={refresh} />
           <LaneOperatorControls
             layout={isVerdictFirst ? "review" : "stack"}

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { profileForAgent } from "../../../common/agents/agentVendors.js";
 import { repositoryBesideCopy } from "../../../common/repository/copyPlaces.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
@@ -44,6 +44,8 @@ interface Props {
   packet: PacketRecord;
   project: ProjectRecord | undefined;
   diff: LaneDiffRead;
+  /** What the operator has to do before the changes can be merged. */
+  remedy: ReactNode;
   /** Opens another task. */
   onOpenTask: (taskId: string) => void;
 }
@@ -52,7 +54,7 @@ interface Props {
  * Shows a returned lane for the operator's verdict. Each block says where its content comes from.
  * Whatever has nothing to say about this return stands only under "What was checked".
  */
-export function ReturnReview({ lane, packet, project, diff, onOpenTask }: Props) {
+export function ReturnReview({ lane, packet, project, diff, remedy, onOpenTask }: Props) {
   const now = useNow();
   const { ops, taskId, agentId } = lane;
   const record = agentId ? laneVerifyRecord(ops, taskId, agentId) : null;
@@ -93,7 +95,7 @@ export function ReturnReview({ lane, packet, project, diff, onOpenTask }: Props)
         title="measured — git diff of the isolated copy the run used (machine:diff)"
       >
         {diff.hasCopy || isRecordRead ? (
-          <WhatChanged diff={diff} />
+          <WhatChanged diff={diff} remedy={remedy} />
         ) : (
           <p>The record can’t be relied on now, so it isn’t known which copy this run used.</p>
         )}
@@ -163,7 +165,7 @@ export function ReturnReview({ lane, packet, project, diff, onOpenTask }: Props)
 
 const LISTED_FILES = 8;
 
-function WhatChanged({ diff }: { diff: LaneDiffRead }) {
+function WhatChanged({ diff, remedy }: Pick<Props, "diff" | "remedy">) {
   const { hasCopy, value, error } = diff;
   // When the return is recorded, its changes are read once more, and those on screen stay open.
   const [openPatch, setOpenPatch] = useState<string | null>();
@@ -184,6 +186,7 @@ function WhatChanged({ diff }: { diff: LaneDiffRead }) {
         <b>{headline}</b>
       </p>
       <p className="measured muted">{detail.join(" · ")}</p>
+      {remedy}
       <MergeNotes diff={value} />
       {files.length > 0 && <ChangedFiles files={files.slice(0, LISTED_FILES).map(readableFile)} />}
       {files.length > LISTED_FILES && <p className="muted">+{files.length - LISTED_FILES} more</p>}
