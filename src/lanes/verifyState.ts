@@ -24,7 +24,7 @@ import {
 
 export type VerifyState =
   | { kind: "no_target"; reason: "no_dispatch" | "no_trusted_pin" }
-  /** The lane's copy was never checked. */
+  /** The lane's copy was never checked, or had no checks before its newest start. */
   | { kind: "never_run" }
   /** Checks are running. Only the page that started them knows this. */
   | { kind: "running" }
@@ -133,7 +133,10 @@ export function recordedVerifyState(
   if (!verify) {
     return { kind: "untrusted", details: ["verify record has no trusted chain position"] };
   }
-  if (verify.chainPosition <= pin.dispatchPosition) return { kind: "stale" };
+  if (verify.chainPosition <= pin.dispatchPosition) {
+    // Where no checks were found, none have judged older work.
+    return { kind: verifies.every(VERIFY_FAULTS.noChecks) ? "never_run" : "stale" };
+  }
   const fault = faultOf(verify);
   if (fault) return fault;
   // A withheld return counts too: whatever the agent returned, its work may have changed.

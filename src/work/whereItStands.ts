@@ -240,7 +240,6 @@ const ACCEPTED_WITH_OVERRIDE: Guidance = {
   why: "You accepted this without passing checks, and your reason is on the record. It is kept apart from work whose checks passed.",
   steps: [
     { label: "Reviewed", state: "done" },
-    { label: "Checks had not passed", state: "done" },
     { label: "Accepted with a recorded override", state: "done" },
   ],
   action: "none",

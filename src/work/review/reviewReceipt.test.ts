@@ -32,7 +32,7 @@ test.each<[Partial<CheckedFacts>, status: string, text: string]>([
   [
     { sameFiles },
     "checked",
-    "Same files: no other open task in the same repository names the 2 files this return names.",
+    "Same files: no other open task in the same repository names a file of this return.",
   ],
   [
     { sameFiles: { ...sameFiles, inSameRepository: 1, unconfirmed: 2 } },

@@ -165,9 +165,5 @@ function sameFilesLine(facts: SameFilesFacts): ReceiptLine {
       `${runs} named a file this return names, but Ostrand couldn’t confirm ${they} used the same repository — ${they} may overlap.`,
     );
   }
-  const files = named === 1 ? "the file" : `the ${named} files`;
-  return say(
-    checked,
-    `no other open task in the same repository names ${files} this return names.`,
-  );
+  return say(checked, "no other open task in the same repository names a file of this return.");
 }
