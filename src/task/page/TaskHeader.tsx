@@ -65,6 +65,7 @@ export function TaskHeader({ facts, onResume, onAsk }: Props) {
 function PrimaryButton({ facts, onAsk }: Omit<Props, "onResume">) {
   const goTo = useGoTo();
   const page = useTaskPageStore();
+  const isPanelOpen = useTaskPage((state) => state.isPanelOpen);
   const { project, web, hostedReview, isReviewing } = facts;
   const { label, icon, leadsTo, disabledReason } =
     web && !project.isDogfood
@@ -82,7 +83,8 @@ function PrimaryButton({ facts, onAsk }: Omit<Props, "onResume">) {
         <span className="hint">{CHARGED_TEXT}</span>
       )}
       <Button
-        kind="primary"
+        // The open panel has the button that takes the step.
+        kind={isPanelOpen && leadsTo === "next-step" ? "plain" : "primary"}
         icon={icon}
         disabled={disabledReason !== undefined}
         title={disabledReason}
