@@ -1,5 +1,5 @@
 import { File } from "node:buffer";
-import { fireEvent, render, screen } from "@testing-library/react";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { forgetDrafts, useDraft } from "../../lib/drafts.js";
 import { projectsStore } from "../../project/projectsStore.js";
@@ -56,6 +56,20 @@ test("attaches a folder while it is still being read, and leaves the panel as it
   end();
   await screen.findByText(/^Folder selected/);
   expect(screen.getByRole("textbox", { name: /Repo/ })).toBeTruthy();
+});
+
+test("keeps the keyboard focus when it opens and closes", async () => {
+  render(<Work />);
+  for (const [pressed, next] of [
+    [/^Attach/, "Link"],
+    ["Done", /^Attach/],
+  ] as const) {
+    screen.getByRole("button", { name: pressed }).focus();
+    press(pressed);
+    await waitFor(() =>
+      expect(document.activeElement).toBe(screen.getByRole("button", { name: next })),
+    );
+  }
 });
 
 test("sends a folder with all that it holds, although reading it takes time", async () => {

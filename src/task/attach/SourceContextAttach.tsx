@@ -10,6 +10,7 @@ import { TextArea, TextInput } from "../../components/ui/TextInput.js";
 import { hasHostedService } from "../../lib/bridge.js";
 import { classNames } from "../../lib/classNames.js";
 import { countNoun } from "../../lib/shortTexts.js";
+import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import { hasIntake, type SourceIntake } from "./attachedSource.js";
 import { bridgePickSourceTarget, directoryPickerOrNull } from "./folderPickers.js";
 import { type AttachTab, uploadsOf, useSourceAttach } from "./useSourceAttach.js";
@@ -34,9 +35,11 @@ interface FaceProps extends Omit<Props, "place"> {
 export function SourceContextAttach({ place, ...props }: Props) {
   const attach = useSourceAttach(place, props.web);
   const { intake } = attach;
+  const panel = useRef<HTMLDivElement>(null);
+  useKeptFocus(panel);
   const Face = attach.isOpen ? AttachPanel : intake.folder ? FolderCard : AttachedItems;
   return (
-    <div className={classNames("source-attach", attach.isOpen && "open")}>
+    <div ref={panel} className={classNames("source-attach", attach.isOpen && "open")}>
       <Face {...props} intake={intake} attach={attach} />
       {attach.searchedFolder && (
         <p className="line muted" role="status">

@@ -96,7 +96,7 @@ const Messages = memo(function Messages(props: MessagesProps) {
   }, [page, projectId, judgedLane]);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
-    <section ref={list} className="messages" tabIndex={0} aria-label="Messages">
+    <section ref={list} role="log" className="messages" tabIndex={0} aria-label="Messages">
       <ol>
         <OthersParts taskIds={taskIds.split(",")} />
         {chat.map((message) => (
