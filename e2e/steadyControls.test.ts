@@ -117,6 +117,11 @@ test("keeps an answer in sight while another agent returns", async () => {
   await returns("codex");
   await page.keyboard.type("Keep the names.");
   await expect.poll(() => page.locator(":focus").evaluate(isOnTop)).toBe(true);
+  // A button that is pressed takes the focus away from the field, and must not move by that.
+  const next = page.getByRole("button", { name: "Run checks" });
+  const place = await next.boundingBox();
+  await page.locator(":focus").blur();
+  expect(await next.boundingBox()).toEqual(place);
   await page.getByRole("button", { name: "Answer", exact: true }).click();
   await page.getByText("“Keep the names.”").waitFor();
 });
