@@ -28,6 +28,8 @@ it.each([
   ["State: READY\n\nOwner: ops\nText", { state: "READY", owner: "ops", bodyMarkdown: "Text" }],
   ["\nSTATE: wip\n\nNotes: x", { state: "UNKNOWN", rawState: "wip", bodyMarkdown: "Notes: x" }],
   ["Owner:\nState: READY", { owner: null, state: "READY", bodyMarkdown: "Owner:\nState: READY" }],
+  ["Mend the map.\nState: CLOSED\n\nSoon.", { state: "CLOSED", rawState: "CLOSED" }],
+  ["Mend the door.\n\nIts file says:\n\nstate: closed", { state: "UNKNOWN", rawState: null }],
   ["Owner: \r\nState: Done, merged\r\nState: READY", { owner: "", state: "MERGED" }],
   [
     "feature_branch: `a/b`\nDepends-on: TASK-1; 'TASK-2',,",

@@ -1,9 +1,6 @@
 import { evidenceTextsIn } from "../../common/board/packet/evidence.js";
-import {
-  currentStateFromMarkdown,
-  packetHeading,
-  taskIdOfFilename,
-} from "../../common/board/packet/packet.js";
+import { packetHeading, taskIdOfFilename } from "../../common/board/packet/packet.js";
+import { normalizeStateForRead } from "../../common/board/packet/states.js";
 import { withoutEndPunctuation } from "../../common/lib/signalText.js";
 import { repairMojibake } from "./mojibake.js";
 import type { PacketRecord } from "./packetRecord.js";
@@ -47,14 +44,15 @@ export function parsePacket(
 
   const { fields, end } = readHeaderFields(text, heading.end + 1);
   const field = (name: string) => fields.get(name) ?? null;
+  const rawState = field("state") ?? stateBelowSentence(text.slice(heading.end));
   const featureBranch = field("feature branch") ?? field("feature_branch");
   const signals = parseSignalBlocks(rawMarkdown);
   const bodyMarkdown = text.slice(end).trimStart();
   return {
     id,
     title: heading.title,
-    state: currentStateFromMarkdown(text),
-    rawState: field("state"),
+    state: normalizeStateForRead(rawState),
+    rawState,
     owner: field("owner"),
     reviewer: field("reviewer"),
     governor: field("governor"),
@@ -118,6 +116,15 @@ function readHeaderFields(
     at += line.length + 1;
   }
   return { fields, end: at };
+}
+
+/**
+ * Where a sentence stands right under the title, acts write the State below it. Lines further down
+ * that look like one belong to the task's text.
+ */
+function stateBelowSentence(afterTitle: string): string | null {
+  const [under = ""] = afterTitle.split(/\n(?:\s*\n|#+\s)/, 1);
+  return /\nstate\s*:(.*)/i.exec(under)?.[1]?.trim() ?? null;
 }
 
 function lineAt(text: string, start: number): string {

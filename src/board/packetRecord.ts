@@ -10,7 +10,7 @@ export interface PacketRecord {
   id: string;
   title: string;
   state: StateRead;
-  /** The value of the header's `State:` line as written. */
+  /** The value of the `State:` line as written. */
   rawState: string | null;
   /** The board's record says another State than the packet, and `state` is that one. */
   isCorrected?: true;
