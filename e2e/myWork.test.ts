@@ -79,7 +79,9 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
   await pressNext(page, /^Run Codex now/);
   await drawer.getByText("“The list is in order.”").waitFor();
   await pressNext(page, "Run checks");
-  await drawer.getByText("1 check passed against the dispatch pin.").waitFor();
+  // The focus moves on, so a screen reader learns of it only here.
+  const said = drawer.getByRole("region", { name: "Return review" }).getByRole("status");
+  await said.getByText("1 check passed against the dispatch pin.").waitFor();
   await drawer.getByText("“The list is in order.”").waitFor();
   expect(await drawer.getByText(/^Returned — /).count()).toBe(0);
   await pressNext(page, "Accept");

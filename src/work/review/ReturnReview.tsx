@@ -236,8 +236,9 @@ function CheckState({ state }: { state: VerifyState }) {
       </p>
     );
   }
+  // Once they have passed, nothing else in sight says so.
   return (
-    <p className="check-state">
+    <p className="check-state" role={state.kind === "passed" ? "status" : undefined}>
       {state.kind === "passed" && <Mark state={state.caveats ? "caution" : "done"} />}
       {state.kind === "failed" && <Mark state="failed" />}
       {sentence}
