@@ -104,7 +104,7 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
 test("shows how to commit what git refused to the agent, and leads from there to the merge", async () => {
   await machine.installProgram(
     "codex",
-    `echo sorted > list.txt; echo "fatal: unable to auto-detect email address"; ${printReturn}`,
+    `echo sorted > list.txt; echo "fatal: unable to auto-detect email address"; seq 40; ${printReturn}`,
   );
   const { page, drawer } = await runInDrawer();
   const remedy = drawer.getByText(/Commit it yourself and then run the checks/);

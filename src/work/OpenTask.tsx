@@ -16,6 +16,7 @@ import { presentRecord } from "../board/boardState.js";
 import { chainHeadPositionOf, laneControlVerified } from "../board/chainHead.js";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
+import { Banner } from "../components/ui/Banner.js";
 import { Block } from "../components/ui/Block.js";
 import { Choice } from "../components/ui/Choice.js";
 import { signalChangedFiles } from "../drift/changedFiles.js";
@@ -33,6 +34,7 @@ import { useAreChecksRunning } from "../laneControls/useRunningCheck.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { overrideAcceptedTaskIds } from "../lanes/ledger/overrides.js";
+import { mergeObstacles } from "../lanes/mergeObstacle.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
   isVerifyAttempted,
@@ -101,6 +103,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const remedy = agentId !== null && obstacle && diff.value && (
     <ObstacleNote {...{ ops, taskId, agentId, obstacle }} diff={diff.value} />
   );
+  const first = obstacle && mergeObstacles[obstacle].first;
 
   const areRunning = useAreChecksRunning(lane);
 
@@ -151,6 +154,12 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         isReviewed &&
         packet && (
           <>
+            {/* Below a long report, nobody would see it. */}
+            {first && remedy && (
+              <Banner tone="pending" title={first}>
+                {remedy}
+              </Banner>
+            )}
             {onScreen && returns.length > 1 && (
               <Block heading="Whose return">
                 <Choice
@@ -169,7 +178,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
               packet={packet}
               project={project}
               diff={diff}
-              remedy={remedy}
+              remedy={!first && remedy}
               onOpenTask={onOpenTask}
             />
           </>
