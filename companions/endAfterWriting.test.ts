@@ -1,10 +1,11 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { watch } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { lockPathOf } from "../main/record/appendLock.js";
-import { eventPathOf } from "../main/record/headRecords.js";
+import { eventChainHeadAnchorPath, eventPathOf } from "../main/record/headRecords.js";
 import { appendRecord, makeBoard } from "../main/record/testing/boards.js";
 import { builtProgram } from "./testing/hookCalls.js";
 
@@ -65,6 +66,25 @@ test("the tool server leaves no lock when the agent that waits for its answers i
   server.stdin.end(`${rpc({ id: 3, method: "ping" })}\n`);
   await ended;
   await expect(appendRecord(board, "e-1")).resolves.toBeDefined();
+});
+
+test("a greeting leaves no lock when its session ends while it looks at the record again", async () => {
+  const board = await makeBoard(1);
+  const head = eventChainHeadAnchorPath(eventPathOf(board));
+  const before = await readFile(head);
+  await appendRecord(board, "e-2");
+  const after = await readFile(head);
+  await writeFile(head, before);
+  const locked = whenLocked(board);
+  const hook = [builtProgram("corvane-hook.cjs"), "sessionstart", "--board", board];
+  const greeting = spawn(process.execPath, hook);
+  const ended = once(greeting, "exit");
+  greeting.stdin.end(JSON.stringify({ cwd: "/" }));
+  await locked;
+  greeting.kill();
+  await ended;
+  await writeFile(head, after);
+  await expect(appendRecord(board, "e-3")).resolves.toBeDefined();
 });
 
 function whenLocked(board: string): Promise<unknown> {

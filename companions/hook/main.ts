@@ -71,6 +71,9 @@ async function sessionstart(): Promise<string> {
   const { board } = optionsOf();
   const { cwd } = await readHookInput();
   const { greetingFor } = await import("./greeting.js");
+  // It can lock the board to read its record.
+  const { endAfterWriting } = await import("../endAfterWriting.js");
+  endAfterWriting();
   return typeof cwd === "string" ? greetingFor(cwd, board) : "";
 }
 
