@@ -106,6 +106,13 @@ test("other hooks find no file marked, also beside the settings of a hook manage
   await mergeLane(shop);
 });
 
+test("a submodule takes a merge also where only some of its folders are checked out", async () => {
+  const { shop } = makeShop({ a: "1\n" }, { a: "2\n" });
+  shop.git("config", "core.worktree", "../../shop");
+  shop.git("sparse-checkout", "set", "--no-cone", "/*");
+  await mergeLane(shop);
+});
+
 test("a hook that checks the message from a subfolder finds it there, and may go elsewhere", async () => {
   const { shop, folder } = makeShop({ "front/a": "1\n" }, { "front/a": "2\n" });
   const other = makeTestRepository(path.join(folder, "other"));

@@ -102,6 +102,9 @@ async function withMergeFolder<Result>(
     for (const name of ["index", "config.worktree"]) {
       await copyFile(path.join(own, name), path.join(folder, name)).catch(() => {});
     }
+    // A submodule's names its folder there, as seen from its own git folder.
+    const place = ["--file", path.join(folder, "config.worktree"), "--unset-all", "core.worktree"];
+    await askGit(repository, ["config", ...place]);
     const variables = { GIT_INDEX_FILE: path.join(folder, "index") };
     await runGit(repository, ["read-tree", "-i", "-m", after], {
       variables,
