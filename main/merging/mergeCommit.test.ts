@@ -84,6 +84,7 @@ test("hooks find what they find in a merge of git's own, and can change its mess
 
 test.each([
   ["back/it's.yaml", `ARGS=(hook-impl '--config=back/it'"'"'s.yaml' --hook-type=commit-msg)`],
+  ["own.yaml", "ARGS = ['hook-impl', '--config=own.yaml', '--hook-type=commit-msg']"],
   ["back/own.yaml", 'exec "$PREK" hook-impl --config="back/own.yaml" -- "$@"'],
   [".pre-commit-config.yaml", 'exec "$PREK" hook-impl --hook-dir "$HERE" -- "$@"'],
 ])("a hook manager with %s resets nothing that the operator saves", async (settings, line) => {

@@ -149,10 +149,10 @@ async function hideFromHookManager(
 }
 
 /**
- * The command in the hooks that `pre-commit` writes. `prek`, which does the same, names its settings
- * only if they lie elsewhere than usual.
+ * The command in the hooks that `pre-commit` writes, which was a list of Python for years. `prek`, which
+ * does the same, names its settings only if they lie elsewhere than usual.
  */
-const HOOK_MANAGER = /\bhook-impl (?:.*?--config="?(.+?)['"]? --)?/;
+const HOOK_MANAGER = /\bhook-impl[' ](?:.*?--config="?(.+?)['"]?,? '?--)?/;
 const HOOK_MAX_BYTES = 64 * 1024;
 
 /** The settings of `pre-commit`, or null if this hook isn't its own. */
