@@ -208,6 +208,7 @@ it.each<[what: string, output: string, missing: string | null]>([
     "pytest",
   ],
   ["a test with such words", "Command not found: sort\n1 failed in 0.02s", null],
+  ["a test of a command", "1 failed\nError: the command exited with status 2", null],
 ])("blames nobody for an empty environment, by the words of %s", async (_what, output, missing) => {
   const { kind, outputTail } = await shell(`echo '${output}'; exit 1`);
   expect(kind).toBe(missing === null ? "fail" : "infra");
@@ -226,6 +227,8 @@ it("tells a package of Python that isn't installed from one that the work lacks"
   const started = (name: string) => shell(`python3 -m ${name}; echo Error 1; exit 2`);
   expect(await started("no_such_module")).toMatchObject({ kind: "infra" });
   expect(await started("shop")).toMatchObject({ kind: "fail" });
+  // It is there, but can't be started.
+  expect(await started("email")).toMatchObject({ kind: "fail" });
 });
 
 it.each([

@@ -133,6 +133,9 @@ function moduleNotStarted(command: readonly string[], output: string): string | 
   return command.includes("-m") && missing === asked ? (missing ?? null) : null;
 }
 
+const NOT_IN_ENVIRONMENT =
+  /^(?:Command not found: (?=\S+$)|Error: the command (?=.* could not be found within ))(\S+)/;
+
 /**
  * The program that Poetry or Pipenv didn't find. They make an environment for each folder, and that of a
  * new copy is empty. Only what started them can say something after it: tests would go on.
@@ -140,12 +143,12 @@ function moduleNotStarted(command: readonly string[], output: string): string | 
 function notInOwnEnvironment(output: string): string | null {
   const lines = output.trimEnd().split(/\r?\n/);
   const last = lines.findLast((line) => !/^(?:make\b.*|task|error): /.test(line)) ?? "";
-  return /^(?:Command not found: |Error: the command )(\S+)/.exec(last)?.[1] ?? null;
+  return NOT_IN_ENVIRONMENT.exec(last)?.[1] ?? null;
 }
 
 /** What Python says of a module that it should import, and of one that it should start. */
 const NO_MODULE =
-  /^(?:(?:E +)?ModuleNotFoundError: No module named '|(?:\/|[A-Z]:).*python[\d.]*(?:\.exe)?: No module named )(\w+)/gim;
+  /^(?:(?:E +)?ModuleNotFoundError: No module named '|(?:\/|[A-Z]:).*python[\d.]*(?:\.exe)?: No module named )(\w+)[\w.]*(?:'|\r?$)/gim;
 
 /** A module that Python didn't find, and that neither the work nor the operator's folder contains. */
 async function moduleNotInstalled(folder: string, output: string): Promise<string | undefined> {
