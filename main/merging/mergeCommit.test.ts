@@ -107,6 +107,15 @@ test("other hooks find no file marked, also beside the settings of a hook manage
   await mergeLane(shop);
 });
 
+test("a hook that forgets which repository it works in commits nothing to the operator's branch", async () => {
+  const { shop, folder } = makeShop({ a: "1\n" }, { a: "2\n" });
+  const { top } = makeTestRepository(path.join(folder, "other"));
+  const commit = "git add README.md && git commit --quiet --no-verify -m Note";
+  addHook(shop, "commit-msg", `cd "${top}"`, commit, "exit 0");
+  await mergeLane(shop);
+  expect(shop.git("ls-files")).toBe("a\nown.txt");
+});
+
 test("a submodule takes a merge also where only some of its folders are checked out", async () => {
   const { shop } = makeShop({ a: "1\n" }, { a: "2\n" });
   shop.git("config", "core.worktree", "../../shop");

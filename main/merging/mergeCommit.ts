@@ -98,6 +98,9 @@ async function withMergeFolder<Result>(
   try {
     await writeFile(path.join(folder, "commondir"), `${common}\n`);
     await writeFile(path.join(folder, "HEAD"), `ref: refs/heads/${into}\n`);
+    // A hook that commits in another repository, but with this git folder, would move his branch. Git
+    // now refuses that, before it runs the same hook again.
+    await mkdir(path.join(folder, "COMMIT_EDITMSG"));
     // With the index comes what git knows of the unchanged files, or it would read all of them.
     for (const name of ["index", "config.worktree"]) {
       await copyFile(path.join(own, name), path.join(folder, name)).catch(() => {});
