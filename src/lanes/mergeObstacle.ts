@@ -163,7 +163,7 @@ export const mergeObstacles: Readonly<Record<MergeObstacle, ObstacleTexts>> = {
     remedy: (copy) =>
       commitOf(
         copy,
-        `${uncommittedNote} The agent's commit was refused. Commit it yourself and then run the checks, or request changes if a hook of the repository found fault with the work:`,
+        `${uncommittedNote} The agent's commit was refused. Commit it yourself and then run the checks, or request changes if a hook of the repository found fault with the work. If git doesn't know you, set your name and email first (“git config --global user.name” and “user.email”):`,
       ),
   },
   unpushed: {
