@@ -26,9 +26,13 @@ it("can be checked as its page says, without this program", async () => {
   await writeFile(eventPathOf(board), lines.toSpliced(3, 1).join("\n"));
   expect(await check()).toContain("Lines may be missing");
   await writeFile(eventPathOf(board), log);
-  await writeFile(eventChainHeadGuardPath(eventPathOf(board)), "{}");
-  expect(await check()).toContain(".corvane-events.head.json");
+  const guard = eventChainHeadGuardPath(eventPathOf(board));
+  const head = JSON.parse(await readFile(guard, "utf8"));
+  for (const wrong of [{ chainHash: "0" }, { chainPosition: 3 }, { at: "2020-01-01" }]) {
+    await writeFile(guard, JSON.stringify({ ...head, ...wrong }));
+    expect(await check()).toContain(".corvane-events.head.json");
+  }
   // Boards of the first versions have no head records.
-  await rm(eventChainHeadGuardPath(eventPathOf(board)));
+  await rm(guard);
   expect(await check()).toMatch(/^\.corvane-events\.head\.json is missing/);
 });
