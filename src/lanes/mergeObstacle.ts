@@ -27,7 +27,10 @@ export type MergeObstacle =
   /** Its agent only reported something, or the operator has merged it by hand. */
   | "nothing";
 
-/** `value` is what git finds in the copy. Until it is known, the newest checks tell. */
+/**
+ * What git finds in the copy (`value`) tells what is committed. While git looks again (`reading`), the
+ * newest checks win over its last look, and before its first answer they alone tell.
+ */
 export function mergeObstacle(
   ops: OpsSnapshot | null,
   taskId: string,
@@ -60,7 +63,7 @@ export function mergeObstacle(
   return diff.files.length === 0 ? "nothing" : undefined;
 }
 
-/** Checks that are newer than what git found may have built what an agent had left. */
+/** By the newer checks if there are any: they may have built what an agent had left. */
 function leftIn(diff: LaneDiff, newer: RecentVerify | undefined) {
   return newer?.workspaceClean === undefined
     ? { isUncommitted: diff.uncommitted, isUnpushed: diff.unpushed.length > 0 }

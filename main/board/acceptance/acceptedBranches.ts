@@ -119,6 +119,7 @@ async function lookAtBranch(lanes: readonly AcceptedLane[], isFirst: boolean): P
   const [first] = lanes;
   if (!first) return [];
   const { repository } = first;
+  // Newer work that ended an accept waits for the operator, until git shows that he has merged it.
   const allAre = (kind: "waits" | "nothingLeft" | "repositoryAway"): Told[] =>
     lanes.map(({ task }) => ({ task, fate: { kind: task.endedAt ? "waits" : kind } }));
   if (first.isAway) {
