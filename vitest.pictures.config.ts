@@ -3,8 +3,8 @@ import { defineConfig } from "vitest/config";
 /** `npm run pictures`: plays a board and takes the pictures of the README. */
 export default defineConfig({
   test: {
-    include: ["e2e/*.pictures.ts"],
+    include: ["e2e/**/*.pictures.ts"],
     globalSetup: ["e2e/installScreen.ts", "e2e/buildOnce.ts", "e2e/machineFolder.ts"],
-    testTimeout: 60_000,
+    testTimeout: 120_000,
   },
 });

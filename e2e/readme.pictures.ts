@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "vitest";
 import { type Machine, openMachine, openOnBoard, prepareRuns } from "./machine.js";
@@ -7,103 +7,104 @@ import { dispatchTo, openWorkshop, pressNext, waitForNext } from "./workshop.js"
 const FOLDER = "docs/pictures";
 
 const SEARCH = `export function search(events, words) {
-  return events.filter((event) => words.every((word) => event.title.includes(word)));
-}
-`;
-const SORTED = `export function search(events, words) {
-  const found = events.filter((event) => words.every((word) => event.title.includes(word)));
-  return found.sort((one, other) => one.start - other.start);
+  return events.filter(({ title }) => words.every((word) => title.includes(word)));
 }
 `;
 const TEST = `import assert from "node:assert/strict";
 import test from "node:test";
 import { search } from "../src/search.js";
 
-test("finds events by their titles", () => {
-  const events = [{ title: "Jazz in the park", start: 2 }];
-  assert.deepEqual(search(events, ["park"]), events);
-});
-`;
-const NEW_TEST = `${TEST}
-test("lists the next event first", () => {
-  const events = [
-    { title: "Jazz in the park", start: 2 },
-    { title: "Jazz for children", start: 1 },
-  ];
-  assert.deepEqual(search(events, ["Jazz"]).map(({ start }) => start), [1, 2]);
-});
-`;
+const jazz = [{ title: "Jazz in the park", start: 2 }, { title: "Jazz for children", start: 1 }];
 
-/** Replaces an agent. It writes these files in its copy, commits them, and returns with these words. */
-async function returnWith(machine: Machine, files: Record<string, string>, verdict: string) {
-  const work = JSON.stringify(files);
+test("finds events by their titles", () => {
+  assert.deepEqual(search(jazz, ["park"]), [jazz[0]]);
+});
+`;
+const WORK = {
+  "src/search.js": SEARCH.replace(
+    ";\n}",
+    "\n    .sort((one, other) => one.start - other.start);\n}",
+  ),
+  "test/search.test.js": `${TEST}
+test("begins with the next event", () => {
+  assert.deepEqual(search(jazz, ["Jazz"]), [jazz[1], jazz[0]]);
+});
+`,
+};
+
+/** Replaces Codex. It writes these files in its copy, commits them, and says this. */
+async function installAuthor(machine: Machine, files: Record<string, string>, verdict: string) {
+  const program = join(machine.home, "author.mjs");
   await writeFile(
-    join(machine.home, "work.mjs"),
-    `import { writeFileSync } from "node:fs";
-for (const [name, text] of Object.entries(${work})) writeFileSync(name, text);`,
+    program,
+    `import { execSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
+for (const [name, text] of ${JSON.stringify(Object.entries(files))}) writeFileSync(name, text);
+execSync("git commit --quiet --all --message 'Sort what was found'");
+console.log(${JSON.stringify(`\n\`\`\`text
+TAVRIN_SIGNAL:
+task=TASK-0003
+state=REVIEW_READY
+verdict=${verdict}
+files_changed=${Object.keys(files).join(", ")}
+\`\`\``)});`,
   );
-  await machine.installProgram(
-    "codex",
-    `TASK=$(basename "$PWD" | grep -o 'TASK-.*')
-node "$HOME/work.mjs"; git add -A; git commit -qm Work
-printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=REVIEW_READY\\nverdict=${verdict}\\n\`\`\`\\n' "$TASK"`,
-  );
+  await machine.installProgram("codex", `exec node "${program}"`);
 }
 
-test("takes a picture of My work with a returned task, in each theme", async () => {
+test("My work, with a task that its agent has returned", async () => {
   const machine = await openMachine();
   prepareRuns(machine);
   machine.environment.ANTHROPIC_API_KEY = "none";
-  const { board, repository } = await openWorkshop(
-    ["node", "--test"],
-    {
-      "package.json": `{ "name": "town-events", "type": "module" }\n`,
-      "src/search.js": SEARCH,
-      "test/search.test.js": TEST,
-    },
-    machine,
-  );
+  await machine.installProgram("claude", "sleep 600");
+  await installAuthor(machine, WORK, "Search results now begin with the next event.");
+  const files = {
+    "package.json": '{ "type": "module" }\n',
+    "src/search.js": SEARCH,
+    "test/search.test.js": TEST,
+  };
+  const { board, repository } = await openWorkshop(["node", "--test"], files, machine);
   const app = await machine.start();
   await app.ask("scanBoardFolder", board, { connect: true });
-  const create = async (title: string, objective: string, owner: string) => {
-    const { filePath, filename } = await app.ask("createTask", {
-      folderPath: board,
-      title,
-      objective,
-      owner,
-      reviewer: "operator",
-      governor: "operator",
-    });
-    return { boardFolderPath: board, filePath, taskId: /^TASK-\d+/.exec(filename)?.[0] ?? "" };
+  const give = async (title: string, objective: string, owner: string) => {
+    const people = { owner, reviewer: "operator", governor: "operator" };
+    const task = { folderPath: board, title, objective, ...people };
+    const { filePath, filename } = await app.ask("createTask", task);
+    const [taskId = ""] = /^TASK-\d+/.exec(filename) ?? [];
+    return { boardFolderPath: board, filePath, taskId };
   };
-  const run = async (title: string, objective: string, agent: string) => {
-    const task = await create(title, objective, agent);
+  const run = async (...[title, objective, agent]: Parameters<typeof give>) => {
+    const task = await give(title, objective, agent);
     await app.ask("startAgentRun", await dispatchTo(agent, app, task, repository));
-    return task;
   };
-  await create("Say in the footer who runs the site", "Name the town's office.", "codex");
-  await machine.installProgram("claude", "sleep 600");
-  await run("Show events of the neighbouring towns", "Read their calendars too.", "claude");
-  await returnWith(
-    machine,
-    { "src/search.js": SORTED, "test/search.test.js": NEW_TEST },
-    "Search results now begin with the next event. A test holds that.",
-  );
+  await give("Say in the footer who runs the site", "Name the office.", "codex");
+  await run("Read the calendars of neighbouring towns", "List their events too.", "claude");
+  const title = "Begin search results with the next event";
   await run(
-    "List the next event first",
-    "Search results come in any order. Put the earliest event first, with a test.",
+    title,
+    "Events are found in any order. Begin with the next one, and add a test.",
     "codex",
   );
+
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
   const { page } = app;
-  setTimeout(()=>void page.screenshot({ path: "/tmp/p.png" }), 15000);
-  await page
-    .getByRole("button", { name: /^List the next event first/ })
-    .last()
-    .click();
+  await page.getByRole("button", { name: title }).last().click();
   await pressNext(page, "Run checks");
   await waitForNext(page, "Accept");
-  await page.screenshot({ path: "/tmp/p.png" });
-  await app.quit();
+  await page.getByText("1 check passed against the dispatch pin.").waitFor();
+  await mkdir(FOLDER, { recursive: true });
+  for (const [name, colorScheme] of [
+    ["day", "light"],
+    ["night", "dark"],
+  ] as const) {
+    await page.emulateMedia({ colorScheme, reducedMotion: "reduce" });
+    // The board lies in a folder of this machine. An operator's has a name that he chose.
+    await page.getByText(board).evaluateAll((places, folder) => {
+      for (const part of places.flatMap(({ childNodes }) => [...childNodes])) {
+        part.textContent = part.textContent?.replace(folder, "~/town-events") ?? "";
+      }
+    }, board);
+    await page.screenshot({ path: join(FOLDER, `my-work-${name}.png`) });
+  }
   await machine.close();
 });
