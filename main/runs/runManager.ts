@@ -17,7 +17,7 @@ import {
   placeOnBoard,
   requireStartedBoard,
 } from "../record/boardPathSafety.js";
-import { environmentInCopy } from "../verify/copyEnvironment.js";
+import { prepareEnvironment } from "../verify/copyEnvironment.js";
 import { plainOutput } from "./agentOutput.js";
 import {
   type BrakeReservation,
@@ -240,7 +240,7 @@ async function environmentOfRun(
     ? undefined
     : await pythonPathOfChecks(dispatch, cwd);
   const inherited = await environmentOfAgent(cmd);
-  return await environmentInCopy(cwd, { inherited, env: PYTHONPATH ? { PYTHONPATH } : null });
+  return await prepareEnvironment(cwd, { inherited, env: PYTHONPATH ? { PYTHONPATH } : null });
 }
 
 async function launchRun(

@@ -24,7 +24,7 @@ import {
   startProblem,
   stoppedProblem,
 } from "./checkTexts.js";
-import { environmentInCopy } from "./copyEnvironment.js";
+import { prepareEnvironment } from "./copyEnvironment.js";
 import { foundNoTests, missingToolOf } from "./missingTools.js";
 import { isPlainPath, type PythonNotes, readPythonNotes } from "./pythonNotes.js";
 import { pythonPathOf } from "./pythonSources.js";
@@ -95,7 +95,7 @@ async function runToOutcome(
   notes: string,
 ): Promise<Outcome> {
   const { command, name } = check;
-  const environment = await environmentInCopy(workspace, { env: check.env, notes });
+  const environment = await prepareEnvironment(workspace, { env: check.env, notes });
   throwIfChecksStopped();
   const started = startCheck(workspace, check, environment);
   if (typeof started === "string") return { kind: "infra", outputTail: started };

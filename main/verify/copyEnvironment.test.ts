@@ -20,7 +20,7 @@ import {
   type TestRepository,
 } from "../repository/testing/testRepository.js";
 import { runCheck } from "./checkRunner.js";
-import { environmentInCopy } from "./copyEnvironment.js";
+import { prepareEnvironment } from "./copyEnvironment.js";
 import { bringEnvironmentsOfParts } from "./pythonEnvironment.js";
 
 let folder: TestFolder;
@@ -275,18 +275,18 @@ if len(sys.argv) > 3:
 });
 
 it("turns off a Go workspace above the copy, but not its own", async () => {
-  expect(await environmentInCopy(copy.top)).not.toHaveProperty("GOWORK");
+  expect(await prepareEnvironment(copy.top)).not.toHaveProperty("GOWORK");
   repositoryAt(folder.path).write({ "go.work": "" });
-  expect(await environmentInCopy(copy.top)).toMatchObject({ GOWORK: "off" });
+  expect(await prepareEnvironment(copy.top)).toMatchObject({ GOWORK: "off" });
   copy.write({ "go.work": "" });
-  expect(await environmentInCopy(copy.top)).not.toHaveProperty("GOWORK");
+  expect(await prepareEnvironment(copy.top)).not.toHaveProperty("GOWORK");
 });
 
 it("finds the programs of the repository's virtual environment, unless another is active", async () => {
   own.write({ ".venv/bin/pytest": "", ".venv/pyvenv.cfg": "", "venv/pyvenv.cfg": "" });
   const programs = path.join(own.top, ".venv/bin");
   const pathIn = async (inherited: NodeJS.ProcessEnv) =>
-    (await environmentInCopy(copy.top, { inherited })).PATH;
+    (await prepareEnvironment(copy.top, { inherited })).PATH;
   expect(await pathIn({ PATH: "/bin" })).toBe(`${programs}:/bin`);
   expect(await pathIn({})).toBe(programs);
   const active = path.join(folder.path, "other/.venv");
@@ -294,8 +294,8 @@ it("finds the programs of the repository's virtual environment, unless another i
   // Of another project, which an editor may have activated.
   const other = { inherited: { PATH: "/bin", VIRTUAL_ENV: active } };
   makeTestRepository(path.dirname(active));
-  expect(await environmentInCopy(copy.top, other)).toMatchObject({ PATH: `${programs}:/bin` });
-  expect(await environmentInCopy(copy.top, other)).not.toHaveProperty("VIRTUAL_ENV");
+  expect(await prepareEnvironment(copy.top, other)).toMatchObject({ PATH: `${programs}:/bin` });
+  expect(await prepareEnvironment(copy.top, other)).not.toHaveProperty("VIRTUAL_ENV");
   // Whoever commits it could replace any program, even the agent's own.
   own.git("add", "--force", ".venv");
   expect(await pathIn({ PATH: "/bin" })).toBe(`${own.top}/venv/bin:/bin`);
@@ -306,17 +306,17 @@ it("finds the programs of the repository's virtual environment, unless another i
 it("leaves the copy's environment to tools that make exactly what the project declares", async () => {
   own.write({ ".venv/pyvenv.cfg": "", ".venv/bin/pytest": "", "uv.lock": "" });
   const place = path.join(copy.top, ".venv");
-  await environmentInCopy(copy.top);
+  await prepareEnvironment(copy.top);
   expect(existsSync(place)).toBe(false);
   rmSync(path.join(own.top, "uv.lock"));
-  await environmentInCopy(copy.top);
+  await prepareEnvironment(copy.top);
   expect(existsSync(path.join(place, "bin/pytest"))).toBe(true);
 });
 
 it("keeps the operator's git settings, but nothing that names another repository", async () => {
   const own = { GIT_AUTHOR_NAME: "Ana", GIT_CONFIG_GLOBAL: "/home/ana/git" };
   const hooks = { GIT_DIR: "/other/.git", GIT_INDEX_FILE: "/other/.git/index" };
-  const environment = await environmentInCopy(copy.top, { inherited: { ...own, ...hooks } });
+  const environment = await prepareEnvironment(copy.top, { inherited: { ...own, ...hooks } });
   expect(environment).toMatchObject(own);
   for (const name of Object.keys(hooks)) expect(environment).not.toHaveProperty(name);
 });

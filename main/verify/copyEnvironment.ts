@@ -5,7 +5,7 @@ import { realOrResolved } from "../platform/paths.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { askGit } from "../repository/git/runner.js";
 import { checkEnv } from "./checkLaunch.js";
-import { pythonEnvironment } from "./pythonEnvironment.js";
+import { bringEnvironment } from "./pythonEnvironment.js";
 
 /**
  * What a copy needs in the environment of the programs that work there, checks and agents alike, so
@@ -24,7 +24,8 @@ interface Surroundings {
   notes?: string;
 }
 
-export async function environmentInCopy(
+/** The variables for these programs. What they lead to is made in the copy if it isn't there yet. */
+export async function prepareEnvironment(
   folder: string,
   { env = null, inherited: given = process.env, notes }: Surroundings = {},
 ): Promise<NodeJS.ProcessEnv> {
@@ -42,7 +43,7 @@ export async function environmentInCopy(
     CORVANE_REPOSITORY: repository,
     ...(notes && { CORVANE_IMPORTS: notes }),
   };
-  const found = { ...(await pythonEnvironment(repository, copy, inherited)), ...goWorkspace(copy) };
+  const found = { ...(await bringEnvironment(repository, copy, inherited)), ...goWorkspace(copy) };
   return checkEnv({ ...env, ...python }, platform, checkEnv(found, platform, inherited));
 }
 

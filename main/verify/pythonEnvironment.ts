@@ -23,8 +23,8 @@ const PROGRAMS = process.platform === "win32" ? "Scripts" : "bin";
 const LOCKS = ["uv.lock", "poetry.lock", "pdm.lock", "Pipfile.lock"];
 const LOCKS_BESIDE_ACTIVE = ["uv.lock"];
 
-/** The variables that lead to it, unless he uses another. */
-export async function pythonEnvironment(
+/** Makes its counterpart in the copy. Returns variables for whoever works there, unless he uses another. */
+export async function bringEnvironment(
   repository: string,
   copy: string,
   inherited: NodeJS.ProcessEnv,

@@ -3,6 +3,17 @@
 Where a project is installed from the operator's folder (`pip install -e`), Python would import it
 from there, and tests would judge his files. Python loads this file whenever it starts, whatever
 started it. So it has to work in every version since 2.7, and may neither fail nor print anything.
+
+An example, with the repository `shop` and its copy `copy`. In `shop/.venv`, `shop` is installed with
+`-e`, and pytest as usual.
+
+    sys.path before                      sys.path after
+    shop/.venv/lib/…/site-packages       copy/src                             the work to be judged
+    shop/src                             copy/.venv/lib/…/site-packages       what its agent installed
+                                         shop/.venv/lib/…/site-packages       pytest
+
+`sys.prefix` stays `shop/.venv`, and becomes `copy/.venv` as soon as pip or setuptools is loaded. So
+nothing is installed into the operator's environment.
 """
 
 import os
@@ -83,8 +94,8 @@ class InstallIntoCopy(object):
     find_module = find_spec
 
 
-def find_installed():
-    """Adds what was installed in the copy."""
+def load_installed():
+    """Adds what was installed in the copy. Installations can bring lines that run now."""
     prefix = counterpart(PREFIX, REPOSITORY, COPY)
     for place in filter(is_installed, list(sys.path) if prefix else []):
         site.addsitedir(place.replace(PREFIX, prefix, 1))
@@ -223,7 +234,7 @@ try:
 
             atexit.register(note_imports)
         sys.meta_path.insert(0, InstallIntoCopy)
-        find_installed()
+        load_installed()
         lead_to_copy()
 except Exception:
     pass
