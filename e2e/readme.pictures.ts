@@ -6,28 +6,28 @@ import { dispatchTo, openWorkshop, pressNext, waitForNext } from "./workshop.js"
 
 const FOLDER = "docs/pictures";
 
-const SEARCH = `export function search(events, words) {
-  return events.filter(({ title }) => words.every((word) => title.includes(word)));
+const SEARCH = `export function search(offers, words) {
+  return offers.filter(({ title }) => words.every((word) => title.includes(word)));
 }
 `;
 const TEST = `import assert from "node:assert/strict";
 import test from "node:test";
 import { search } from "../src/search.js";
 
-const jazz = [{ title: "Jazz in the park", start: 2 }, { title: "Jazz for children", start: 1 }];
+const teas = [{ title: "Green tea from Uji", price: 9 }, { title: "Green tea in bags", price: 4 }];
 
-test("finds events by their titles", () => {
-  assert.deepEqual(search(jazz, ["park"]), [jazz[0]]);
+test("finds offers by their titles", () => {
+  assert.deepEqual(search(teas, ["Uji"]), [teas[0]]);
 });
 `;
 const WORK = {
   "src/search.js": SEARCH.replace(
     ";\n}",
-    "\n    .sort((one, other) => one.start - other.start);\n}",
+    "\n    .sort((one, other) => one.price - other.price);\n}",
   ),
   "test/search.test.js": `${TEST}
-test("begins with the next event", () => {
-  assert.deepEqual(search(jazz, ["Jazz"]), [jazz[1], jazz[0]]);
+test("begins with the cheapest offer", () => {
+  assert.deepEqual(search(teas, ["tea"]), [teas[1], teas[0]]);
 });
 `,
 };
@@ -57,7 +57,7 @@ test("My work, with a task that its agent has returned", async () => {
   prepareRuns(machine);
   machine.environment.ANTHROPIC_API_KEY = "none";
   await machine.installProgram("claude", "sleep 600");
-  await installAuthor(machine, WORK, "Search results now begin with the next event.");
+  await installAuthor(machine, WORK, "Search results now begin with the cheapest offer.");
   const files = {
     "package.json": '{ "type": "module" }\n',
     "src/search.js": SEARCH,
@@ -77,12 +77,12 @@ test("My work, with a task that its agent has returned", async () => {
     const task = await give(title, objective, agent);
     await app.ask("startAgentRun", await dispatchTo(agent, app, task, repository));
   };
-  await give("Say in the footer who runs the site", "Name the office.", "codex");
-  await run("Read the calendars of neighbouring towns", "List their events too.", "claude");
-  const title = "Begin search results with the next event";
+  await give("Say in the footer who runs the shop", "Name its owner.", "codex");
+  await run("Show when a tea is in stock again", "Read the supplier's list.", "claude");
+  const title = "Begin search results with the cheapest offer";
   await run(
     title,
-    "Events are found in any order. Begin with the next one, and add a test.",
+    "Offers are found in any order. Begin with the cheapest, and add a test.",
     "codex",
   );
 
@@ -101,7 +101,7 @@ test("My work, with a task that its agent has returned", async () => {
     // The board lies in a folder of this machine. An operator's has a name that he chose.
     await page.getByText(board).evaluateAll((places, folder) => {
       for (const part of places.flatMap(({ childNodes }) => [...childNodes])) {
-        part.textContent = part.textContent?.replace(folder, "~/town-events") ?? "";
+        part.textContent = part.textContent?.replace(folder, "~/shop-board") ?? "";
       }
     }, board);
     await page.screenshot({ path: join(FOLDER, `my-work-${name}.png`) });
