@@ -226,7 +226,10 @@ test("shows the return of an agent that asks something before that of another on
   stands();
 });
 
-test("sends what was written to an agent before it runs again, also without a press on Answer", async () => {
+test.each([
+  ["without a press on Answer", ["Run again"]],
+  ["right after that press", ["Answer", "Run again"]],
+])("sends what was written to an agent once before it runs again, %s", async (_, presses) => {
   const { boardFolderPath, dispatch, records, act: actOn } = await makeActBoard("IN_PROGRESS");
   await dispatch("claude", { id: "d-1", pin: pinOf("/work/claude-copy") });
   const said = { laneCommandAssignmentId: "d-1", laneCommandRequestId: "request-1" };
@@ -239,7 +242,7 @@ test("sends what was written to an agent before it runs again, also without a pr
   act(() => runStore.setState({ observed: true, boardRuns: [run] }));
   const answer = { target: { value: "Upwards." } };
   fireEvent.change(await screen.findByLabelText(/^Your answer to Claude/), answer);
-  press("Run again");
+  for (const name of presses) press(name);
   await screen.findByText("“Upwards.”");
   expect(await records()).toMatchObject([
     { id: "d-1" },

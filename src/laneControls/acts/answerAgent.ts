@@ -13,7 +13,7 @@ import { unblockEvent } from "./resumeTask.js";
 
 /** Undefined unless an answer is being sent, or couldn't be. */
 export type AnswerPhase =
-  | { kind: "submitting" }
+  | { kind: "submitting"; sending: Promise<unknown> }
   /** A second try with the same text has the same id, so that each answer is recorded once. */
   | { kind: "failed"; message: string; text: string; requestId: string };
 
@@ -30,8 +30,15 @@ interface StoppedAgent {
  */
 export async function answerAgent(
   act: LaneAct<AnswerPhase>,
-  { boardFolderPath, taskId, packetPath, agentId }: StoppedAgent,
+  agent: StoppedAgent,
 ): Promise<boolean> {
+  const before = act.phase();
+  if (before?.kind === "submitting") {
+    // A press on the next step, which is offered before the answer counts as sent, waits for it.
+    await before.sending;
+    return await answerAgent(act, agent);
+  }
+  const { boardFolderPath, taskId, packetPath, agentId } = agent;
   const { opsSnapshot: ops, packetsById, appendPacketEvent } = boardClient.getState();
   const state = packetsById.get(taskId)?.state ?? "UNKNOWN";
   const standing = standingOnBoard({ ops, taskId, state, runs: runStore.getState().boardRuns });
@@ -40,13 +47,10 @@ export async function answerAgent(
   const written = draftPlace({ boardFolderPath, lane: laneControlId(taskId, agentId) });
   const text = readDraft(laneDrafts.answer, written);
   if (!awaitsAnswer || lane.kind !== "resolved" || text.trim() === "") return true;
-  const before = act.phase();
-  if (before?.kind === "submitting") return false;
 
   const requestId = before?.text === text ? before.requestId : crypto.randomUUID();
   const { action, verdict } = commandTexts.steer;
-  act.set({ kind: "submitting" });
-  const outcome = await sendAct(async () => {
+  const sending = sendAct(async () => {
     const answer = await appendPacketEvent({
       ...{ filePath: packetPath, taskId, action, verdict, steeringNote: text },
       agentId: safeAgentSlug(agentId),
@@ -57,6 +61,8 @@ export async function answerAgent(
     if (asksOperator) await appendPacketEvent(unblockEvent({ ...standing, taskId, packetPath }));
     return answer;
   });
+  act.set({ kind: "submitting", sending });
+  const outcome = await sending;
   if (outcome.kind === "done") {
     dropSentDraft(laneDrafts.answer, written, text);
     act.set(undefined);
