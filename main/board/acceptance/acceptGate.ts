@@ -202,9 +202,13 @@ function passingVerify(
       sameWorkspacePath(textOrEmpty(record.workspace), workspace),
   );
   const verify = chained[newest];
-  if (!verify) refuse("no verification has been recorded for the dispatched sandbox");
+  const isOlder = newest + 1 < position;
+  // Where no checks were found, none have judged older work.
+  if (!verify || (isOlder && VERIFY_FAULTS.noChecks(verify))) {
+    refuse("no verification has been recorded for the dispatched sandbox");
+  }
   // Copies are reused, so a pass from before the newest dispatch says nothing about the new work.
-  if (newest + 1 < position) {
+  if (isOlder) {
     refuse(
       "the newest verification predates the newest dispatch for this lane - re-run the checks",
     );

@@ -221,7 +221,7 @@ export const REFUSED_LANES: LaneCase[] = [
     page: "stale",
   },
   {
-    what: "predates the newest dispatch",
+    what: "no verification has been recorded",
     records: [dispatch(), { ...passed, checkCount: 0 }, dispatch({ id: "d-3" })],
     page: "never_run",
   },
