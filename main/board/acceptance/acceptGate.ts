@@ -190,28 +190,26 @@ function currentDispatch(
   return { ...dispatch, workspace };
 }
 
+const NEVER_CHECKED = "no verification has been recorded for the dispatched sandbox";
+const CHECKED_BEFORE =
+  "the newest verification predates the newest dispatch for this lane - re-run the checks";
+
 /** The newest verification of the copy, if it passed and is still up to date. */
 function passingVerify(
   chained: readonly BoardEventRecord[],
   { taskId, agent, position, workspace }: CurrentDispatch,
 ): BoardEventRecord {
-  const newest = chained.findLastIndex(
-    (record) =>
-      record.type === "verify" &&
-      record.taskId === taskId &&
-      sameWorkspacePath(textOrEmpty(record.workspace), workspace),
-  );
+  const isOfCopy = (record: BoardEventRecord) =>
+    record.type === "verify" &&
+    record.taskId === taskId &&
+    sameWorkspacePath(textOrEmpty(record.workspace), workspace);
+  const newest = chained.findLastIndex(isOfCopy);
   const verify = chained[newest];
-  const isOlder = newest + 1 < position;
-  // Where no checks were found, none have judged older work.
-  if (!verify || (isOlder && VERIFY_FAULTS.noChecks(verify))) {
-    refuse("no verification has been recorded for the dispatched sandbox");
-  }
+  if (!verify) refuse(NEVER_CHECKED);
   // Copies are reused, so a pass from before the newest dispatch says nothing about the new work.
-  if (isOlder) {
-    refuse(
-      "the newest verification predates the newest dispatch for this lane - re-run the checks",
-    );
+  if (newest + 1 < position) {
+    // Where no checks were ever found, none have judged older work.
+    refuse(chained.filter(isOfCopy).every(VERIFY_FAULTS.noChecks) ? NEVER_CHECKED : CHECKED_BEFORE);
   }
   for (const [fault, reason] of VERIFY_REASONS) {
     if (VERIFY_FAULTS[fault](verify)) refuse(reason(verify));

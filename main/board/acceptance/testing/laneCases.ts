@@ -225,6 +225,11 @@ export const REFUSED_LANES: LaneCase[] = [
     records: [dispatch(), { ...passed, checkCount: 0 }, dispatch({ id: "d-3" })],
     page: "never_run",
   },
+  {
+    what: "predates the newest dispatch",
+    records: [dispatch(), passed, { ...passed, checkCount: 0 }, dispatch({ id: "d-3" })],
+    page: "stale",
+  },
   ...refusedVerifies([
     ["predates check counting", { checkCount: undefined }, "legacy_record"],
     ["the exam ran zero checks", { checkCount: 0 }, "no_exam"],
