@@ -2,7 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "vitest";
 import { type Machine, openMachine, openOnBoard, prepareRuns } from "./machine.js";
-import { dispatchTo, openWorkshop, pressNext, waitForNext } from "./workshop.js";
+import { createTask, dispatchTo, openWorkshop, pressNext, waitForNext } from "./workshop.js";
 
 const FOLDER = "docs/pictures";
 
@@ -65,26 +65,17 @@ test("My work, with a task that its agent has returned", async () => {
   };
   const { board, repository } = await openWorkshop(["node", "--test"], files, machine);
   const app = await machine.start();
-  await app.ask("scanBoardFolder", board, { connect: true });
-  const give = async (title: string, objective: string, owner: string) => {
-    const people = { owner, reviewer: "operator", governor: "operator" };
-    const task = { folderPath: board, title, objective, ...people };
-    const { filePath, filename } = await app.ask("createTask", task);
-    const [taskId = ""] = /^TASK-\d+/.exec(filename) ?? [];
-    return { boardFolderPath: board, filePath, taskId };
-  };
-  const run = async (...[title, objective, agent]: Parameters<typeof give>) => {
-    const task = await give(title, objective, agent);
+  const run = async (agent: string, words: { title: string; objective: string }) => {
+    const task = await createTask(app, board, agent, words);
     await app.ask("startAgentRun", await dispatchTo(agent, app, task, repository));
   };
-  await give("Say in the footer who runs the shop", "Name its owner.", "codex");
-  await run("Show when a tea is in stock again", "Read the supplier's list.", "claude");
+  const footer = "Say in the footer who runs the shop";
+  await createTask(app, board, "codex", { title: footer, objective: "Name its owner." });
+  const stock = "Show when a tea is in stock again";
+  await run("claude", { title: stock, objective: "Read the supplier's list." });
   const title = "Begin search results with the cheapest offer";
-  await run(
-    title,
-    "Offers are found in any order. Begin with the cheapest, and add a test.",
-    "codex",
-  );
+  const objective = "Offers are found in any order. Begin with the cheapest, and add a test.";
+  await run("codex", { title, objective });
 
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
   const { page } = app;

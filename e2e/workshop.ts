@@ -68,12 +68,13 @@ export async function createTask(
   app: RunningApp,
   boardFolderPath: string,
   owner: string,
+  { title = "Sort the list", objective = "Sort the list as docs/report.md says." } = {},
 ): Promise<CreatedTask> {
   await app.ask("scanBoardFolder", boardFolderPath, { connect: true });
   const { filePath, filename } = await app.ask("createTask", {
     folderPath: boardFolderPath,
-    title: "Sort the list",
-    objective: "Sort the list as docs/report.md says.",
+    title,
+    objective,
     owner,
     reviewer: "operator",
     governor: "operator",

@@ -23,7 +23,7 @@ const PROGRAMS = process.platform === "win32" ? "Scripts" : "bin";
 const LOCKS = ["uv.lock", "poetry.lock", "pdm.lock", "Pipfile.lock"];
 const LOCKS_BESIDE_ACTIVE = ["uv.lock"];
 
-/** Makes its counterpart in the copy. Returns variables for whoever works there, unless he uses another. */
+/** Makes its counterpart in the copy, and returns variables that lead to one of them, if he uses it. */
 export async function bringEnvironment(
   repository: string,
   copy: string,
