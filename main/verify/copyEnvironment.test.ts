@@ -98,6 +98,11 @@ sys.meta_path.append(Finder)`,
     });
   });
 
+  it("starts with a file that the oldest one can read, which knows only ASCII", () => {
+    const file = readFileSync(new URL("python/sitecustomize.py", import.meta.url));
+    expect(file.filter((byte) => byte > 127)).toHaveLength(0);
+  });
+
   it("shows no code of its own to tools that measure which lines ran", async () => {
     copy.write({
       "measure.py": `import sys

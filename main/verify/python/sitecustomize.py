@@ -7,10 +7,10 @@ started it. So it has to work in every version since 2.7, and may neither fail n
 An example, with the repository `shop` and its copy `copy`. In `shop/.venv`, `shop` is installed with
 `-e`, and pytest as usual.
 
-    sys.path before                      sys.path after
-    shop/.venv/lib/…/site-packages       copy/src                             the work to be judged
-    shop/src                             copy/.venv/lib/…/site-packages       what its agent installed
-                                         shop/.venv/lib/…/site-packages       pytest
+    sys.path before                     sys.path after
+    shop/.venv/.../site-packages        copy/src                            the work to be judged
+    shop/src                            copy/.venv/.../site-packages        what its agent installed
+                                        shop/.venv/.../site-packages        pytest
 
 `sys.prefix` stays `shop/.venv`, and becomes `copy/.venv` as soon as pip or setuptools is loaded. So
 nothing is installed into the operator's environment.
