@@ -129,6 +129,10 @@ print([file for file in files if file and file.startswith("/") and "sitecustomiz
     install(asPath());
     rmSync(path.join(copy.top, "src"), { recursive: true });
     expect(await run(["python3", "-c", TEST])).toMatchObject({ kind: "infra" });
+    // Python 2 names the compiled file.
+    own.write({ "src/shop/__init__.pyc": "" });
+    const compiled = `${TEST}; shop.__file__ += "c"`;
+    expect(await run(["python3", "-c", compiled])).toMatchObject({ kind: "infra" });
   });
 
   it("says when it imported what was once installed, and how it finds the copy", async () => {

@@ -193,6 +193,12 @@ def is_outdated(file):
     return False
 
 
+def source_of(file):
+    """Python 2 names the compiled file that lies beside it."""
+    source = file[:-1] if file.endswith((".pyc", ".pyo")) else file
+    return source if os.path.exists(source) else file
+
+
 def note_imports():
     """Leaves a note with this Python's program and the files that aren't the copy's."""
     try:
@@ -200,7 +206,7 @@ def note_imports():
         members_of = type(sys).__dict__["__dict__"].__get__
         modules = [each for each in list(sys.modules.values()) if isinstance(each, type(sys))]
         files = [members_of(module).get("__file__") for module in modules]
-        files = [file for file in files if isinstance(file, str) and os.path.isabs(file)]
+        files = [source_of(file) for file in files if isinstance(file, str) and os.path.isabs(file)]
         sources = set(filter(is_source, set(map(os.path.dirname, files))))
         found = [file for file in files if os.path.dirname(file) in sources or is_outdated(file)]
         note = "\0".join([operators_python()] + found) + "\n"
