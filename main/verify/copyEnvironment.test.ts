@@ -79,6 +79,8 @@ sys.meta_path.append(Finder)`,
       ["python3", "-c", TEST],
       ["env", "python3", "-c", TEST],
       ["sh", "test.sh"],
+      // As whoever tries the work by hand.
+      ["env", "-i", ".venv/bin/python3", "-c", TEST],
     ];
     for (const command of commands) {
       expect(await run(command)).toMatchObject({ kind: "pass", outputTail: "" });
@@ -86,6 +88,17 @@ sys.meta_path.append(Finder)`,
     // Python takes a file that has the same size within the same second for unchanged.
     copy.write({ "src/shop/__init__.py": "PRICE = 30" });
     for (const command of commands) expect(await run(command)).toMatchObject({ kind: "fail" });
+  });
+
+  it("keeps its path when an installer reads the copy's packages once more", async () => {
+    install(asPath());
+    const again = `import site, sys, sysconfig
+before = list(sys.path)
+site.addsitedir(sysconfig.get_path("purelib"))
+assert sys.path == before, sys.path`;
+    expect(await run(["env", "-i", ".venv/bin/python3", "-c", again])).toMatchObject({
+      kind: "pass",
+    });
   });
 
   it("goes on using what the project itself puts on its path, and its own start file", async () => {

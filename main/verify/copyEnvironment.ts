@@ -1,19 +1,15 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { fileURLToPath } from "node:url";
 import { realOrResolved } from "../platform/paths.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { askGit } from "../repository/git/runner.js";
 import { checkEnv } from "./checkLaunch.js";
-import { bringEnvironment } from "./pythonEnvironment.js";
+import { bringEnvironment, leadingVariables, PYTHON_START } from "./pythonEnvironment.js";
 
 /**
  * What a copy needs in the environment of the programs that work there, checks and agents alike, so
  * that they work with the copy and not with the operator's own folder.
  */
-
-/** Python loads the file in this folder whenever it starts. The build puts it beside this module. */
-const PYTHON_START = path.join(path.dirname(fileURLToPath(import.meta.url)), "python");
 
 interface Surroundings {
   /** Variables that override all others. */
@@ -39,8 +35,7 @@ export async function prepareEnvironment(
   const before = env?.PYTHONPATH ?? inherited.PYTHONPATH;
   const python = {
     PYTHONPATH: [PYTHON_START, ...(before ? [before] : [])].join(path.delimiter),
-    CORVANE_COPY: copy,
-    CORVANE_REPOSITORY: repository,
+    ...leadingVariables(repository, copy),
     ...(notes && { CORVANE_IMPORTS: notes }),
   };
   const found = { ...(await bringEnvironment(repository, copy, inherited)), ...goWorkspace(copy) };

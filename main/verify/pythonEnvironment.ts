@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir, mkdtemp, readdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { fileURLToPath } from "node:url";
 import { isEnvironmentPart } from "../copies/madeByTools.js";
 import { pathValue } from "../platform/findProgram.js";
 import { realOrResolved } from "../platform/paths.js";
@@ -11,6 +12,15 @@ import { tryGit } from "../repository/git/runner.js";
  * The virtual environment that the operator has for a repository. What he installed there is used in
  * copies too, but what `pip` installs in a copy stays in it.
  */
+
+/** Python loads the file in this folder whenever it starts. The build puts it beside this module. */
+export const PYTHON_START = path.join(path.dirname(fileURLToPath(import.meta.url)), "python");
+
+/** What that file reads. */
+export const leadingVariables = (repository: string, copy: string) => ({
+  CORVANE_COPY: realOrResolved(copy),
+  CORVANE_REPOSITORY: realOrResolved(repository),
+});
 
 const NAMES = [".venv", "venv", "env"];
 const SETTINGS = "pyvenv.cfg";
@@ -35,7 +45,7 @@ export async function bringEnvironment(
   if (!own) return {};
   const place = path.join(copy, path.basename(own));
   const locks = active ? LOCKS_BESIDE_ACTIVE : LOCKS;
-  if (!hasOneOf(locks, repository)) await makeCounterpart(own, place, copy);
+  if (!hasOneOf(locks, repository)) await makeCounterpart(own, place, repository, copy);
   if (active) return existsSync(place) ? { VIRTUAL_ENV: place } : {};
   const others = pathValue(inherited);
   return { PATH: [path.join(own, PROGRAMS), ...(others ? [others] : [])].join(path.delimiter) };
@@ -54,7 +64,8 @@ export async function bringEnvironmentsOfParts(repository: string, copy: string)
     if (!entry.isDirectory() || existsSync(path.join(part, ".git"))) return;
     const own = await environmentOf(part);
     if (own === null || hasOneOf(LOCKS, part)) return;
-    await makeCounterpart(own, path.join(copy, entry.name, path.basename(own)), copy);
+    const place = path.join(copy, entry.name, path.basename(own));
+    await makeCounterpart(own, place, repository, copy);
   });
   await Promise.all(parts);
 }
@@ -77,7 +88,12 @@ async function environmentOf(folder: string): Promise<string | null> {
  * Makes an environment at the same place in the copy, since scripts name its programs by their path,
  * and installers need a place. It has no packages of its own, but finds those of the operator.
  */
-async function makeCounterpart(own: string, place: string, copy: string): Promise<void> {
+async function makeCounterpart(
+  own: string,
+  place: string,
+  repository: string,
+  copy: string,
+): Promise<void> {
   // The agent's own, or one that was made before.
   if (existsSync(place)) return;
   // Beside the copy, where no agent writes. Nobody finds it there before it is whole.
@@ -91,7 +107,8 @@ async function makeCounterpart(own: string, place: string, copy: string): Promis
       const folder = JSON.stringify(path.join(own, site));
       const line = `import site, sys; ${folder} in sys.path or site.addsitedir(${folder})\n`;
       // Python reads these files in the order of their names, and what is installed here comes first.
-      await writeFile(path.join(made, site, "zz-operators-packages.pth"), line);
+      const file = path.join(made, site, "zz-operators-packages.pth");
+      await writeFile(file, line + lineLeadingTo(repository, copy));
     }
     await nameInScripts(path.join(made, PROGRAMS), own, place);
     await writeFile(path.join(made, ".gitignore"), "*\n");
@@ -101,6 +118,16 @@ async function makeCounterpart(own: string, place: string, copy: string): Promis
   } finally {
     await rm(above, { recursive: true, force: true }).catch(() => {});
   }
+}
+
+/** Whoever starts the copy's Python by hand, without our variables, is to try the copy too. */
+function lineLeadingTo(repository: string, copy: string): string {
+  const variables = Object.entries(leadingVariables(repository, copy)).map(
+    ([name, value]) => `os.environ.setdefault("${name}", ${JSON.stringify(value)})`,
+  );
+  // Installers read this line again, when it is too late for a start file.
+  const start = `"sitecustomize" in sys.modules or sys.path.insert(0, ${JSON.stringify(PYTHON_START)})`;
+  return `import os, sys; ${[...variables, start].join("; ")}\n`;
 }
 
 /** Returns the folders for packages, relative to the environment. */
