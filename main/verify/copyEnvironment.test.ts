@@ -314,10 +314,18 @@ it("finds the programs of the repository's virtual environment, unless another i
   const active = path.join(folder.path, "other/.venv");
   expect(await pathIn({ PATH: "/bin", VIRTUAL_ENV: active })).toBe("/bin");
   // Of another project, which an editor may have activated.
-  const other = { inherited: { PATH: "/bin", VIRTUAL_ENV: active } };
-  makeTestRepository(path.dirname(active));
-  expect(await prepareEnvironment(copy.top, other)).toMatchObject({ PATH: `${programs}:/bin` });
-  expect(await prepareEnvironment(copy.top, other)).not.toHaveProperty("VIRTUAL_ENV");
+  const other = makeTestRepository(path.dirname(active), { "backend/main.py": "" });
+  for (const place of [active, path.join(other.top, "backend/.venv")]) {
+    const environment = await prepareEnvironment(copy.top, {
+      inherited: { PATH: "/bin", VIRTUAL_ENV: place },
+    });
+    expect(environment).toMatchObject({ PATH: `${programs}:/bin` });
+    expect(environment).not.toHaveProperty("VIRTUAL_ENV");
+  }
+  // Git tracks nothing where pyenv keeps environments for all projects, though that lies in a clone.
+  const shared = path.join(other.top, "versions/shop");
+  other.write({ "versions/shop/pyvenv.cfg": "" });
+  expect(await pathIn({ PATH: "/bin", VIRTUAL_ENV: shared })).toBe("/bin");
   // Whoever commits it could replace any program, even the agent's own.
   own.git("add", "--force", ".venv");
   expect(await pathIn({ PATH: "/bin" })).toBe(`${own.top}/venv/bin:/bin`);

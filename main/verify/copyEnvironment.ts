@@ -2,7 +2,8 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { realOrResolved } from "../platform/paths.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
-import { askGit } from "../repository/git/runner.js";
+import { workTreeAround } from "../repository/git/folders.js";
+import { askGit, tryGit } from "../repository/git/runner.js";
 import { checkEnv } from "./checkLaunch.js";
 import { bringEnvironment, leadingVariables, PYTHON_START } from "./pythonEnvironment.js";
 
@@ -31,7 +32,7 @@ export async function prepareEnvironment(
   const own = await repositoryOfCopy(copy);
   if (own === null) return checkEnv(env, platform, others);
   const repository = realOrResolved(own);
-  const inherited = withoutOtherEnvironment(others, repository);
+  const inherited = await withoutOtherEnvironment(others, repository);
   const before = env?.PYTHONPATH ?? inherited.PYTHONPATH;
   const python = {
     PYTHONPATH: [PYTHON_START, ...(before ? [before] : [])].join(path.delimiter),
@@ -60,15 +61,19 @@ const isGits = (name: string) => /^GIT_/i.test(name);
 
 /**
  * Editors activate a project's virtual environment by themselves, also in the terminal in which the
- * application is started. One that lies in no repository can be meant for any of them.
+ * application is started. One that lies in no project can be meant for any of them.
  */
-function withoutOtherEnvironment(
+async function withoutOtherEnvironment(
   inherited: NodeJS.ProcessEnv,
   repository: string,
-): NodeJS.ProcessEnv {
+): Promise<NodeJS.ProcessEnv> {
   const { VIRTUAL_ENV: active, ...others } = inherited;
-  const project = active ? realOrResolved(path.dirname(active)) : repository;
-  const isOther = project !== repository && existsSync(path.join(project, ".git"));
+  const beside = active ? realOrResolved(path.dirname(active)) : repository;
+  const project = workTreeAround(beside);
+  if (project === null || project === repository) return inherited;
+  // Those for all projects can lie in a clone too, as pyenv's do, or in a home folder that is kept in
+  // git. But nothing is committed beside them.
+  const isOther = project === beside || (await tryGit(beside, ["rev-parse", "HEAD:./"])) !== null;
   return isOther ? others : inherited;
 }
 
