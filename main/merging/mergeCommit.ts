@@ -209,6 +209,6 @@ async function requireAsPlanned(
   const changed = merged.flatMap(({ name }) => (staged.has(name) ? utf8Name(name) : []));
   if (changed.length === 0) return;
   throw new Error(
-    `Nothing was merged: a hook of the repository changes ${namesInWords(changed)} in the merge, which would then hold something else than you were shown. Send it back to have it committed as the hook wants it.`,
+    `Nothing was merged: a hook of the repository changes ${namesInWords(changed)} in the merge, which would then hold something else than you were shown. Send it back to have it committed as the hook wants it. If it already is, merge it by hand.`,
   );
 }
