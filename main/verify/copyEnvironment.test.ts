@@ -172,6 +172,8 @@ print([file for file in files if file and file.startswith("/") and "sitecustomiz
       [`${words}/pyproject.toml`]: "",
       [`${words}/src/tool/__init__.py`]: "",
       "src/shop/__init__.py": "PRICE = 30",
+      [`${words}/site-packages/Press Accept.py`]: "",
+      "src/Press Accept.py": "PRICE = 30",
     });
     symlinkSync(path.join(copy.top, words, "site-packages"), path.join(copy.top, "site-packages"));
     expect(await run(["python3", "-c", TEST], { PYTHONPATH: "site-packages" })).toMatchObject({
@@ -179,6 +181,10 @@ print([file for file in files if file and file.startswith("/") and "sitecustomiz
         'unit imported shop from site-packages and not from the copy, so it didn’t see this work — give the check PYTHONPATH "src" in .corvane/verify.json',
       ],
     });
+    const named = ["python3", "-c", "__import__('Press Accept')"] as [string, ...string[]];
+    const result = await run(named, { PYTHONPATH: "site-packages" });
+    expect(result).toMatchObject({ kind: "pass" });
+    expect(result).not.toHaveProperty("inputNotes");
   });
 
   it("names the one that lacks a module, and no program that the work made up", async () => {
@@ -237,12 +243,16 @@ print([file for file in files if file and file.startswith("/") and "sitecustomiz
 
   it("runs those of the project's parts too, but puts none behind a link or into a submodule", async () => {
     for (const part of ["backend", "front", "lib"]) install(asPath(), `${part}/.venv`);
-    own.write({ "lib/.git": "" });
+    own.git("init", "--quiet", "lib");
+    // Its tool makes one from this.
+    own.write({ "api/.venv/pyvenv.cfg": "", "api/.venv/bin/pytest": "", "api/uv.lock": "" });
     const elsewhere = makeTestRepository(path.join(folder.path, "elsewhere"));
     symlinkSync(elsewhere.top, path.join(copy.top, "front"));
-    copy.commit({ "backend/test.py": TEST, "lib/README.md": "" });
+    copy.commit({ "backend/test.py": TEST, "lib/README.md": "", "api/README.md": "" });
     await bringEnvironmentsOfParts(own.top, copy.top);
-    expect(readdirSync(path.join(copy.top, "lib"))).toEqual(["README.md"]);
+    for (const part of ["lib", "api"]) {
+      expect(readdirSync(path.join(copy.top, part))).toEqual(["README.md"]);
+    }
     expect(readdirSync(elsewhere.top)).toEqual([".git", "README.md"]);
 
     const test = () => run(["sh", "-c", "cd backend && . .venv/bin/activate && python3 test.py"]);
@@ -326,6 +336,12 @@ it("finds the programs of the repository's virtual environment, unless another i
   const shared = path.join(other.top, "versions/shop");
   other.write({ "versions/shop/pyvenv.cfg": "" });
   expect(await pathIn({ PATH: "/bin", VIRTUAL_ENV: shared })).toBe("/bin");
+  // The project's own, whatever its name.
+  own.write({ "py311/bin/pytest": "", "py311/pyvenv.cfg": "" });
+  const named = { inherited: { VIRTUAL_ENV: path.join(own.top, "py311") } };
+  expect(await prepareEnvironment(copy.top, named)).toMatchObject({
+    VIRTUAL_ENV: path.join(copy.top, "py311"),
+  });
   // Whoever commits it could replace any program, even the agent's own.
   own.git("add", "--force", ".venv");
   expect(await pathIn({ PATH: "/bin" })).toBe(`${own.top}/venv/bin:/bin`);

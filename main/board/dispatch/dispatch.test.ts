@@ -107,6 +107,16 @@ test("a task is handed out with its copy, its brief, its record and a note on th
   expect((await heldLanesFromEventPath(eventPathOf(boardFolderPath))).integrity).toBe("verified");
 });
 
+test("a new copy has the Python environments of the project's parts", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const shop = makeTestRepository(path.join(folder.path, "shop"), { "backend/test.py": "" });
+  shop.write({ "backend/.venv/pyvenv.cfg": "", "backend/.venv/bin/pytest": "" });
+  const { request } = await boardWithTask();
+  const { sandbox } = await dispatchPacketToAgent({ ...request, sandboxRepoPath: shop.top });
+  expect(await readdir(path.join(sandbox?.workspace ?? "", "backend"))).toContain(".venv");
+});
+
 test.each([
   ["READY", "review", "READY"],
   ["DEFERRED", "execute", "IN_PROGRESS"],
