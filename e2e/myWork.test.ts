@@ -332,8 +332,21 @@ test("continues blocked and parked tasks from their drawer", async () => {
   await drawer.getByText("“Which way?”").waitFor();
   await row.getByText("asks you").waitFor();
 
+  await page.setViewportSize({ width: 1100, height: 700 });
+  await page.keyboard.press("Escape");
+  await row.click();
+  const answer = drawer.getByLabel("Your answer to Codex");
+  await answer.and(page.locator(":focus")).waitFor();
+  await drawer.getByText(/^Same files: /).waitFor();
+  for (const letter of ["", "D"]) {
+    await page.keyboard.insertText(letter);
+    for (const part of [drawer.getByText("“Which way?”"), answer]) {
+      expect(await part.evaluate(isOnTop)).toBe(true);
+    }
+  }
+
   await agentReturns("REVIEW_READY", "Downwards it is.");
-  await drawer.getByLabel("Your answer to Codex").fill("Downwards, from Z to A.");
+  await answer.fill("Downwards, from Z to A.");
   await press("Answer");
   await row.getByText("to run").waitFor();
   await pressNext(page, "Run again");

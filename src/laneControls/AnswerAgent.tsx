@@ -8,6 +8,7 @@ import { Quote } from "../components/ui/Quote.js";
 import { TextArea } from "../components/ui/TextInput.js";
 import { pendingSteeringForLane } from "../lanes/laneAssignments.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
+import { classNames } from "../lib/classNames.js";
 import { useDraft } from "../lib/drafts.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { answerAgent } from "./acts/answerAgent.js";
@@ -19,13 +20,15 @@ interface Props {
   taskId: string;
   packetPath: string;
   lane: LaneStanding;
+  /** Its return is on screen. */
+  isRead: boolean;
 }
 
 /**
  * Lets the operator answer an agent that stopped to ask, or ended without a return. The answer stands
  * in its next instructions.
  */
-export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane }: Props) {
+export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane, isRead }: Props) {
   const { agent: agentId, laneId, awaitsAnswer, asksOperator } = lane;
   const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
   const place = { boardFolderPath, taskId, lane: laneId };
@@ -45,7 +48,11 @@ export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane }: Props
     ({ at, chainPosition }) => chainPosition > returnedAt && at > (lastRun?.endedAt ?? ""),
   );
   return (
-    <div className="stack" data-testid="lane-answer" data-agent={agentId}>
+    <div
+      className={classNames("stack", "answer", isRead && "read")}
+      data-testid="lane-answer"
+      data-agent={agentId}
+    >
       {notes.length > 0 && <p>{agent} reads this in its next run:</p>}
       {notes.map(({ id, note }) => (
         <Quote key={id}>“{note}”</Quote>

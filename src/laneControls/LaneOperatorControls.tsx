@@ -158,7 +158,11 @@ function TaskControls(props: TaskProps) {
       {standing.lanes
         .toSorted((a, b) => byCollation(a.laneId, b.laneId))
         .map((lane) => (
-          <AnswerAgent key={lane.laneId} {...{ boardFolderPath, taskId, packetPath, lane }} />
+          <AnswerAgent
+            key={lane.laneId}
+            {...{ boardFolderPath, taskId, packetPath, lane }}
+            isRead={lane.agent === props.reviewedAgent}
+          />
         ))}
       {state === "BLOCKED" && <ResumeTask {...task} isSecond={isAsked} />}
       <DispatchScreenStrip taskId={props.taskId} />
