@@ -44,10 +44,14 @@ test("merges refused work if a reason is given, and shows what was recorded", as
     ...{ kind: "accepted", withOverride: true, verifyKind: "no_exam", reason: "Read it." },
   });
   press("Land this lane…");
+  screen.getByRole("button", { name: "Merge now" }).focus();
   press("Merge now");
   await screen.findByText("promotion requires verified work: no checks ran.");
-  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Read it. ");
-  fireEvent.change(screen.getByRole("textbox"), { target: { value: " Tried by hand. " } });
+  const reason = screen.getByRole<HTMLTextAreaElement>("textbox");
+  expect(reason.value).toBe("Read it. ");
+  // On the button, each press of Enter would be refused again.
+  expect(document.activeElement).toBe(reason);
+  fireEvent.change(reason, { target: { value: " Tried by hand. " } });
   press("Merge with recorded override");
   await screen.findByText(
     "Landed cv/claude/TASK-0042 → main · merge 0123456789 · chain-recorded · with recorded override",

@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
@@ -42,6 +43,7 @@ function Promotion({
   const { boardFolderPath, taskId, agentId, repoPath } = lane;
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
   const [phase, act] = useLaneAct("merge", place);
+  const mergeNow = useRef<HTMLButtonElement>(null);
 
   if (phase?.kind === "answered") {
     const { result, mayHaveStashed } = phase;
@@ -85,6 +87,7 @@ function Promotion({
       </p>
       <p className="line">
         <Button
+          ref={mergeNow}
           small={!isNext}
           kind={isNext && !problem ? "primary" : "plain"}
           busy={isMerging}
@@ -117,6 +120,7 @@ function Promotion({
           submit="Merge with recorded override"
           onSubmit={merge}
           onCancel={() => act.set(undefined)}
+          opener={mergeNow}
         />
       )}
     </div>

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { TextArea } from "../components/ui/TextInput.js";
@@ -25,6 +25,8 @@ interface Props {
   /** Receives the reason without surrounding white space. Returns whether the action succeeded. */
   onSubmit: Send;
   onCancel: () => void;
+  /** The button that led here, if it stays. Pressed again, it would only be refused again. */
+  opener?: RefObject<HTMLButtonElement | null>;
   /** Another way to send the reason. Without a reason, there is nothing to call. */
   children?: (submit: ((send: Send) => void) | undefined) => ReactNode;
 }
@@ -46,7 +48,8 @@ export function ReasonForm(props: Props) {
   useLayoutEffect(() => {
     // The button that opened this form has disappeared. Without this, typing a space could press
     // another button.
-    if (document.activeElement === document.body) field.current?.focus();
+    const { activeElement, body } = document;
+    if (activeElement === body || activeElement === props.opener?.current) field.current?.focus();
     // The operator goes on where the text ends.
     field.current?.setSelectionRange(text.length, text.length);
   }, []);
