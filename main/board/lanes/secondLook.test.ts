@@ -10,6 +10,7 @@ import { startHolder } from "../../record/testing/secondWriter.js";
 import { makeReturnedWork, TASK } from "../acceptance/testing/returnedWork.js";
 import { laneNameFor } from "../dispatch/laneName.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
+import { readTaskSteps } from "../readModel/taskSteps.js";
 import { walkWithSecondLook } from "./secondLook.js";
 
 /** Another program holds the lock, and is between its line and its head records. */
@@ -78,6 +79,14 @@ it.each<[what: string, act: (work: Work) => Promise<unknown>, expected: unknown]
       return (await readOpsSnapshot(boardFolderPath)).observedReturns[TASK]?.scopeNote;
     },
     "observed 1 changed file(s) — packet declares no scope",
+  ],
+  [
+    "a task's story is whole",
+    async ({ request: { boardFolderPath } }) => {
+      const steps = await readTaskSteps({ boardFolderPath, taskId: TASK });
+      return steps.map(({ kind }) => kind);
+    },
+    ["dispatch"],
   ],
   [
     "a session is told of the project's tools",

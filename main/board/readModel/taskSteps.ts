@@ -5,8 +5,9 @@ import type { TaskStep } from "../../../common/board/taskSteps.js";
 import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import { requireString } from "../../../common/lib/signalText.js";
 import { requireBoardPath } from "../../record/boardPathSafety.js";
-import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { authorsOfReturns } from "../returns/returnAuthors.js";
 import { eventTimesOf } from "./taskTimes.js";
 
@@ -15,7 +16,7 @@ export async function readTaskSteps(request: unknown): Promise<TaskStep[]> {
   const { boardFolderPath, taskId } = membersOf(request);
   const board = requireBoardPath(boardFolderPath, "readTaskSteps");
   const asked = requireString(taskId, "taskId");
-  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPathOf(board));
+  const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
   return valid && anchorValid ? taskStepsOf(chained, asked) : [];
 }
 
