@@ -6,7 +6,15 @@ import {
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
-import { createTask, enterNotes, installSorter, openListWorkshop, pressNext } from "./workshop.js";
+import {
+  createTask,
+  dispatchToCodex,
+  enterNotes,
+  installSorter,
+  openListWorkshop,
+  pressNext,
+  waitForNext,
+} from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -109,6 +117,20 @@ test("continues a launch when its page closes, and keeps it on its own board", a
   await page.getByRole("button", { name: "Back to My work →" }).click();
   await enterNotes(app);
   await page.getByRole("button", { name: "Ready to launch" }).waitFor();
+});
+
+test("resumes a task at the one button that takes its next step", async () => {
+  await machine.installProgram("codex", "exit 0");
+  const app = await machine.running();
+  const { page } = app;
+  await dispatchToCodex(app, board, repository);
+  await openOnBoard(app, board);
+  await enterNotes(app);
+  await page.getByRole("button", { name: "Resume", exact: true }).press("Enter");
+  await waitForNext(page, /^Run Codex now/);
+  expect(await page.locator(".button.primary").allTextContents()).toEqual([
+    expect.stringMatching(/^Run Codex now/),
+  ]);
 });
 
 test("leads from the start to the merge with its main button", async () => {

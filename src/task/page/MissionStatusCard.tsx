@@ -147,7 +147,13 @@ function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
     </span>
   );
   const check = isLocal(facts) && onCheck && (
-    <Button key="check" kind={checkFirst ? "primary" : "plain"} busy={isChecking} onClick={onCheck}>
+    <Button
+      key="check"
+      // The next step has a button of its own.
+      kind={checkFirst && !facts.nextAct ? "primary" : "plain"}
+      busy={isChecking}
+      onClick={onCheck}
+    >
       {isChecking ? "Checking returns..." : "Check for returns"}
     </Button>
   );

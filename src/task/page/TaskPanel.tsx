@@ -55,7 +55,7 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
  */
 function firstInPanel(panel: HTMLElement, facts: MissionFacts): HTMLElement {
   return (
-    panel.querySelector<HTMLElement>(".source-form input, .primed") ??
+    panel.querySelector<HTMLElement>(".source-form input") ??
     nextStepOf(facts, panel) ??
     panel.querySelector<HTMLElement>(".mission-status .button.primary:enabled") ??
     panel.querySelector<HTMLElement>(".body button") ??
