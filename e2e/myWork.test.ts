@@ -76,23 +76,27 @@ test("takes a task from its creation to the merge in one drawer, with eight clic
   await drawer.waitFor();
   await pressNext(page, /^Start this task/);
   await drawer.getByText(/^Started — /).waitFor();
+  const said = drawer.getByRole("status");
+  await drawer.getByText("Run committed checks").waitFor();
+  expect(await said.getByText("Run committed checks").count()).toBe(0);
   await pressNext(page, /^Run Codex now/);
   await drawer.getByText("“The list is in order.”").waitFor();
   await pressNext(page, "Run checks");
   // The focus moves on, so a screen reader learns of it only here.
-  const said = drawer.getByRole("region", { name: "Return review" }).getByRole("status");
   await said.getByText("1 check passed against the dispatch pin.").waitFor();
   await drawer.getByText("“The list is in order.”").waitFor();
   expect(await drawer.getByText(/^Returned — /).count()).toBe(0);
   await pressNext(page, "Accept");
   await pressNext(page, "Land this lane…");
   await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor();
+  await said.getByText(/^Merge cv\/codex/).waitFor();
   await pressNext(page, "Merge now");
-  await drawer.getByText(/^Landed cv\/codex/).waitFor();
+  await said.getByText(/^Landed cv\/codex/).waitFor();
   await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor({ state: "detached" });
   await drawer.getByRole("button", { name: "HOLD" }).waitFor({ state: "hidden" });
-  // Keys still scroll it.
-  await drawer.locator(".body:focus").waitFor();
+  // Keys still scroll it, and a screen reader says its name in place of all that it holds.
+  const body = drawer.getByRole("region", { name: "Sort the list" });
+  await body.and(page.locator(":focus")).waitFor();
   expect(repository.git("show", "HEAD:list.txt")).toMatch(/^sorted/);
   await app.quit();
 
@@ -336,7 +340,7 @@ test("continues blocked and parked tasks from their drawer", async () => {
   await page.keyboard.press("Escape");
   await row.click();
   const answer = drawer.getByLabel("Your answer to Codex");
-  await answer.and(page.locator(":focus")).waitFor();
+  await answer.and(page.locator("[aria-description='Which way?']:focus")).waitFor();
   await drawer.getByText(/^Same files: /).waitFor();
   for (const letter of ["", "D"]) {
     await page.keyboard.insertText(letter);

@@ -20,8 +20,8 @@ interface Props {
   taskId: string;
   packetPath: string;
   lane: LaneStanding;
-  /** Its return is on screen. */
-  isRead: boolean;
+  /** Its return is on screen beside this. */
+  isRead?: boolean;
 }
 
 /**
@@ -43,7 +43,8 @@ export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane, isRead 
   const isSending = phase?.kind === "submitting";
   const notes = pendingSteeringForLane(ops, { taskId, laneId });
   // A note from before, for example from while the agent was working, answers nothing.
-  const returnedAt = latestLaneReturn(ops, taskId, agentId)?.work?.chainPosition ?? 0;
+  const returned = latestLaneReturn(ops, taskId, agentId);
+  const returnedAt = returned?.work?.chainPosition ?? 0;
   const isAnswered = notes.some(
     ({ at, chainPosition }) => chainPosition > returnedAt && at > (lastRun?.endedAt ?? ""),
   );
@@ -66,6 +67,7 @@ export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane, isRead 
             <TextArea
               rows={2}
               maxLength={OPERATOR_TEXT_MAX}
+              aria-description={lane.returned && returned?.verdict}
               value={text}
               onChange={({ target: field }) => setText(field.value)}
             />

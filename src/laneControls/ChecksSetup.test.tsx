@@ -20,6 +20,8 @@ test("looks at the repository once when the operator comes back, and offers noth
   expect(await looksAfter(comeBack)).toBe(1);
   expect(await looksAfter(() => screen.getByText("Set up checks").click())).toBe(1);
   expect(await looksAfter(comeBack)).toBe(1);
+  // The focus goes on to the button below, so a screen reader learns of them only here.
+  expect(screen.getByRole("status").textContent).toBe("test — npm test");
   generateVerifyConfig.mockResolvedValue({ ...found, commit: "in_last_commit" });
   await act(async () => screen.getByText("Cancel").click());
   expect(screen.queryByTestId("checks-setup")).toBeNull();

@@ -77,7 +77,9 @@ export function ChecksSetup({ repo }: { repo: string }) {
         )}
         {state.kind === "written" && (
           <>
-            <p title={state.path}>{verifyConfigWrittenText(state)}</p>
+            <p title={state.path}>
+              <span role="status">{verifyConfigWrittenText(state)}</span>
+            </p>
             <CommitChecks {...state} />
             <Button small onClick={lookAgain}>
               Look again
@@ -124,16 +126,19 @@ function Proposal({ repo, state, onWrite, onLook, onClose }: ProposalProps) {
         {existingPresent && <p>{existing.filter(Boolean).join(" ")}</p>}
         <CommitChecks {...state} />
         {checks.length === 0 ? (
-          <p>{verifyConfigNothingText(root)}</p>
+          <p role="status">{verifyConfigNothingText(root)}</p>
         ) : (
           <>
-            <ul>
-              {checks.map((check) => (
-                <li key={check.name}>
-                  {check.name} — <code>{check.command.join(" ")}</code>
-                </li>
-              ))}
-            </ul>
+            {/* The focus goes on to the button that writes them. */}
+            <div role="status">
+              <ul>
+                {checks.map((check) => (
+                  <li key={check.name}>
+                    {check.name} — <code>{check.command.join(" ")}</code>
+                  </li>
+                ))}
+              </ul>
+            </div>
             {notes.map((note) => (
               <p key={note}>{verifyConfigNotes[note]}</p>
             ))}

@@ -81,7 +81,8 @@ function Promotion({
     promoteLane(act, { ...lane, ...(overrideReason && { overrideReason }) }, onPromoted);
   return (
     <div className="stack">
-      <p>
+      {/* The focus goes on to the button, so a screen reader learns of the question only here. */}
+      <p role="status">
         Merge {branch} into {into && into !== "HEAD" ? into : "the repo's current branch"}? The gate
         refuses unverified work; a conflicted merge is aborted and your tree left untouched.
       </p>

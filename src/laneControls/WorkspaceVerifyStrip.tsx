@@ -4,7 +4,7 @@ import { Disclosure } from "../components/ui/Disclosure.js";
 import { Log } from "../components/ui/Log.js";
 import { useCheckOutputs } from "../lanes/checkOutputs.js";
 import { normalizePathKey } from "../lanes/laneRecords.js";
-import type { VerifyState } from "../lanes/verifyState.js";
+import { isVerifyAttempted, type VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { runLaneChecks } from "./acts/verifyLane.js";
@@ -43,6 +43,7 @@ export function WorkspaceVerifyStrip(props: Props) {
   if (isWebShell()) return null;
 
   const { tone, label, detail, canRun } = verifyStateBanner(state);
+  const hasNews = state.kind === "running" || isVerifyAttempted(state);
   const request =
     boardFolderPath && packetPath && workspacePath
       ? { boardFolderPath, filePath: packetPath, taskId, workspacePath }
@@ -51,7 +52,8 @@ export function WorkspaceVerifyStrip(props: Props) {
     <div className="stack verify-strip" data-testid="verify-strip" data-state={state.kind}>
       <Banner
         tone={tone}
-        title={<span role="status">{label}</span>}
+        // Before they have run, it would sound like an order.
+        title={<span role={hasNews ? "status" : undefined}>{label}</span>}
         action={
           <Button
             small

@@ -81,7 +81,9 @@ export function Drawer({
               <Button kind="quiet" small icon={X} aria-label={closeLabel} onClick={onClose} />
               {typeof subtitle === "string" ? <p className="muted">{subtitle}</p> : subtitle}
             </header>
-            <Body key={contentKey}>{children}</Body>
+            <Body key={contentKey} title={title}>
+              {children}
+            </Body>
             {footer && <footer>{footer}</footer>}
           </LayerBody>
         </Dialog.Content>
@@ -90,13 +92,14 @@ export function Drawer({
   );
 }
 
-function Body({ children }: { children: ReactNode }) {
-  const place = useRef<HTMLDivElement>(null);
+function Body({ title, children }: Pick<Props, "title" | "children">) {
+  const place = useRef<HTMLElement>(null);
   useKeptFocus(place);
   return (
-    // Keeps the focus after the last step, so that the keyboard still scrolls it.
-    <div ref={place} className="body" tabIndex={-1}>
+    // Keeps the focus after the last step, so that the keyboard still scrolls it. Without a name, a
+    // screen reader would then read all of it, and only afterwards what came of that step.
+    <section ref={place} className="body" tabIndex={-1} aria-label={title}>
       {children}
-    </div>
+    </section>
   );
 }
