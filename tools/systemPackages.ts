@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { accessSync, constants, existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
-import { findBrowser } from "../main/platform/browser/findBrowser.js";
+import { findBrowser, INSTALLABLE_BROWSERS } from "../main/platform/browser/findBrowser.js";
 
 /** A Debian package, and whether what it provides is already there. */
 interface SystemPackage {
@@ -13,7 +13,7 @@ interface SystemPackage {
 
 export const BROWSER: SystemPackage = {
   name: "chromium",
-  byHand: "Chrome, Chromium or Edge",
+  byHand: INSTALLABLE_BROWSERS,
   isInstalled: () => findBrowser() !== undefined,
 };
 
@@ -29,9 +29,10 @@ export const TEST_PACKAGES: SystemPackage[] = [
 export function installSystemPackages(wanted: SystemPackage[]): void {
   const absent = wanted.filter((each) => !each.isInstalled());
   if (absent.length === 0) return;
+  const programs = absent.map(({ name, byHand = name }) => byHand);
+  const sayWhatToInstall = () => console.error(`Install ${programs.join(", ")}, then start again.`);
   if (!existsSync("/usr/bin/apt-get") || process.getuid?.() !== 0) {
-    const programs = absent.map(({ name, byHand = name }) => byHand);
-    console.error(`Install ${programs.join(", ")}, then try again.`);
+    sayWhatToInstall();
     process.exit(1);
   }
   const missing = absent.map(({ name }) => name);
@@ -39,7 +40,11 @@ export function installSystemPackages(wanted: SystemPackage[]): void {
   const environment = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   for (const args of [["update"], ["install", "--yes", "--no-install-recommends", ...missing]]) {
     const { status } = spawnSync("apt-get", args, { stdio: "inherit", env: environment });
-    if (status !== 0) process.exit(status ?? 1);
+    if (status !== 0) {
+      // Ubuntu has no package "chromium", for example.
+      sayWhatToInstall();
+      process.exit(status ?? 1);
+    }
   }
 }
 

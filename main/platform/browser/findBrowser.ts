@@ -1,5 +1,10 @@
+import { readFileSync, realpathSync } from "node:fs";
 import path from "node:path";
-import { findProgram } from "../findProgram.js";
+import { findProgram, statusOf } from "../findProgram.js";
+
+export const INSTALLABLE_BROWSERS = `Chrome, Edge or Chromium${
+  process.platform === "linux" ? " (Ubuntu's own can't open Ostrand)" : ""
+}`;
 
 const LINUX_NAMES = [
   "chromium",
@@ -21,7 +26,22 @@ export function findBrowser(): string | undefined {
   const { platform, env } = process;
   const hasPlaces = platform === "win32" || platform === "darwin";
   const candidates = hasPlaces ? browserPlaces(platform, env) : LINUX_NAMES;
-  return candidates.map((candidate) => findProgram(candidate)).find((found) => found !== null);
+  return candidates
+    .flatMap((candidate) => findProgram(candidate) ?? [])
+    .find((found) => !isSnap(found));
+}
+
+const SMALL_SCRIPT_BYTES = 10_000;
+
+/**
+ * A snap may not write to hidden folders, and there lies the profile of our windows. Ubuntu also has
+ * a small script that starts its snap.
+ */
+function isSnap(program: string): boolean {
+  if (process.platform !== "linux") return false;
+  if (path.basename(realpathSync(program)) === "snap") return true;
+  const isSmall = (statusOf(program)?.size ?? 0) <= SMALL_SCRIPT_BYTES;
+  return isSmall && readFileSync(program, "latin1").includes("/snap/bin/");
 }
 
 /** The usual places on Windows and macOS, in order of preference. */

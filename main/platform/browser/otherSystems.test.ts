@@ -1,7 +1,10 @@
-import { expect, test, vi } from "vitest";
+import { chmod, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { TaskbarRequest } from "../windowsTaskbar.js";
 import { asciiJson } from "../windowsTaskbar.js";
-import { browserPlaces } from "./findBrowser.js";
+import { browserPlaces, findBrowser } from "./findBrowser.js";
 import { fileSystemRoots } from "./pickerFolders.js";
 import { wishBehind } from "./strangePages.js";
 import { createTaskbar } from "./taskbar.js";
@@ -23,6 +26,24 @@ test.each([
   const places = browserPlaces(platform, environment);
   expect(places[0]).toBe(first);
   expect(places).toContain(another);
+});
+
+test("Ubuntu's own browser can't draw the windows, so another is used or none", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "browsers-"));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const install = async (name: string, script: string) => {
+    await writeFile(join(folder, name), `#!/bin/sh\n${script}\n`);
+    await chmod(join(folder, name), 0o755);
+  };
+  vi.stubEnv("PATH", folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+
+  await install("snap", "exit 0");
+  await symlink("snap", join(folder, "chromium"));
+  await install("chromium-browser", 'exec /snap/bin/chromium "$@"');
+  expect(findBrowser()).toBeUndefined();
+  await install("google-chrome", 'exec /opt/google/chrome/chrome "$@"');
+  expect(findBrowser()).toBe(join(folder, "google-chrome"));
 });
 
 test.each([

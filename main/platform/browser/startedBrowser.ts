@@ -8,7 +8,7 @@ import {
   type BrowserOptions,
   startBrowser,
 } from "./browserProcess.js";
-import { findBrowser } from "./findBrowser.js";
+import { findBrowser, INSTALLABLE_BROWSERS } from "./findBrowser.js";
 
 export interface StartedBrowser {
   /** Returns the running browser, and starts it if necessary. */
@@ -97,9 +97,7 @@ function browserProgram(): string {
   }
   const program = findBrowser();
   if (program) return program;
-  throw new Error(
-    "Ostrand draws its windows with Chromium, Chrome or Edge. Install one of them, then start again.",
-  );
+  throw new Error(`Install ${INSTALLABLE_BROWSERS}, then start again.`);
 }
 
 async function readWorkAreas({ connection }: Browser): Promise<Rectangle[]> {
