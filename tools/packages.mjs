@@ -21,6 +21,7 @@ const SOURCES = [
 ];
 
 export function setUpPackages() {
+  refuseOldNode();
   if (packagesAreInstalled()) return;
   console.log("Installing the packages…");
   // Building needs all packages, whatever mode the environment sets. A package that npm has stored
@@ -52,6 +53,14 @@ export function buildIsFresh() {
   return SOURCES.flatMap((path) =>
     statSync(path).isDirectory() ? filesBelow(path) : [path],
   ).every((path) => changedAt(path) <= built);
+}
+
+/** Exactly the versions that `engines` names can load modules with `require`. */
+function refuseOldNode() {
+  if (process.features.require_module) return;
+  const { node } = process.versions;
+  console.error(`Ostrand needs Node.js 20.19, or 22.12 and newer. This is Node.js ${node}.`);
+  process.exit(1);
 }
 
 function packagesAreInstalled() {
