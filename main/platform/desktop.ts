@@ -58,6 +58,9 @@ export interface Rectangle {
   height: number;
 }
 
+/** The room that the window manager may need for a window's frame. */
+export const FRAME_HEIGHT = 48;
+
 // Life
 
 interface AppLife {

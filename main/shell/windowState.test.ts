@@ -53,6 +53,24 @@ test("a stored position is used only if it is visible", () => {
 });
 
 test.each([
+  ["1920x1080, for the first time", { width: 1920, height: 1080 }, null, false],
+  ["1440x900, for the first time", { width: 1440, height: 900 }, null, true],
+  ["1366x768, as large as the display", { width: 1366, height: 768 }, [1366, 768], false],
+  ["1366x768, larger than the display", { width: 1366, height: 768 }, [1400, 700], true],
+] as const)(
+  "on a display of %s, the window opens maximised only if it is too large",
+  (_case, size, last, maximized) => {
+    const display = { x: 0, y: 0, ...size };
+    const state = {
+      bounds: last && { x: 0, y: 0, width: last[0], height: last[1] },
+      maximized: false,
+      theme: "system",
+    } as const;
+    expect(windowPlacement(state, [display], 1400, 900)).toMatchObject({ maximized });
+  },
+);
+
+test.each([
   ["system", true, "#0b0e13"],
   ["system", false, "#f5f4ef"],
   ["light", true, "#f5f4ef"],

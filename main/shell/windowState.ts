@@ -6,7 +6,7 @@ import {
   THEME_PREFERENCES,
   type ThemePreference,
 } from "../../common/lib/theme.js";
-import type { Rectangle } from "../platform/desktop.js";
+import { FRAME_HEIGHT, type Rectangle } from "../platform/desktop.js";
 
 /** The last position of the main window, and the theme that its page last reported. */
 interface WindowState {
@@ -63,20 +63,28 @@ interface WindowPlacement {
   restored: boolean;
 }
 
+/**
+ * A window that is too large for the display opens maximised, because only the system knows how much
+ * room its panels and frames leave.
+ */
 export function windowPlacement(
   { bounds, maximized }: WindowState,
   workAreas: readonly Rectangle[],
   width: number,
   height: number,
 ): WindowPlacement {
+  const fits = (size: Pick<Rectangle, "width" | "height">, area: Rectangle) =>
+    size.width <= area.width && size.height <= area.height;
   if (!bounds || !isVisibleOn(bounds, workAreas)) {
-    return { width, height, maximized, restored: false };
+    const framed = { width, height: height + FRAME_HEIGHT };
+    const isTooLarge = workAreas[0] !== undefined && !fits(framed, workAreas[0]);
+    return { width, height, maximized: maximized || isTooLarge, restored: false };
   }
   return {
     place: { x: bounds.x, y: bounds.y },
     width: bounds.width,
     height: bounds.height,
-    maximized,
+    maximized: maximized || !workAreas.some((area) => fits(bounds, area)),
     restored: true,
   };
 }

@@ -1,4 +1,4 @@
-import type { PromptWindow, Rectangle } from "../desktop.js";
+import { FRAME_HEIGHT, type PromptWindow, type Rectangle } from "../desktop.js";
 import { pause } from "../heldFiles.js";
 import { attempt } from "./attempt.js";
 import type { Browser } from "./browserProcess.js";
@@ -41,8 +41,6 @@ export interface DialogOwner {
 const CLOSING_MS = 500;
 /** The height before the page was measured. */
 const FIRST_HEIGHT = 200;
-/** The room that the window manager may need for the frame. */
-const FRAME_HEIGHT = 48;
 
 /** Opens a small separate window. Its page has no access to the main process and can't navigate. */
 export async function openDialogWindow(

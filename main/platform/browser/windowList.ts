@@ -1,5 +1,13 @@
 import type { ChannelRegistry } from "../channelRegistry.js";
-import type { AppWindow, MenuItem, Notice, Rectangle, WindowOptions, Windows } from "../desktop.js";
+import {
+  type AppWindow,
+  FRAME_HEIGHT,
+  type MenuItem,
+  type Notice,
+  type Rectangle,
+  type WindowOptions,
+  type Windows,
+} from "../desktop.js";
 import { type OpenWindow, openAppWindow } from "./appWindow.js";
 import type { Browser } from "./browserProcess.js";
 import type { DialogOwner } from "./dialogWindow.js";
@@ -104,10 +112,13 @@ export function createWindowList(
 /** In the middle of the main display, unless the options name a position. */
 function placeOf(
   { place, width, height }: WindowOptions,
-  area: Rectangle = { x: 0, y: 0, width, height },
+  area: Rectangle = { x: 0, y: 0, width, height: height + FRAME_HEIGHT },
 ): Rectangle {
   if (place) return { ...place, width, height };
-  const fitting = { width: Math.min(width, area.width), height: Math.min(height, area.height) };
+  const fitting = {
+    width: Math.min(width, area.width),
+    height: Math.min(height, area.height - FRAME_HEIGHT),
+  };
   return {
     x: area.x + Math.round((area.width - fitting.width) / 2),
     y: area.y + Math.round((area.height - fitting.height) / 2),
