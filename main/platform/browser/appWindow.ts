@@ -272,7 +272,7 @@ export async function openAppWindow(
   hearDarkPreference(
     (await evaluate(session, "matchMedia('(prefers-color-scheme: dark)').matches")) === true,
   );
-  await bounds.place(place);
+  await bounds.placeNew(place);
   taskbar.adoptWindow();
   return window;
 }

@@ -1,12 +1,14 @@
 import type { Rectangle, WindowEvents } from "../desktop.js";
 import type { EventSource } from "../events.js";
 import { pause } from "../heldFiles.js";
+import { attempt } from "./attempt.js";
 import type { ProtocolConnection } from "./protocol.js";
 
 interface WindowBounds {
   /** Reads the bounds again and reports what has changed. */
   refresh(): Promise<void>;
-  place(bounds: Rectangle): Promise<void>;
+  /** Gives a new window its place. */
+  placeNew(bounds: Rectangle): Promise<void>;
   setState(state: "normal" | "maximized"): Promise<void>;
   isMinimized(): boolean;
   isMaximized(): boolean;
@@ -25,6 +27,8 @@ const SETTLE_PAUSE_MS = 150;
 const SETTLE_LOOKS = 5;
 
 const TOO_SMALL_PAUSE_MS = 200;
+
+const SECOND_LOOK_MS = 300;
 
 /**
  * The position and size of one window. The browser doesn't report changes, so `refresh` has to be
@@ -59,6 +63,20 @@ export async function trackBounds(
     const bounds = { left: x, top: y, width, height };
     await connection.send("Browser.setWindowBounds", { windowId, bounds });
     take(await read());
+  }
+
+  /**
+   * GNOME on Wayland gives a new window its first size again up to 90 ms after it was placed. Nobody
+   * waits for the second look.
+   */
+  async function placeNew(wanted: Rectangle): Promise<void> {
+    await place(wanted);
+    const lookAgain = async () => {
+      const { state, bounds } = await read();
+      const isAsPlaced = bounds.width === wanted.width && bounds.height === wanted.height;
+      if (state === "normal" && !isAsPlaced) await place(wanted);
+    };
+    setTimeout(() => attempt(lookAgain()), SECOND_LOOK_MS).unref();
   }
 
   /**
@@ -113,7 +131,7 @@ export async function trackBounds(
   current = normal;
   return {
     refresh,
-    place,
+    placeNew,
     async setState(windowState) {
       await connection.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
       await refresh();
