@@ -152,6 +152,21 @@ test("opens a dialog again while the answered one before it is still closing", a
   expect(await second).toBe(1);
 });
 
+test("brings an open dialog back when its window gets the focus, which returns there in the end", async () => {
+  let turns = 0;
+  window.on("focused", () => (turns += 1));
+  let end = () => {};
+  const box = { kind: "information", title: "Wait", message: "Not yet", buttons: ["OK"] } as const;
+  const over = new Promise<void>((resolve) => (end = resolve));
+  const answer = desktop.dialogs.showMessage({ ...box, cancelButton: 0, over }, window);
+  await waitFor("the dialog", () => !window.isFocused());
+  window.focus();
+  await waitFor("the dialog again", () => turns === 1 && !window.isFocused());
+  end();
+  await answer;
+  await waitFor("the window", () => window.isFocused());
+});
+
 test("remembers the size of a window from before it was maximized", async () => {
   const before = window.normalBounds();
   window.maximize();

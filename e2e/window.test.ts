@@ -176,8 +176,11 @@ test("opens one picker after a double click, completely on the screen", async ()
   ]);
   expect(right).toBeLessThanOrEqual(1600);
   expect(bottom).toBeLessThanOrEqual(1000);
+  // Behind a dialog, the window takes no keys.
+  await app.page.keyboard.press("Control+n");
   await clickToClose(picker, "Cancel");
   expect(await Promise.all([first, second])).toEqual([null, null]);
+  expect(await app.page.getByRole("dialog").count()).toBe(0);
   await moveWindow(app.page, before);
 });
 

@@ -244,13 +244,14 @@ export async function openAppWindow(
       bounds: bounds.current,
       closed: new Promise((resolve) => events.on("destroyed", resolve)),
       block(turnTo) {
-        const ignoreInput = (ignore: boolean) =>
-          attempt(session.send("Input.setIgnoreInputEvents", { ignore }));
-        ignoreInput(true);
-        const stop = events.on("focused", turnTo);
+        const block = () => messages.push(["blocked", true]);
+        block();
+        const stops = [events.on("focused", turnTo), events.on("loaded", block)];
         return () => {
-          stop();
-          ignoreInput(false);
+          for (const stop of stops) stop();
+          messages.push(["blocked", false]);
+          // Otherwise some window managers leave the keyboard with no page at all.
+          window.focus();
         };
       },
     },

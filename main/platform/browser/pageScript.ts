@@ -24,6 +24,7 @@ export type LayerMessage =
   | [kind: "answer", id: number, answer: unknown]
   | [kind: "failure", id: number, message: string, refusal: Refusal | null]
   | [kind: "push", channel: string, payload: unknown]
+  | [kind: "blocked", blocked: boolean]
   | [kind: "notice", id: string, title: string, body: string];
 
 /** Receives one piece of a message. `last` marks the final piece. */
@@ -54,7 +55,8 @@ export function pageScript({ binding, mark, keys, bridge }: PageScriptOptions): 
     const send = globalThis[${JSON.stringify(binding)}];
     delete globalThis[${JSON.stringify(binding)}];
     const tell = (message) => send(codec.encode(message));
-    const { transport, deliver } = (${createPageTransport})(codec, tell);
+    const block = (${createBlock})();
+    const { transport, deliver } = (${createPageTransport})(codec, tell, block);
     console.debug(${JSON.stringify(mark)}, deliver);
     (${takeShortcuts})(tell, ${JSON.stringify(keys)}, ${process.platform === "darwin"});
     (${tameBrowser})(tell);
@@ -73,9 +75,30 @@ export function tamePageScript(): string {
   })()`;
 }
 
+/**
+ * While a dialog is open, its window takes no clicks and no keys. It still gets the focus, which
+ * brings the dialog back. Comes before all other listeners.
+ */
+function createBlock(): (blocked: boolean) => void {
+  let isBlocked = false;
+  const pressed = ["pointerdown", "pointerup", "mousedown", "mouseup", "click", "auxclick"];
+  for (const type of [...pressed, "contextmenu", "keydown", "keyup", "beforeinput", "drop"]) {
+    const drop = (event: Event) => {
+      if (!isBlocked) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    };
+    addEventListener(type, drop, true);
+  }
+  return (blocked) => {
+    isBlocked = blocked;
+  };
+}
+
 function createPageTransport(
   codec: MessageCodec,
   tell: (message: PageMessage) => void,
+  block: (blocked: boolean) => void,
 ): { transport: PageTransport; deliver: Deliver } {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
@@ -94,6 +117,9 @@ function createPageTransport(
         break;
       case "push":
         hear(message[1], message[2]);
+        break;
+      case "blocked":
+        block(message[1]);
         break;
       case "notice": {
         const [, id, title, body] = message;
