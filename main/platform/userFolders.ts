@@ -96,9 +96,12 @@ export function settingsFolder(
     return environment.APPDATA || path.win32.join(home, "AppData", "Roaming");
   }
   if (platform === "darwin") return path.posix.join(home, "Library", "Application Support");
-  const configured = environment.XDG_CONFIG_HOME ?? "";
-  // The standard says that relative paths must be ignored.
-  return path.posix.isAbsolute(configured) ? configured : path.posix.join(home, ".config");
+  return xdgFolder(environment.XDG_CONFIG_HOME, path.posix.join(home, ".config"));
+}
+
+/** The standard says that relative paths must be ignored. */
+export function xdgFolder(configured: string | undefined, usual: string): string {
+  return configured && path.posix.isAbsolute(configured) ? configured : usual;
 }
 
 /** The folder according to the system's settings, which the user may have changed. */

@@ -20,6 +20,7 @@ import { guideNavigation } from "./navigation.js";
 import { createPageMessages, type Sender } from "./pageMessages.js";
 import { type PageMessage, pageScript } from "./pageScript.js";
 import { watchPulse } from "./stuckPage.js";
+import { writeDesktopFile } from "./systemName.js";
 import type { Taskbar } from "./taskbar.js";
 import { trackBounds } from "./windowBounds.js";
 import { keepTitle } from "./windowTitle.js";
@@ -56,6 +57,7 @@ export async function openAppWindow(
   { browser, pageId, registry, keys, place, taskbar, hearDarkPreference }: WindowSurroundings,
 ): Promise<OpenWindow> {
   const { connection } = browser;
+  attempt(writeDesktopFile(options.icon));
   const icon = imageAddress(options.icon);
   const { session, targetId } = await browser.openPage(groundPage(options));
   const events = createEvents<WindowEvents>();

@@ -7,10 +7,10 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
 import { displayAnswers } from "./displayAnswers.js";
-import { htmlAddress } from "./groundPage.js";
 import { endProfileHolder, findProfileHolder } from "./profileHolder.js";
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
 import type { StrangePage } from "./strangePages.js";
+import { firstAddress, SYSTEM_NAME } from "./systemName.js";
 
 export interface BrowserOptions {
   program: string;
@@ -153,6 +153,7 @@ function browserArguments(options: BrowserOptions): string[] {
     "--remote-debugging-pipe",
     ...(options.debuggingPort ? [`--remote-debugging-port=${options.debuggingPort}`] : []),
     "--no-startup-window",
+    `--class=${SYSTEM_NAME}`,
     "--disable-gpu",
     "--disable-gpu-compositing",
     // With a new profile, the browser would contact servers of its maker within seconds.
@@ -254,7 +255,7 @@ async function createPageOpener(
 
   return async (html) => {
     const token = randomUUID();
-    const targetId = await openWindow(token, htmlAddress(`<!--${token}-->${html}`));
+    const targetId = await openWindow(token, firstAddress(html, token));
     const { sessionId } = await connection.send("Target.attachToTarget", {
       targetId,
       flatten: true,
