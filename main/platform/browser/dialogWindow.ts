@@ -97,8 +97,10 @@ export async function openDialogWindow(
       height = Math.min(Number(await evaluate(session, "document.body.offsetHeight")), tallest);
       await place(height);
     }
-    // Keeps the user from resizing the dialog.
-    session.on("Page.frameResized", () => attempt(resize(height)));
+    // The user can't resize the dialog, and GNOME may have given it back its first size.
+    const keepSize = () => attempt(resize(height));
+    session.on("Page.frameResized", keepSize);
+    keepSize();
   } catch (error) {
     // If the user closed the window this early, that is an answer. Any other error means that the
     // dialog couldn't be shown.
