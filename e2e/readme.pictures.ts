@@ -6,47 +6,39 @@ import { createTask, dispatchTo, openWorkshop, pressNext, waitForNext } from "./
 
 const FOLDER = "docs/pictures";
 
-const SEARCH = `export function search(offers, words) {
-  return offers.filter(({ title }) => words.every((word) => title.includes(word)));
-}
+const SEARCH = `export const search = (offers, word) =>
+  offers.filter(({ title }) => title.includes(word));
+`;
+const SORTED = `export const search = (offers, word) =>
+  offers
+    .filter(({ title }) => title.includes(word))
+    .sort((one, other) => one.price - other.price);
 `;
 const TEST = `import assert from "node:assert/strict";
 import test from "node:test";
 import { search } from "../src/search.js";
 
-const teas = [{ title: "Green tea from Uji", price: 9 }, { title: "Green tea in bags", price: 4 }];
-
 test("finds offers by their titles", () => {
-  assert.deepEqual(search(teas, ["Uji"]), [teas[0]]);
+  const teas = [{ title: "Green tea from Uji", price: 9 }, { title: "Mint tea", price: 4 }];
+  assert.deepEqual(search(teas, "Uji"), [teas[0]]);
 });
 `;
-const WORK = {
-  "src/search.js": SEARCH.replace(
-    ";\n}",
-    "\n    .sort((one, other) => one.price - other.price);\n}",
-  ),
-  "test/search.test.js": `${TEST}
-test("begins with the cheapest offer", () => {
-  assert.deepEqual(search(teas, ["tea"]), [teas[1], teas[0]]);
-});
-`,
-};
 
-/** Replaces Codex. It writes these files in its copy, commits them, and says this. */
-async function installAuthor(machine: Machine, files: Record<string, string>, verdict: string) {
+/** Replaces Codex. It writes this file in its copy, commits it, and says this. */
+async function installAuthor(machine: Machine, file: string, text: string, verdict: string) {
   const program = join(machine.home, "author.mjs");
   await writeFile(
     program,
     `import { execSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
-for (const [name, text] of ${JSON.stringify(Object.entries(files))}) writeFileSync(name, text);
+writeFileSync(${JSON.stringify(file)}, ${JSON.stringify(text)});
 execSync("git commit --quiet --all --message 'Sort what was found'");
 console.log(${JSON.stringify(`\n\`\`\`text
 TAVRIN_SIGNAL:
 task=TASK-0003
 state=REVIEW_READY
 verdict=${verdict}
-files_changed=${Object.keys(files).join(", ")}
+files_changed=${file}
 \`\`\``)});`,
   );
   await machine.installProgram("codex", `exec node "${program}"`);
@@ -57,7 +49,8 @@ test("My work, with a task that its agent has returned", async () => {
   prepareRuns(machine);
   machine.environment.ANTHROPIC_API_KEY = "none";
   await machine.installProgram("claude", "sleep 600");
-  await installAuthor(machine, WORK, "Search results now begin with the cheapest offer.");
+  const verdict = "Search results now begin with the cheapest offer.";
+  await installAuthor(machine, "src/search.js", SORTED, verdict);
   const files = {
     "package.json": '{ "type": "module" }\n',
     "src/search.js": SEARCH,
@@ -74,7 +67,7 @@ test("My work, with a task that its agent has returned", async () => {
   const stock = "Show when a tea is in stock again";
   await run("claude", { title: stock, objective: "Read the supplier's list." });
   const title = "Begin search results with the cheapest offer";
-  const objective = "Offers are found in any order. Begin with the cheapest, and add a test.";
+  const objective = "Offers are found in any order. Begin with the cheapest.";
   await run("codex", { title, objective });
 
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
@@ -83,6 +76,8 @@ test("My work, with a task that its agent has returned", async () => {
   await pressNext(page, "Run checks");
   await waitForNext(page, "Accept");
   await page.getByText("1 check passed against the dispatch pin.").waitFor();
+  await page.getByText("Show the changes").click();
+  await page.getByText(".sort(").waitFor();
   await mkdir(FOLDER, { recursive: true });
   for (const [name, colorScheme] of [
     ["day", "light"],
