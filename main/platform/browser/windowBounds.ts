@@ -28,7 +28,8 @@ const SETTLE_LOOKS = 5;
 
 const TOO_SMALL_PAUSE_MS = 200;
 
-const SECOND_LOOK_MS = 300;
+/** The second is for a busy machine. */
+const LOOKS_AT_NEW_MS = [300, 1000];
 
 /**
  * The position and size of one window. The browser doesn't report changes, so `refresh` has to be
@@ -66,17 +67,21 @@ export async function trackBounds(
   }
 
   /**
-   * GNOME on Wayland gives a new window its first size again up to 90 ms after it was placed. Nobody
-   * waits for the second look.
+   * GNOME on Wayland gives a new window its first size again, mostly within 90 ms after it was
+   * placed. Nobody waits for the looks at that.
    */
   async function placeNew(wanted: Rectangle): Promise<void> {
     await place(wanted);
-    const lookAgain = async () => {
-      const { state, bounds } = await read();
-      const isAsPlaced = bounds.width === wanted.width && bounds.height === wanted.height;
-      if (state === "normal" && !isAsPlaced) await place(wanted);
-    };
-    setTimeout(() => attempt(lookAgain()), SECOND_LOOK_MS).unref();
+    for (const wait of LOOKS_AT_NEW_MS) {
+      setTimeout(() => attempt(correctSize(wanted)), wait).unref();
+    }
+  }
+
+  /** Placing a maximised window would restore it. */
+  async function correctSize(wanted: Rectangle): Promise<void> {
+    const { state, bounds } = await read();
+    const isRight = bounds.width === wanted.width && bounds.height === wanted.height;
+    if (state === "normal" && !isRight) await place(wanted);
   }
 
   /**
@@ -121,9 +126,8 @@ export async function trackBounds(
     const width = Math.max(normal.width, minimum.width);
     const height = Math.max(normal.height, minimum.height);
     if (state !== "normal" || (width === normal.width && height === normal.height)) return;
-    tooSmall = setTimeout(() => {
-      place({ ...normal, width, height }).catch(() => {});
-    }, TOO_SMALL_PAUSE_MS);
+    const enlarged = { ...normal, width, height };
+    tooSmall = setTimeout(() => attempt(correctSize(enlarged)), TOO_SMALL_PAUSE_MS);
     tooSmall.unref();
   }
 

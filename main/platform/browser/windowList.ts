@@ -111,13 +111,13 @@ export function createWindowList(
 
 /** In the middle of the main display, unless the options name a position. */
 function placeOf(
-  { place, width, height }: WindowOptions,
+  { place, width, height, minimumHeight }: WindowOptions,
   area: Rectangle = { x: 0, y: 0, width, height: height + FRAME_HEIGHT },
 ): Rectangle {
   if (place) return { ...place, width, height };
   const fitting = {
     width: Math.min(width, area.width),
-    height: Math.min(height, area.height - FRAME_HEIGHT),
+    height: Math.min(height, Math.max(minimumHeight, area.height - FRAME_HEIGHT)),
   };
   return {
     x: area.x + Math.round((area.width - fitting.width) / 2),
