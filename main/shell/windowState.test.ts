@@ -55,8 +55,9 @@ test("a stored position is used only if it is visible", () => {
 test.each([
   ["1920x1080, for the first time", { width: 1920, height: 1080 }, null, false],
   ["1440x900, for the first time", { width: 1440, height: 900 }, null, true],
-  ["1366x768, as large as the display", { width: 1366, height: 768 }, [1366, 768], false],
-  ["1366x768, larger than the display", { width: 1366, height: 768 }, [1400, 700], true],
+  ["1366x768, left below its title bar", { width: 1366, height: 768 }, [1366, 720], false],
+  ["1366x768, left without room for it", { width: 1366, height: 768 }, [1365, 767], true],
+  ["1366x768, left across two displays", { width: 1366, height: 768 }, [1800, 700], false],
 ] as const)(
   "on a display of %s, the window opens maximised only if it is too large",
   (_case, size, last, maximized) => {

@@ -73,18 +73,20 @@ export function windowPlacement(
   width: number,
   height: number,
 ): WindowPlacement {
-  const fits = (size: Pick<Rectangle, "width" | "height">, area: Rectangle) =>
-    size.width <= area.width && size.height <= area.height;
   if (!bounds || !isVisibleOn(bounds, workAreas)) {
-    const framed = { width, height: height + FRAME_HEIGHT };
-    const isTooLarge = workAreas[0] !== undefined && !fits(framed, workAreas[0]);
+    const [main] = workAreas;
+    const isTooLarge =
+      main !== undefined && (width > main.width || height + FRAME_HEIGHT > main.height);
     return { width, height, maximized: maximized || isTooLarge, restored: false };
   }
+  // One that is too large in one direction may lie across two displays.
+  const fills = (area: Rectangle) =>
+    bounds.width + FRAME_HEIGHT > area.width && bounds.height + FRAME_HEIGHT > area.height;
   return {
     place: { x: bounds.x, y: bounds.y },
     width: bounds.width,
     height: bounds.height,
-    maximized: maximized || !workAreas.some((area) => fits(bounds, area)),
+    maximized: maximized || workAreas.every(fills),
     restored: true,
   };
 }

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { homedir } from "node:os";
 import path from "node:path";
 import { realOrResolved } from "../platform/paths.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
@@ -72,8 +73,11 @@ async function withoutOtherEnvironment(
   const project = workTreeAround(beside);
   if (project === null || project === repository) return inherited;
   // Those for all projects can lie in a clone too, as pyenv's do, or in a home folder that is kept in
-  // git. But nothing is committed beside them.
-  const isOther = project === beside || (await tryGit(beside, ["rev-parse", "HEAD:./"])) !== null;
+  // git. There, nothing or only settings are committed beside them.
+  const isPart = async () =>
+    project !== realOrResolved(homedir()) &&
+    (await tryGit(beside, ["rev-parse", "HEAD:./"])) !== null;
+  const isOther = project === beside || (await isPart());
   return isOther ? others : inherited;
 }
 

@@ -104,8 +104,8 @@ async function makeCounterpart(
     // It may be a link to another place.
     for (const site of await copyWithoutPackages(realOrResolved(own), made)) {
       await mkdir(path.join(made, site));
-      const folder = JSON.stringify(path.join(own, site));
-      const line = `import site, sys; ${folder} in sys.path or site.addsitedir(${folder})\n`;
+      const folder = inPython(path.join(own, site));
+      const line = `import os, site, sys; ${folder} in sys.path or site.addsitedir(${folder})\n`;
       // Python reads these files in the order of their names, and what is installed here comes first.
       const file = path.join(made, site, "zz-operators-packages.pth");
       await writeFile(file, line + lineLeadingTo(repository, copy));
@@ -123,11 +123,19 @@ async function makeCounterpart(
 /** Whoever starts the copy's Python by hand, without our variables, is to try the copy too. */
 function lineLeadingTo(repository: string, copy: string): string {
   const variables = Object.entries(leadingVariables(repository, copy)).map(
-    ([name, value]) => `os.environ.setdefault("${name}", ${JSON.stringify(value)})`,
+    ([name, value]) => `${name}=${inPython(value)}`,
   );
   // Installers read this line again, when it is too late for a start file.
-  const start = `"sitecustomize" in sys.modules or sys.path.insert(0, ${JSON.stringify(PYTHON_START)})`;
-  return `import os, sys; ${[...variables, start].join("; ")}\n`;
+  const start = `"sitecustomize" in sys.modules or sys.path.insert(0, ${inPython(PYTHON_START)})`;
+  return `import os, sys; os.environ.update(${variables.join(", ")}); ${start}\n`;
+}
+
+/** A path in ASCII, because Python reads these lines in the system's encoding. */
+function inPython(file: string): string {
+  const bytes = Buffer.from(file)
+    .toString("latin1")
+    .replace(/["\\]|[^ -~]/g, (byte) => `\\x${byte.charCodeAt(0).toString(16).padStart(2, "0")}`);
+  return `getattr(os, "fsdecode", str)(b"${bytes}")`;
 }
 
 /** Returns the folders for packages, relative to the environment. */

@@ -248,6 +248,8 @@ export async function openAppWindow(
       block(turnTo) {
         const block = () => messages.push(["blocked", true]);
         block();
+        // The user may have turned to this window while the dialog opened.
+        turnTo();
         const stops = [events.on("focused", turnTo), events.on("loaded", block)];
         return () => {
           for (const stop of stops) stop();

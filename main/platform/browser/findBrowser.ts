@@ -41,7 +41,12 @@ function isSnap(program: string): boolean {
   if (process.platform !== "linux") return false;
   if (path.basename(realpathSync(program)) === "snap") return true;
   const isSmall = (statusOf(program)?.size ?? 0) <= SMALL_SCRIPT_BYTES;
-  return isSmall && readFileSync(program, "latin1").includes("/snap/bin/");
+  try {
+    return isSmall && readFileSync(program, "latin1").includes("/snap/bin/");
+  } catch {
+    // What can't be read is no script.
+    return false;
+  }
 }
 
 /** The usual places on Windows and macOS, in order of preference. */

@@ -79,8 +79,8 @@ export async function trackBounds(
 
   /** Placing a maximised window would restore it. */
   async function correctSize(wanted: Rectangle): Promise<void> {
-    const { state, bounds } = await read();
-    const isRight = bounds.width === wanted.width && bounds.height === wanted.height;
+    await refresh();
+    const isRight = normal.width === wanted.width && normal.height === wanted.height;
     if (state === "normal" && !isRight) await place(wanted);
   }
 
