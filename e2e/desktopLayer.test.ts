@@ -153,18 +153,20 @@ test("opens a dialog again while the answered one before it is still closing", a
 });
 
 test("brings an open dialog back when its window gets the focus, which returns there in the end", async () => {
-  let turns = 0;
-  window.on("focused", () => (turns += 1));
+  window.focus();
+  await waitFor("the window", () => window.isFocused());
+  let turned = false;
+  window.on("focused", () => (turned = true));
   let end = () => {};
   const box = { kind: "information", title: "Wait", message: "Not yet", buttons: ["OK"] } as const;
   const over = new Promise<void>((resolve) => (end = resolve));
   const answer = desktop.dialogs.showMessage({ ...box, cancelButton: 0, over }, window);
   await waitFor("the dialog", () => !window.isFocused());
   window.focus();
-  await waitFor("the dialog again", () => turns === 1 && !window.isFocused());
+  await waitFor("the dialog again", () => turned && !window.isFocused());
   end();
   await answer;
-  await waitFor("the window", () => window.isFocused());
+  await waitFor("the window again", () => window.isFocused());
 });
 
 test("remembers the size of a window from before it was maximized", async () => {

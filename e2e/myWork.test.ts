@@ -350,9 +350,12 @@ test("continues blocked and parked tasks from their drawer", async () => {
   }
 
   await agentReturns("REVIEW_READY", "Downwards it is.");
-  await answer.fill("Downwards, from Z to A.");
+  await answer.fill(`Downwards, from Z to A. ${"That is how the list is read. ".repeat(40)}`);
   await press("Answer");
   await row.getByText("to run").waitFor();
+  const runAgain = drawer.getByRole("button", { name: "Run again" });
+  await runAgain.and(page.locator(":focus")).waitFor();
+  expect(await runAgain.evaluate(isOnTop)).toBe(true);
   await pressNext(page, "Run again");
   await drawer.getByText("“Downwards it is.”").waitFor();
   const [dispatch] = (await app.ask("readOpsSnapshot", board)).recentDispatches;

@@ -49,17 +49,13 @@ export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane, isRead 
     ({ at, chainPosition }) => chainPosition > returnedAt && at > (lastRun?.endedAt ?? ""),
   );
   return (
-    <div
-      className={classNames("stack", "answer", isRead && "read")}
-      data-testid="lane-answer"
-      data-agent={agentId}
-    >
+    <div className="stack" data-testid="lane-answer" data-agent={agentId}>
       {notes.length > 0 && <p>{agent} reads this in its next run:</p>}
       {notes.map(({ id, note }) => (
         <Quote key={id}>“{note}”</Quote>
       ))}
       {(asksOperator || !isAnswered) && (
-        <>
+        <div className={classNames("stack", "answer", isRead && "read")}>
           <Field
             label={`Your answer to ${agent}`}
             problem={phase?.kind === "failed" && <span role="alert">{phase.message}</span>}
@@ -80,7 +76,7 @@ export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane, isRead 
           >
             {isSending ? "Recording…" : "Answer"}
           </Button>
-        </>
+        </div>
       )}
     </div>
   );

@@ -51,6 +51,7 @@ export interface OpenWindow extends AppWindow {
 }
 
 const BOUNDS_LOOK_MS = 1000;
+const FOCUS_AGAIN_MS = 500;
 
 export async function openAppWindow(
   options: WindowOptions,
@@ -72,6 +73,7 @@ export async function openAppWindow(
   let focused = false;
   let destroyed = false;
   let agreedToClose = false;
+  let hasDialog = false;
   let hearNewWindow: (address: string) => void = () => {};
 
   // Requests
@@ -248,14 +250,18 @@ export async function openAppWindow(
       block(turnTo) {
         const block = () => messages.push(["blocked", true]);
         block();
-        // The user may have turned to this window while the dialog opened.
-        turnTo();
+        hasDialog = true;
         const stops = [events.on("focused", turnTo), events.on("loaded", block)];
         return () => {
           for (const stop of stops) stop();
           messages.push(["blocked", false]);
-          // Otherwise some window managers leave the keyboard with no page at all.
+          hasDialog = false;
+          // Otherwise some window managers leave the keyboard with no page at all. The closing dialog
+          // can still take it away again.
           window.focus();
+          setTimeout(() => {
+            if (!focused && !hasDialog) window.focus();
+          }, FOCUS_AGAIN_MS).unref();
         };
       },
     },

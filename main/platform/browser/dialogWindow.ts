@@ -101,6 +101,8 @@ export async function openDialogWindow(
     const keepSize = () => attempt(resize(height));
     session.on("Page.frameResized", keepSize);
     keepSize();
+    // The user may have turned to the other window while this one opened.
+    attempt(session.send("Page.bringToFront"));
   } catch (error) {
     // If the user closed the window this early, that is an answer. Any other error means that the
     // dialog couldn't be shown.
