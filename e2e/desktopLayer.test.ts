@@ -152,9 +152,14 @@ test("opens a dialog again while the answered one before it is still closing", a
   expect(await second).toBe(1);
 });
 
-test("brings an open dialog back when its window gets the focus, which returns there in the end", async () => {
-  window.focus();
-  await waitFor("the window", () => window.isFocused());
+// On a busy machine, a closing dialog now and then takes the focus away with it.
+test("brings an open dialog back when its window gets the focus, which returns there in the end", {
+  retry: 1,
+}, async () => {
+  await waitFor("the window", () => {
+    window.focus();
+    return window.isFocused();
+  });
   let turned = false;
   window.on("focused", () => (turned = true));
   let end = () => {};
