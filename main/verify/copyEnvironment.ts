@@ -72,13 +72,13 @@ async function withoutOtherEnvironment(
   const beside = active ? realOrResolved(path.dirname(active)) : repository;
   const project = workTreeAround(beside);
   if (project === null || project === repository) return inherited;
+  if (project === beside) return others;
   // Those for all projects can lie in a clone too, as pyenv's do, or in a home folder that is kept in
   // git. There, nothing or only settings are committed beside them.
-  const isPart = async () =>
-    project !== realOrResolved(homedir()) &&
-    (await tryGit(beside, ["rev-parse", "HEAD:./"])) !== null;
-  const isOther = project === beside || (await isPart());
-  return isOther ? others : inherited;
+  const isForAll =
+    project === realOrResolved(homedir()) ||
+    (await tryGit(beside, ["rev-parse", "HEAD:./"])) === null;
+  return isForAll ? inherited : others;
 }
 
 /** Go refuses to work in a folder that the `go.work` above it doesn't list. No such file lists a copy. */

@@ -51,7 +51,8 @@ export async function openDialogWindow(
   const { connection } = browser;
   const { session, targetId } = await browser.openPage(groundPage(page));
   const destroy = () => attempt(connection.send("Target.closeTarget", { targetId }));
-  const unblock = owner?.block(() => attempt(session.send("Page.bringToFront")));
+  const focus = () => attempt(session.send("Page.bringToFront"));
+  const unblock = owner?.block(focus);
   void owner?.closed.then(destroy);
 
   const closed = untilGone(browser, targetId).then(() => unblock?.());
@@ -102,7 +103,7 @@ export async function openDialogWindow(
     session.on("Page.frameResized", keepSize);
     keepSize();
     // The user may have turned to the other window while this one opened.
-    attempt(session.send("Page.bringToFront"));
+    focus();
   } catch (error) {
     // If the user closed the window this early, that is an answer. Any other error means that the
     // dialog couldn't be shown.

@@ -1,7 +1,7 @@
-import { chmod, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { makeFolder } from "../testing/folders.js";
 import type { TaskbarRequest } from "../windowsTaskbar.js";
 import { asciiJson } from "../windowsTaskbar.js";
 import { browserPlaces, findBrowser } from "./findBrowser.js";
@@ -29,12 +29,9 @@ test.each([
 });
 
 test("Ubuntu's own browser can't draw the windows, so another is used or none", async () => {
-  const folder = await mkdtemp(join(tmpdir(), "browsers-"));
-  onTestFinished(() => rm(folder, { recursive: true }));
-  const install = async (name: string, script: string) => {
-    await writeFile(join(folder, name), `#!/bin/sh\n${script}\n`);
-    await chmod(join(folder, name), 0o755);
-  };
+  const folder = await makeFolder();
+  const install = (name: string, script: string) =>
+    writeFile(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   vi.stubEnv("PATH", folder);
   onTestFinished(() => void vi.unstubAllEnvs());
 
