@@ -21,7 +21,14 @@ import { sha256 } from "../platform/sha256.js";
 
 type PriorDecision = Pick<
   ResolutionRecord,
-  "id" | "disputeId" | "questionHash" | "question" | "verdict" | "cascadeStop" | "resolvedAt"
+  | "id"
+  | "disputeId"
+  | "questionHash"
+  | "question"
+  | "verdict"
+  | "cascadeStop"
+  | "trace"
+  | "resolvedAt"
 >;
 
 interface AuthoritySources {
@@ -179,8 +186,12 @@ function askPriorDecisions(
   { priorDecisions }: AuthoritySources,
 ): Consultation {
   // Decisions that were themselves taken from an earlier one are ignored, since that may have been
-  // about another question.
-  const decisions = priorDecisions.filter(({ cascadeStop }) => cascadeStop !== "prior_decision");
+  // about another question. Earlier versions let a rule decide for the side that it forbids.
+  const decisions = priorDecisions.filter(
+    ({ cascadeStop, trace }) =>
+      cascadeStop !== "prior_decision" &&
+      !(cascadeStop === "project_canon" && saysWhatNotToDo(trace.at(-1)?.excerpt ?? "")),
+  );
   const same = decisions.find((prior) => prior.questionHash === hash);
   if (same) {
     const { id, verdict, resolvedAt } = same;
@@ -281,7 +292,9 @@ function askDocument(doc: CanonDoc, { question, tags, candidates }: DisputeRecor
   const excerpt = `${heading}\n\n${body}`;
   const candidateScores = scoreCandidates(excerpt, candidates);
   const found = { consulted, matched: true, excerpt, candidateScores };
-  const winner = pickWinner(candidateScores);
+  const winner = [excerpt, ...candidates.map(({ position }) => position)].some(saysWhatNotToDo)
+    ? { tie: "the rule or a position says what not to do" }
+    : pickWinner(candidateScores);
   if ("tie" in winner) {
     const ambiguous = `canon evidence found but candidate alignment ambiguous: ${winner.tie}`;
     return { steps: [found, { consulted, matched: false, excerpt: ambiguous }] };
@@ -294,6 +307,16 @@ function askDocument(doc: CanonDoc, { question, tags, candidates }: DisputeRecor
       candidatePosition: winner.position,
     },
   };
+}
+
+/**
+ * Common words tell what a text is about, but not whether it wants or forbids that. The rule "auth
+ * uses sessions, not JWT" has more of them with "Auth with JWT" than with "Cookies for auth".
+ */
+function saysWhatNotToDo(text: string): boolean {
+  return /\b(?:no|not|nor|neither|never|none|cannot|without|instead|rather than|avoid|except|unless|forbid\w*|prohibit\w*|banned|dont)\b|n['’]t\b/i.test(
+    text,
+  );
 }
 
 /** Headings of the second and third level, each with the text below it. */

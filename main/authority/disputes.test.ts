@@ -58,6 +58,18 @@ describe("what decides a dispute", () => {
     ]);
   });
 
+  it.each([
+    ["## Auth uses sessions, not JWT", "Auth with JWT tokens"],
+    ["## Auth\n\nDon’t use JWT tokens.", "Auth with JWT tokens"],
+    ["## Auth uses JWT tokens", "No JWT tokens for auth"],
+  ])("is the operator where common words mislead: %s", async (written, position) => {
+    await writeCanon("auth.md", written);
+    const claude = { agent: "claude", position: "Keep a session cookie" };
+    const candidates = [claude, { agent: "codex", position }];
+    const { id } = await dispute("Should auth use sessions or JWT tokens?", { candidates });
+    expect((await resolve(id)).verdict.kind).toBe("operator_required");
+  });
+
   it("is also a rule that Windows PowerShell wrote", async () => {
     const text = "\ufeff## Sessions\r\n\r\nSessions are stored in the server database.\r\n";
     await writeCanon("auth.md", Buffer.from(text, "utf16le"));
@@ -153,6 +165,18 @@ describe("an earlier decision", () => {
     };
     const file = path.join(board, ".tavrin", "disputes", "RESOLUTION-wrong.json");
     await writeFile(file, JSON.stringify({ kind: "resolution", ...wrong }));
+    expect((await resolve(id)).verdict.kind).toBe("operator_required");
+  });
+
+  it("doesn't apply if it came from a rule that forbids the winner", async () => {
+    await writeCanon("a.md", "## Sessions\n\nSessions are stored in the server database.\n");
+    const { id } = await dispute();
+    await resolve(id);
+    await rm(path.join(board, "canon"), { recursive: true });
+    const folder = path.join(board, ".tavrin", "disputes");
+    const [name = ""] = (await readdir(folder)).filter((file) => file.startsWith("RESOLUTION"));
+    const stored = await readFile(path.join(folder, name), "utf8");
+    await writeFile(path.join(folder, name), stored.replace("are stored", "are never stored"));
     expect((await resolve(id)).verdict.kind).toBe("operator_required");
   });
 

@@ -19,6 +19,10 @@ export function CanonLibrary({ authority }: { authority: Authority }) {
   return (
     <section className="stack canon">
       <h2>Canon library</h2>
+      <p className="muted">
+        A rule counts only below a heading with <code>##</code>. One that says what not to do leaves
+        the dispute to you.
+      </p>
       {!snapshot && <div className="awaited" aria-hidden />}
       {snapshot?.canonDocs.length === 0 && (
         <EmptyState
