@@ -12,7 +12,8 @@ import {
 let base: string;
 
 beforeEach(async () => {
-  base = await makeFolder();
+  // The folders above a board don't matter.
+  base = path.join(await makeFolder(), "artifacts", "board");
 });
 
 /** A higher `age` makes the file older. */
@@ -37,7 +38,7 @@ const scan = (
     ],
     registryRoots,
     deriveReportTarget: reportTargetFromBoardMarkdown,
-    excludePath: isExcludedSignalPath,
+    excludePath: (file) => isExcludedSignalPath(base, file),
     limits,
   });
 

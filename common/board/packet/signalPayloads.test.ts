@@ -47,6 +47,12 @@ describe("finding blocks", () => {
     ["a fence that holds a backtick", "```\nTAVRIN_SIGNAL: `x`\ntask=a\n```", 0],
     ["an open fence before a closed one", "```text\n```text\nTAVRIN_SIGNAL:\ntask=a\n```", 1],
     ["a bare marker", "TAVRIN_SIGNAL:\n\n task = a=b \nstate=READY\n\nnext=no", 1],
+    [
+      "a marker behind the dot of an agent's window",
+      "● TAVRIN_SIGNAL:\n  task=a\n  state=READY",
+      1,
+    ],
+    ["a marker behind other words", "> TAVRIN_SIGNAL:\n  task=a", 0],
     ["a marker without a key", "TAVRIN_SIGNAL:\n\nNothing.", 0],
     ["prose between the keys, whole and cut", "```\nTAVRIN_SIGNAL:\ntask=a\nso\nat=b\n```", 2],
     ["another word", "```\nTAVRIN_ſIGNAL:\ntask=a\n```", 0],

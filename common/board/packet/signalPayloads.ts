@@ -69,7 +69,8 @@ export function parseSignalBody(body: string): SignalPayload | null {
 
 const MARKER_WORD_RE = new RegExp(SIGNAL_MARKER, "i");
 const MARKER_RE = new RegExp(`${SIGNAL_MARKER}:`, "i");
-const MARKER_LINE_RE = new RegExp(`^${SIGNAL_MARKER}:$`, "i");
+/** In their own windows, agents begin each message with a dot, which is copied with it. */
+const MARKER_LINE_RE = new RegExp(`^(?:[●⏺•]\\s*)?${SIGNAL_MARKER}:$`, "i");
 const FENCE = "```";
 
 interface FoundText {

@@ -250,7 +250,7 @@ async function scanForReturns(
     ),
     deriveReportTarget: reportTargetFromBoardMarkdown,
     mayLookAt: (place) => mayLookAt(boardFolderPath, place),
-    excludePath: isExcludedSignalPath,
+    excludePath: (file) => isExcludedSignalPath(boardFolderPath, file),
     memory,
     limits,
   });

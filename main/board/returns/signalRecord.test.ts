@@ -81,9 +81,11 @@ test("what lies in a report folder is evidence, and a board below one is a board
 });
 
 test("knows which files hold no returns, and where reports are written", () => {
-  expect(isExcludedSignalPath("/b/.tavrin/x.md", "/")).toBe(true);
-  expect(isExcludedSignalPath("C:\\artifacts\\b\\x.md", "\\")).toBe(true);
-  expect(isExcludedSignalPath("/b/queue/artifacts.md", "/")).toBe(false);
+  const artifacts = "/work/artifacts";
+  expect(isExcludedSignalPath(artifacts, `${artifacts}/.tavrin/x.md`)).toBe(true);
+  expect(isExcludedSignalPath(artifacts, `${artifacts}/queue/artifacts/x.md`)).toBe(true);
+  expect(isExcludedSignalPath(artifacts, `${artifacts}/queue/artifacts.md`)).toBe(false);
+  expect(isExcludedSignalPath("/work/board", `${artifacts}/docs/audits/x.md`)).toBe(false);
   expect(reportTargetFromBoardMarkdown("Source: /a\nmission source target: /b \n")).toBe("/b");
   expect(reportTargetFromBoardMarkdown("# Source\n")).toBeNull();
 });
