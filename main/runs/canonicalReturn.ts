@@ -25,6 +25,12 @@ const RETURN_STATES: ReadonlySet<string> = new Set([
 ]);
 
 /**
+ * An agent's instructions offer these States too. They say that it goes on, so they count only in the
+ * block with which it ends.
+ */
+const GOES_ON: ReadonlySet<string> = new Set(["READY", "IN_PROGRESS"]);
+
+/**
  * Keys that the record reads as a task or dispatch id. `dispatch_id` may stay, since it proves
  * nothing.
  */
@@ -44,7 +50,12 @@ const OBSERVED_FIELDS: ReadonlySet<string> = new Set([
 ]);
 
 /** The signal block to write for this run's task and agent, or null when it isn't acceptable. */
-export function canonicalRunReturn(body: string, taskId: string, agent: string): string | null {
+export function canonicalRunReturn(
+  body: string,
+  taskId: string,
+  agent: string,
+  states = RETURN_STATES,
+): string | null {
   const text = body.trim().replaceAll("\r\n", "\n");
   if (FORBIDDEN.test(text) || repairsToSpaceOrControl(text)) return null;
   const fields = readFields(text);
@@ -54,7 +65,7 @@ export function canonicalRunReturn(body: string, taskId: string, agent: string):
   if (value("task") !== taskId) return null;
   if (value("agent") && value("agent") !== agent) return null;
   if (ID_FIELDS.some((key) => fields.has(key))) return null;
-  if (!RETURN_STATES.has(value("state"))) return null;
+  if (!states.has(value("state"))) return null;
   if (!value("verdict") && !value("report")) return null;
   if (isActClosedToRuns(cleanSignalAction(value("action")))) return null;
 
@@ -64,6 +75,16 @@ export function canonicalRunReturn(body: string, taskId: string, agent: string):
   // The record uses `agent=` before any other name, so this line is always present.
   const lines = [["task", taskId], ["agent", agent], ...rest].map((field) => field.join("="));
   return [FIRST_LINE, ...lines].join("\n");
+}
+
+/** The same for a block that says how far the agent is. */
+export function canonicalNote(body: string, taskId: string, agent: string): string | null {
+  return canonicalRunReturn(body, taskId, agent, GOES_ON);
+}
+
+/** The return that such a block is when the agent ends with it. */
+export function noteAsReturn(note: string): string {
+  return note.replace(/^state=.*/m, "state=RETURNED_UNREVIEWED");
 }
 
 /** The value of the first `state=` line. */

@@ -3,6 +3,7 @@ import { takeIntoPacks } from "../repository/git/packs.js";
 import type { OutputReader } from "./agentOutput.js";
 import { type BrakeReservation, dropReservation } from "./brakeReservations.js";
 import { takeReturn, takeReturnLater } from "./lateReturns.js";
+import type { PrintedSignals } from "./printedReturn.js";
 import type { RunSlotTicket } from "./resourceGovernor.js";
 import { supervisorNote } from "./runLog.js";
 import {
@@ -33,7 +34,7 @@ export interface RunMeans {
 export async function finishRun(
   { record, log, findProcesses }: ActiveRun,
   { childRecorded, brake, slot, packetPath, packetAtStart, stagedPacketPath }: RunMeans,
-  printedReturn: string | undefined,
+  printed: PrintedSignals,
   lastNote: string,
 ): Promise<void> {
   await brake.usageChecked;
@@ -43,7 +44,7 @@ export async function finishRun(
   emitRun(record);
   // Released before the packet is updated, so that a waiting run can start.
   slot.release();
-  const agentOutput = { printedReturn, stagedPacketPath };
+  const agentOutput = { printed, stagedPacketPath };
   const write = () => ingestRunReturn(record, packetPath, packetAtStart, agentOutput);
   await takeReturn(record, write);
   delete record.awaitsReturn;

@@ -5,11 +5,15 @@ const LONG_FENCE = /(?<![^\n]) {0,3}(`{4,})([^`\n]*)\n/g;
 /** The maximum length of such a line. */
 const FENCE_LINE_MAX = 200;
 
-/** How much of the end of the output is kept. */
-const END_CHARS = 300;
-
 /** The return in a signal block, or null. With `endsOutput`, the agent printed nothing after it. */
 type ReadReturn = (block: string, endsOutput?: boolean) => string | null;
+
+export interface PrintedSignals {
+  /** The last return. */
+  returned?: string | undefined;
+  /** The signal block with which the output ends, whatever it says. */
+  lastWords?: string | undefined;
+}
 
 interface Scope {
   blocks: SignalBlockScanner;
@@ -31,8 +35,6 @@ export class PrintedReturn {
   #line = "";
   #midLine = false;
 
-  #end = "";
-
   constructor(read: ReadReturn) {
     this.#read = read;
   }
@@ -46,20 +48,13 @@ export class PrintedReturn {
     this.#take(whole);
   }
 
-  end(): string | undefined {
+  end(): PrintedSignals {
     this.#take(`${this.#line}\n`);
+    const { blocks, lastBlock, last } = this.#output;
+    const lastWords = blocks.endsWithBlock && !this.#example ? lastBlock : undefined;
+    const closing = lastWords === undefined ? null : this.#read(lastWords, true);
     // If a fence was never closed, its content wasn't a quotation.
-    return this.#closingReturn() ?? this.#example?.last ?? this.#output.last;
-  }
-
-  /** The return with which the output ends. */
-  #closingReturn(): string | null {
-    const block = this.#output.lastBlock;
-    if (block === undefined || this.#example) return null;
-    const lastLine = block.slice(block.lastIndexOf("\n") + 1).slice(-END_CHARS / 2);
-    const end = this.#end.replaceAll("\r", "").trimEnd();
-    const isAtEnd = end.replace(/\n {1,3}```$/, "\n```").endsWith(`${lastLine}\n\`\`\``);
-    return isAtEnd ? this.#read(block, true) : null;
+    return { returned: closing ?? this.#example?.last ?? last, lastWords };
   }
 
   #take(text: string): void {
@@ -83,7 +78,6 @@ export class PrintedReturn {
 
   #look(text: string): void {
     const scope = this.#example ?? this.#output;
-    this.#end = (this.#end + text).slice(-END_CHARS);
     for (const block of scope.blocks.push(text)) {
       scope.lastBlock = block;
       scope.last = this.#read(block) ?? scope.last;

@@ -11,6 +11,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { measureProcessorTime } from "../../common/lib/testing/processorTime.js";
+import type { RunStatus } from "../../common/runs/runs.js";
 import { canonicalRunReturn } from "./canonicalReturn.js";
 import { PrintedReturn } from "./printedReturn.js";
 import { ingestRunReturn, printedReturnReader } from "./runReturn.js";
@@ -33,11 +34,15 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const fenced = (...lines: string[]) => `\n\`\`\`text\n${lines.join("\n")}\n\`\`\`\n`;
-const ingest = (stagedPacketPath: string | null = null, atStart = PACKET, agent = "codex") => {
-  const run = { boardFolderPath: folder, taskId: "TASK-0007", agent };
+const ingest = (
+  stagedPacketPath: string | null = null,
+  atStart = PACKET,
+  { agent = "codex", status = "exited" as RunStatus } = {},
+) => {
+  const run = { boardFolderPath: folder, taskId: "TASK-0007", agent, status };
   const printed = new PrintedReturn(printedReturnReader(run, atStart));
   printed.push(output);
-  return ingestRunReturn(run, packet, atStart, { printedReturn: printed.end(), stagedPacketPath });
+  return ingestRunReturn(run, packet, atStart, { printed: printed.end(), stagedPacketPath });
 };
 
 /** If an agent prints one of these, the packet must not change. */
@@ -164,12 +169,47 @@ test("accepts a return with the words of the one that was sent back, at the end 
   expect(signalBlocks(readFileSync(packet, "utf8"))).toHaveLength(2);
 });
 
+const note = (state: string) => fenced(...GOOD.slice(0, 2), `state=${state}`, "verdict=So far");
+const QUOTE = "`".repeat(4);
+
+/** What the packet holds afterwards of an agent that says in a block how far it is. */
+test.each<[string, { says?: string; adds?: string; before?: string; status?: RunStatus }, string]>([
+  ["ends with it", { says: `Done.\n${note("READY")}` }, "RETURNED_UNREVIEWED So far"],
+  ["ends with it in its copy", { adds: note("IN_PROGRESS") }, "RETURNED_UNREVIEWED So far"],
+  ["goes on", { says: `${note("READY")}I go on.\n` }, ""],
+  ["returned before", { says: fenced(...GOOD) + note("READY") }, "RETURNED Done"],
+  ["returned in its copy", { says: note("READY"), adds: fenced(...GOOD) }, "RETURNED Done"],
+  [
+    "returned, and noted it in its copy",
+    { says: fenced(...GOOD), adds: note("READY") },
+    "RETURNED Done",
+  ],
+  [
+    "quotes its instructions",
+    { says: `${note("READY")}x\n${QUOTE}${note("READY")}${QUOTE}\n` },
+    "",
+  ],
+  ["prints the packet last", { says: PACKET + note("READY"), before: note("READY") }, ""],
+  ["is stopped", { says: note("READY"), adds: note("READY"), status: "killed" }, ""],
+])("a note on progress by an agent that %s", async (_, agent, expected) => {
+  const { says = "", adds = "", before = "", status } = agent;
+  const atStart = PACKET + before;
+  const staged = join(folder, "staged.md");
+  writeFileSync(packet, atStart);
+  writeFileSync(staged, atStart + adds);
+  output += says;
+  expect(await ingest(staged, atStart, { status })).toBe(expected ? "log-fallback" : null);
+  const added = readFileSync(packet, "utf8").slice(atStart.length);
+  const [, state = "", verdict = ""] = /state=(.*)\nverdict=(.*)/.exec(added) ?? [];
+  expect(`${state} ${verdict}`.trim()).toBe(expected);
+});
+
 test("the last block that is a return counts, and none that is shown as an example", () => {
   const run = { taskId: "TASK-0007", agent: "codex" };
   const lastOf = (text: string) => {
     const printed = new PrintedReturn(printedReturnReader(run, ""));
     for (const character of text) printed.push(character);
-    return /verdict=(.*)/.exec(printed.end() ?? "")?.[1];
+    return /verdict=(.*)/.exec(printed.end().returned ?? "")?.[1];
   };
   const block = (verdict: string) => fenced(...GOOD.slice(0, 3), `verdict=${verdict}`);
   const returned = block("returned");
@@ -193,7 +233,7 @@ test.each([
   const printed = new PrintedReturn((block) => block);
   const text = `${before}\`\`\`text\n${GOOD.map((line) => `${indent}${line}\n`).join("")}${indent}\`\`\`\n`;
   for (const character of `${text}\n  That was it.\n`) printed.push(character);
-  expect(printed.end()).toBe(counts ? GOOD.join("\n") : undefined);
+  expect(printed.end().returned).toBe(counts ? GOOD.join("\n") : undefined);
   // The other readers of a packet know no indented blocks.
   expect(signalBlocks(text)).toHaveLength(counts && indent === "" ? 1 : 0);
 });
@@ -211,7 +251,7 @@ test("two returns and a foreign note at the same moment are all kept", async () 
   output = fenced(...GOOD);
   const first = ingest();
   output = fenced(...GOOD.slice(0, 3), "verdict=Reviewed");
-  const lanes = await Promise.all([first, ingest(null, PACKET, "kimi")]);
+  const lanes = await Promise.all([first, ingest(null, PACKET, { agent: "kimi" })]);
   expect(lanes).toEqual(["log-fallback", "log-fallback"]);
   const text = readFileSync(packet, "utf8");
   expect(signalBlocks(text)).toHaveLength(2);

@@ -1,27 +1,34 @@
-import { stat } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
+import path from "node:path";
 import { replaceOrInsertState } from "../../common/board/packet/packet.js";
 import { parseSignalBody } from "../../common/board/packet/signalPayloads.js";
-import type { RunRecord, RunReturnLane } from "../../common/runs/runs.js";
+import type { RunRecord, RunReturnLane, RunStatus } from "../../common/runs/runs.js";
 import { arrivalStateOf } from "../board/packets/arrivalState.js";
 import { changePacketFile } from "../board/packets/packetFile.js";
 import { packetFileOf } from "../board/packets/packetPlace.js";
 import { unfilledLinesOf } from "../board/returns/returnTemplate.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { pause } from "../platform/heldFiles.js";
-import { canonicalRunReturn, signalStateOf } from "./canonicalReturn.js";
+import {
+  canonicalNote,
+  canonicalRunReturn,
+  noteAsReturn,
+  signalStateOf,
+} from "./canonicalReturn.js";
+import type { PrintedSignals } from "./printedReturn.js";
 import { signalBlocks } from "./signalBlocks.js";
 
 /** Packets normally have a few kilobytes. */
 const STAGED_PACKET_MAX_BYTES = 1024 * 1024;
 
 interface AgentOutput {
-  /** The last new return in the agent's output. */
-  printedReturn: string | undefined;
+  /** What it printed, if anybody read that. */
+  printed?: PrintedSignals;
   /** The agent's own copy of the packet, if it had one. */
   stagedPacketPath: string | null;
 }
 
-type ReturningRun = Pick<RunRecord, "boardFolderPath" | "taskId" | "agent">;
+type ReturningRun = Pick<RunRecord, "boardFolderPath" | "taskId" | "agent" | "status">;
 
 /**
  * Recognises returns among the signal blocks that an agent printed. Blocks that were already in the
@@ -49,13 +56,18 @@ export async function ingestRunReturn(
   run: ReturningRun,
   packetPathAtStart: string,
   packetAtStart: string,
-  { printedReturn, stagedPacketPath }: AgentOutput,
+  { printed = {}, stagedPacketPath }: AgentOutput,
 ): Promise<RunReturnLane | null> {
+  const earlier = signalBlocks(packetAtStart);
   const lastReturnOf = (blocks: string[]) =>
-    addedTo(signalBlocks(packetAtStart), blocks)
+    addedTo(earlier, blocks)
       .flatMap((block) => canonicalRunReturn(block, run.taskId, run.agent) ?? [])
       .at(-1);
-  const returned = printedReturn ?? lastReturnOf(await stagedBlocks(stagedPacketPath));
+  const staged = await stagedBlocks(stagedPacketPath);
+  const returned =
+    printed.returned ??
+    lastReturnOf(staged) ??
+    closingNote(run, earlier, printed.lastWords, addedTo(earlier, staged).at(-1));
   const packet = { taskId: run.taskId, packetPath: packetPathAtStart };
   const packetPath = await packetFileOf(run.boardFolderPath, packet);
   // The agent may have written its return under the name that the file had when it started.
@@ -93,6 +105,26 @@ export async function ingestRunReturn(
   return lane;
 }
 
+/**
+ * The return of an agent that ended by itself, and whose last block only says how far it is. It may
+ * also have printed such a block last because it read the packet.
+ */
+function closingNote(
+  { taskId, agent, status }: ReturningRun,
+  earlier: string[],
+  lastWords = "",
+  lastInCopy = "",
+): string | undefined {
+  if (WAS_CUT_SHORT.has(status)) return undefined;
+  const read = (block: string) => canonicalNote(block, taskId, agent);
+  const said = read(lastWords);
+  const isQuoted = earlier.some((block) => read(block) === said);
+  const note = (isQuoted ? null : said) ?? read(lastInCopy);
+  return note === null ? undefined : noteAsReturn(note);
+}
+
+const WAS_CUT_SHORT: ReadonlySet<RunStatus> = new Set<RunStatus>(["stopping", "killed", "failed"]);
+
 function isUnfilled(block: string): boolean {
   return unfilledLinesOf(parseSignalBody(block) ?? new Map()).length > 0;
 }
@@ -129,8 +161,11 @@ function addedTo(earlier: string[], blocks: string[]): string[] {
 async function stagedBlocks(stagedPacketPath: string | null): Promise<string[]> {
   if (stagedPacketPath === null) return [];
   try {
-    const entry = await stat(stagedPacketPath);
-    if (!entry.isFile() || entry.size > STAGED_PACKET_MAX_BYTES) return [];
+    // The agent could have put a link in the place of either.
+    const folder = await lstat(path.dirname(stagedPacketPath));
+    const entry = await lstat(stagedPacketPath);
+    if (!folder.isDirectory() || !entry.isFile()) return [];
+    if (entry.size > STAGED_PACKET_MAX_BYTES) return [];
     return signalBlocks(await readForeignText(stagedPacketPath));
   } catch {
     return [];

@@ -8,7 +8,7 @@ import { takeReportedUsage } from "./brakeReservations.js";
 import { endWithoutExit, finishRun, type RunMeans } from "./finishRun.js";
 import { tooOldFor } from "./headlessCommand.js";
 import { handOverAtExit } from "./outputHandover.js";
-import { PrintedReturn } from "./printedReturn.js";
+import { PrintedReturn, type PrintedSignals } from "./printedReturn.js";
 import { wasCommitRefused } from "./refusedCommit.js";
 import { supervisorNote } from "./runLog.js";
 import { type ActiveRun, closingLogs, emitRun } from "./runRecords.js";
@@ -51,10 +51,10 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
     closingLogs.add(record.runId);
     emitRun(record);
     const outputWasHeld = !(await outputEndsSoon(run, outputEnded));
-    const printedReturn = stopListening();
+    const printed = stopListening();
     if (record.status === "failed") record.failureReason ??= tooOldFor(record.tail);
     if (outputWasHeld) addToTail(record, HELD_OUTPUT_NOTE);
-    await finishRun(run, means, printedReturn, outputWasHeld ? HELD_OUTPUT_NOTE : "");
+    await finishRun(run, means, printed, outputWasHeld ? HELD_OUTPUT_NOTE : "");
   });
   child.on("error", (error) => {
     log.write(supervisorNote(`[process error] ${error}`));
@@ -104,7 +104,7 @@ async function outputEndsSoon(
 function takeOutput(
   { record, child, log }: ActiveRun,
   { brake, output, packetAtStart }: RunMeans,
-): () => string | undefined {
+): () => PrintedSignals {
   const outputs = [child.stdout, child.stderr];
   // The return is read from the output itself, so it doesn't depend on the log. Each output has its
   // own reader, because a warning may come in the middle of a return.
@@ -143,9 +143,9 @@ function takeOutput(
   };
   const endings = [listen(child.stdout, output), listen(child.stderr, plainOutput)];
   return () => {
-    const returns = endings.map((end) => end());
+    const [said, told] = endings.map((end) => end());
     record.words = words;
-    return returns.find((returned) => returned !== undefined);
+    return { ...said, returned: said?.returned ?? told?.returned };
   };
 }
 

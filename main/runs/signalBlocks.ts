@@ -27,6 +27,8 @@ export class SignalBlockScanner {
   #tooLong = false;
   /** No marker or closing fence begins before this position. */
   #from = 0;
+  /** The undecided text begins with the fence that closed the last block. */
+  #isAfterBlock = false;
 
   constructor({ mayBeIndented = false } = {}) {
     this.#mayBeIndented = mayBeIndented;
@@ -37,6 +39,11 @@ export class SignalBlockScanner {
     const bodies: string[] = [];
     while (this.#inBlock ? this.#closeBlock(bodies) : this.#openBlock());
     return bodies;
+  }
+
+  /** Whether the text so far ends with a block. */
+  get endsWithBlock(): boolean {
+    return this.#isAfterBlock && /^\n *```\s*$/.test(this.#text);
   }
 
   #openBlock(): boolean {
@@ -87,6 +94,7 @@ export class SignalBlockScanner {
     // The closing fence of one block may also open the next one, so it is kept.
     this.#keepFrom(at);
     this.#from = 1 + FENCE.length;
+    this.#isAfterBlock = true;
     this.#inBlock = false;
     this.#tooLong = false;
     return true;
@@ -94,6 +102,7 @@ export class SignalBlockScanner {
 
   #keepFrom(at: number): void {
     if (at <= 0) return;
+    this.#isAfterBlock = false;
     this.#text = this.#text.slice(at);
     this.#from = Math.max(0, this.#from - at);
   }

@@ -51,6 +51,20 @@ test.each<[Partial<RunRecord>, string | undefined, string | undefined]>([
   expect([outcome.headline, outcome.tail]).toEqual([headline, tail]);
 });
 
+const SIGNAL = "TAVRIN_SIGNAL:\ntask=TASK-0042\nstate=RETURNED\nverdict=Sorted\nthe list";
+
+test.each([
+  ["a verdict over two lines", `Done.\n\`\`\`text\n${SIGNAL}\n\`\`\`\n`, true],
+  ["no fence", `${SIGNAL}\n\nThat was it.\n`, true],
+  ["words behind it", `\`\`\`text\n${SIGNAL}\n\`\`\`\nI go on.\n`, false],
+  ["only its name", "I can't write the TAVRIN_SIGNAL: it is closed.\n", false],
+])("an agent ended with a return that can't be read: %s", (_, words, isTold) => {
+  const { headline } = runOutcome(runRecord("a", { words }), "codex");
+  expect(headline?.includes("a return that Ostrand can’t read")).toBe(isTold);
+  const read = runRecord("a", { words, returnLane: "log-fallback" });
+  expect(runOutcome(read, "codex").kind).toBe("returned");
+});
+
 test("the last run is told in whole sentences", () => {
   const failureReason = "codex was not found on PATH";
   const missing = runRecord("a", { ...NEVER, status: "failed", failureReason });
