@@ -15,6 +15,7 @@ import {
 } from "./runRecords.js";
 import { ingestRunReturn } from "./runReturn.js";
 import { removeRunTempDir } from "./runTempLifecycle.js";
+import { closeReturn } from "./stagedTaskFiles.js";
 import { watchWhatIsLeft } from "./unwatchedRuns.js";
 
 /** What a run needs at its end, to process the return and release what it holds. */
@@ -50,20 +51,21 @@ export async function finishRun(
   delete record.awaitsReturn;
   await childRecorded;
   const left = await findProcesses().catch(() => []);
-  const removeFolder = () => removeRunTempDir(record.runId);
+  const leaveFolder = async ({ tempDir }: RunRecord) => {
+    if (left.length === 0) await removeRunTempDir(record.runId);
+    else if (tempDir !== null) await closeReturn(tempDir);
+  };
   // The return may lie there.
   const isWritten = record.returnProblem === undefined;
-  if (left.length === 0 && isWritten) {
-    await removeFolder();
-    record.tempDir = null;
-  }
+  if (isWritten) await leaveFolder(record);
+  if (left.length === 0 && isWritten) record.tempDir = null;
   // What the agent has committed is out of the reach of others from now on.
   if (record.workspace !== null) await takeIntoPacks(record.workspace).catch(() => {});
   const ended = leave(record);
   if (left.length > 0) watchWhatIsLeft({ record: ended, findProcesses, living: left });
   if (isWritten) return;
   await takeReturnLater(ended, write);
-  if (left.length === 0) await removeFolder();
+  await leaveFolder(ended);
 }
 
 /** The process never started, or ended without an exit event. There is no return. */

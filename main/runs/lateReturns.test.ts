@@ -1,7 +1,13 @@
+import { appendFileSync, existsSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import path from "node:path";
 import { expect, test, vi } from "vitest";
-import type { RunReturnLane } from "../../common/runs/runs.js";
-import { takeReturn, takeReturnLater } from "./lateReturns.js";
+import type { RunRecord, RunReturnLane } from "../../common/runs/runs.js";
+import { runProgramSync } from "../platform/processes.js";
+import { takeLeftReturn, takeReturn, takeReturnLater } from "./lateReturns.js";
 import { createRunRecord } from "./runRecords.js";
+import { createRunTempDir } from "./runTempLifecycle.js";
+import { signalBlocks } from "./signalBlocks.js";
+import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
 import { makeRunBoard } from "./testing/runBoard.js";
 
 const FULL = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
@@ -25,4 +31,83 @@ test("a return that the disk refuses is written later, unless the agent got the 
   await takeReturnLater(earlier.run, earlier.write, 1);
   expect(earlier.run).toMatchObject({ returnLane: null, returnProblem: undefined });
   expect(earlier.write).toHaveBeenCalledOnce();
+});
+
+const returned = (verdict: string) =>
+  `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=TASK-0007\nagent=kimi\nstate=RETURNED\nverdict=${verdict}\n\`\`\`\n`;
+
+/** A run whose agent had its own copy of the packet, which already holds an earlier return. */
+async function leftRun() {
+  const { board, dispatch } = await makeRunBoard();
+  const input = await dispatch("kimi");
+  const { packetPath, handoffPath } = input;
+  appendFileSync(packetPath, returned("Earlier"));
+  const run: RunRecord = {
+    ...createRunRecord(input, "d1-TASK-0007-kimi"),
+    status: "unknown-after-quit",
+  };
+  run.tempDir = await createRunTempDir(run);
+  const stageDir = (await stageTaskFiles(run.tempDir, handoffPath, packetPath)) ?? "";
+  const copy = stagedPaths(stageDir, handoffPath, packetPath)?.packet ?? "";
+  const verdicts = () =>
+    signalBlocks(readFileSync(packetPath, "utf8")).map((block) => /verdict=(.*)/.exec(block)?.[1]);
+  return { run, copy, board, packetPath, verdicts, dispatch };
+}
+
+type LeftRun = Awaited<ReturnType<typeof leftRun>>;
+
+test.each<[string, (left: LeftRun) => unknown, string[]]>([
+  ["returned in its copy", ({ copy }) => appendFileSync(copy, returned("Done")), ["Done"]],
+  [
+    "returned there, and with the connected tools",
+    ({ copy, packetPath }) => {
+      appendFileSync(copy, returned("Done"));
+      appendFileSync(packetPath, returned("Done with tools"));
+    },
+    ["Done with tools"],
+  ],
+  [
+    "got the task again since",
+    ({ copy, dispatch }) => {
+      appendFileSync(copy, returned("Done"));
+      return dispatch("kimi", "TASK-0007", "d2");
+    },
+    [],
+  ],
+  ["returned nothing", () => {}, []],
+  [
+    "left a link to another file",
+    ({ copy }) => {
+      renameSync(copy, `${copy}.other`);
+      appendFileSync(`${copy}.other`, returned("Done"));
+      symlinkSync(`${copy}.other`, copy);
+    },
+    [],
+  ],
+  [
+    "left a pipe that nobody writes to",
+    ({ copy }) => {
+      rmSync(copy);
+      runProgramSync("mkfifo", [copy], { timeLimitMs: 10_000 });
+    },
+    [],
+  ],
+])("an agent that nobody watched and that %s", async (_, act, expected) => {
+  const left = await leftRun();
+  await act(left);
+  const takes = [takeLeftReturn({ ...left.run }), takeLeftReturn({ ...left.run })];
+  expect(await Promise.all(takes)).toEqual([true, true]);
+  expect(await takeLeftReturn(left.run)).toBe(true);
+  expect(left.verdicts()).toEqual(["Earlier", ...expected]);
+});
+
+test("a return waits in the run's folder while its board isn't connected", async () => {
+  const { run, copy, board, verdicts } = await leftRun();
+  appendFileSync(copy, returned("Done"));
+  renameSync(board, `${board}.away`);
+  expect(await takeLeftReturn(run)).toBe(false);
+  expect(existsSync(path.dirname(copy))).toBe(true);
+  renameSync(`${board}.away`, board);
+  expect(await takeLeftReturn(run)).toBe(true);
+  expect(verdicts()).toEqual(["Earlier", "Done"]);
 });

@@ -194,7 +194,8 @@ export function parseStoredRun(run: JsonObject): RunEventPayload | undefined {
   }
   if (typeof startedAt !== "string" || !readsAsDate(startedAt)) return undefined;
   if (endedAt !== null && (typeof endedAt !== "string" || !readsAsDate(endedAt))) return undefined;
-  if (isLiveStatus(stored) !== (endedAt === null)) return undefined;
+  const canBeOpen = isLiveStatus(stored) || stored === "unknown-after-quit";
+  if (endedAt === null ? !canBeOpen : isLiveStatus(stored)) return undefined;
   // The application was killed during the run, so its end wasn't seen.
   const status = endedAt === null ? "unknown-after-quit" : stored;
   if (exitCode !== null && !isWhole(exitCode)) return undefined;

@@ -28,6 +28,8 @@ export interface ActiveRun extends StartedRun {
 export interface UnwatchedRun extends StartedRun {
   /** The running processes when last checked. */
   living: readonly LiveProcess[];
+  /** Its agent has ended, and its return is being taken. Further looks wait for the same. */
+  ending?: Promise<void> | undefined;
 }
 
 /** Runs whose process has started and that haven't finished. */

@@ -190,6 +190,8 @@ test.each<[string, { says?: string; adds?: string; before?: string; status?: Run
     "",
   ],
   ["prints the packet last", { says: PACKET + note("READY"), before: note("READY") }, ""],
+  ["returned in two lines", { says: fenced(...GOOD, "of it"), adds: note("READY") }, ""],
+  ["wrote on in its copy", { adds: `${note("READY")}\nTAVRIN_SIGNAL:\nstate=RETURNED\n` }, ""],
   ["is stopped", { says: note("READY"), adds: note("READY"), status: "killed" }, ""],
 ])("a note on progress by an agent that %s", async (_, agent, expected) => {
   const { says = "", adds = "", before = "", status } = agent;

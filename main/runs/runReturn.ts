@@ -16,7 +16,7 @@ import {
   signalStateOf,
 } from "./canonicalReturn.js";
 import type { PrintedSignals } from "./printedReturn.js";
-import { signalBlocks } from "./signalBlocks.js";
+import { SignalBlockScanner, signalBlocks } from "./signalBlocks.js";
 
 /** Packets normally have a few kilobytes. */
 const STAGED_PACKET_MAX_BYTES = 1024 * 1024;
@@ -63,11 +63,11 @@ export async function ingestRunReturn(
     addedTo(earlier, blocks)
       .flatMap((block) => canonicalRunReturn(block, run.taskId, run.agent) ?? [])
       .at(-1);
-  const staged = await stagedBlocks(stagedPacketPath);
+  const staged = await readStaged(stagedPacketPath);
   const returned =
     printed.returned ??
-    lastReturnOf(staged) ??
-    closingNote(run, earlier, printed.lastWords, addedTo(earlier, staged).at(-1));
+    lastReturnOf(staged.blocks) ??
+    closingNote(run, earlier, printed.lastWords, staged);
   const packet = { taskId: run.taskId, packetPath: packetPathAtStart };
   const packetPath = await packetFileOf(run.boardFolderPath, packet);
   // The agent may have written its return under the name that the file had when it started.
@@ -106,21 +106,22 @@ export async function ingestRunReturn(
 }
 
 /**
- * The return of an agent that ended by itself, and whose last block only says how far it is. It may
- * also have printed such a block last because it read the packet.
+ * The return of an agent that ended by itself, and with a block that only says how far it is. A last
+ * block that can't be read may be its real return, so that no note in its copy counts instead.
  */
 function closingNote(
   { taskId, agent, status }: ReturningRun,
   earlier: string[],
-  lastWords = "",
-  lastInCopy = "",
+  lastWords: string | undefined,
+  { blocks, endsWithBlock }: StagedPacket,
 ): string | undefined {
   if (WAS_CUT_SHORT.has(status)) return undefined;
   const read = (block: string) => canonicalNote(block, taskId, agent);
-  const said = read(lastWords);
-  const isQuoted = earlier.some((block) => read(block) === said);
-  const note = (isQuoted ? null : said) ?? read(lastInCopy);
-  return note === null ? undefined : noteAsReturn(note);
+  const lastInCopy = endsWithBlock ? addedTo(earlier, blocks).at(-1) : undefined;
+  const note = read(lastWords ?? lastInCopy ?? "");
+  // Agents print what they read.
+  const isQuoted = lastWords !== undefined && earlier.some((block) => read(block) === note);
+  return note === null || isQuoted ? undefined : noteAsReturn(note);
 }
 
 const WAS_CUT_SHORT: ReadonlySet<RunStatus> = new Set<RunStatus>(["stopping", "killed", "failed"]);
@@ -158,16 +159,25 @@ function addedTo(earlier: string[], blocks: string[]): string[] {
   });
 }
 
-async function stagedBlocks(stagedPacketPath: string | null): Promise<string[]> {
-  if (stagedPacketPath === null) return [];
+interface StagedPacket {
+  blocks: string[];
+  endsWithBlock: boolean;
+}
+
+const NO_COPY: StagedPacket = { blocks: [], endsWithBlock: false };
+
+async function readStaged(stagedPacketPath: string | null): Promise<StagedPacket> {
+  if (stagedPacketPath === null) return NO_COPY;
   try {
     // The agent could have put a link in the place of either.
     const folder = await lstat(path.dirname(stagedPacketPath));
     const entry = await lstat(stagedPacketPath);
-    if (!folder.isDirectory() || !entry.isFile()) return [];
-    if (entry.size > STAGED_PACKET_MAX_BYTES) return [];
-    return signalBlocks(await readForeignText(stagedPacketPath));
+    if (!folder.isDirectory() || !entry.isFile()) return NO_COPY;
+    if (entry.size > STAGED_PACKET_MAX_BYTES) return NO_COPY;
+    const scanner = new SignalBlockScanner();
+    const blocks = scanner.push(await readForeignText(stagedPacketPath));
+    return { blocks, endsWithBlock: scanner.endsWithBlock };
   } catch {
-    return [];
+    return NO_COPY;
   }
 }

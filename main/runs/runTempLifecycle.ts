@@ -10,6 +10,7 @@ import { processStartMark, readProcessTable, type TableEntry } from "../platform
 import { readRegularFile } from "../platform/regularFiles.js";
 import { isOwnFolder, makeClosedFolder, userFolder } from "../platform/userFolders.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
+import { takeLeftReturn } from "./lateReturns.js";
 import { parseStoredRun } from "./runHistory.js";
 import { findRecordedRun } from "./runProcesses.js";
 
@@ -179,7 +180,7 @@ export async function planRunTempSweep(
   return { root: tempRoot(base), entries };
 }
 
-/** Removes the folders that the plan names. */
+/** Removes the folders that the plan names, once the returns in them were taken. */
 export async function sweepRunTempDirs(
   base?: string,
   options?: SweepOptions,
@@ -189,6 +190,12 @@ export async function sweepRunTempDirs(
   for (const { wouldRemove, ...entry } of entries) {
     if (!wouldRemove) {
       result.skipped.push(entry);
+      continue;
+    }
+    const run = (await readMarker(entry.path))?.run;
+    if (run && !(await takeLeftReturn({ ...run, tempDir: entry.path }))) {
+      const reason = `${entry.reason}; its agent's return can't be written into the task yet`;
+      result.skipped.push({ ...entry, reason });
       continue;
     }
     try {

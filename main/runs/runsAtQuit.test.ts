@@ -10,6 +10,7 @@ import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { testProgram } from "../platform/testing/testProgram.js";
 import { eventPathOf, verifyEventChain } from "../record/headRecords.js";
+import { refuseIfLaneLive } from "./oneRunPerLane.js";
 import { readOwnChildRegistry } from "./ownChildren.js";
 import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
 import { readRunHistory } from "./runHistory.js";
@@ -67,6 +68,33 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
   await vi.waitUntil(() => now()?.status === "unknown-after-quit");
   await agent("codex", "true");
   await vi.waitUntil(() => startRun(input).catch(() => false), { interval: 100 });
+});
+
+test("an agent that outlives its application has returned before its lane is free", async () => {
+  const { agent, dispatch, machine } = await makeRunBoard();
+  await agent(
+    "kimi",
+    `until [ -e "${machine}/go" ]; do sleep 0.1; done; ${printReturn()} >> "$2"/TASK-0007-sort-the-list.md`,
+  );
+  const input = await dispatch("kimi");
+  const { app, lines } = startApp(input);
+  await lines.next();
+  app.kill("SIGKILL");
+  await once(app, "close");
+  await takeUpEarlierRuns(readOwnChildRegistry());
+  const lane = { ...input, workspace: input.workspace ?? null, agentName: "Kimi" };
+  expect(() => refuseIfLaneLive(lane)).toThrow("is still running from before");
+  writeFileSync(path.join(machine, "go"), "");
+  const isFree = () => {
+    try {
+      refuseIfLaneLive(lane);
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  await vi.waitUntil(isFree, { interval: 1, timeout: 30_000 });
+  expect(signalBlocks(readFileSync(input.packetPath, "utf8"))).toHaveLength(1);
 });
 
 test("an application that is killed at any moment leaves whole packets and free lanes", async () => {

@@ -1,5 +1,6 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { membersOf, parseJson } from "../../common/lib/json.js";
 import { readForeignText } from "../platform/foreignText.js";
 
 /** Copies of a task's files, which an agent may edit without access to the board. */
@@ -28,15 +29,45 @@ export async function stageTaskFiles(
   handoffPath: string,
   packetPath: string,
 ): Promise<string | null> {
-  const stageDir = path.join(tempDir, "task");
+  const stageDir = stageDirOf(tempDir);
   const staged = stagedPaths(stageDir, handoffPath, packetPath);
   if (!staged) return null;
   try {
     await mkdir(stageDir, { recursive: true, mode: 0o700 });
     await writeFile(staged.handoff, await readForeignText(handoffPath), { mode: 0o600 });
-    await writeFile(staged.packet, await readForeignText(packetPath), { mode: 0o600 });
+    const packetAtStart = await readForeignText(packetPath);
+    await writeFile(staged.packet, packetAtStart, { mode: 0o600 });
+    const atStart = JSON.stringify({ packetPath, packetAtStart });
+    await writeFile(path.join(tempDir, AT_START), atStart, { mode: 0o600 });
     return stageDir;
   } catch {
     return null;
   }
+}
+
+const stageDirOf = (tempDir: string) => path.join(tempDir, "task");
+
+/**
+ * The packet as it was at the run's start. Without it, nobody could tell later what its agent has
+ * added. It lies there until the agent's return was taken.
+ */
+const AT_START = "packet-at-start.json";
+
+interface OpenReturn {
+  packetPath: string;
+  packetAtStart: string;
+  stagedPacketPath: string;
+}
+
+/** What is needed to take a run's return from its folder. Undefined when that was done. */
+export async function readOpenReturn(tempDir: string): Promise<OpenReturn | undefined> {
+  const atStart = await readForeignText(path.join(tempDir, AT_START)).catch(() => "");
+  const { packetPath, packetAtStart } = membersOf(parseJson(atStart));
+  if (typeof packetPath !== "string" || typeof packetAtStart !== "string") return undefined;
+  const stagedPacketPath = path.join(stageDirOf(tempDir), path.basename(packetPath));
+  return { packetPath, packetAtStart, stagedPacketPath };
+}
+
+export async function closeReturn(tempDir: string): Promise<void> {
+  await rm(path.join(tempDir, AT_START), { force: true }).catch(() => {});
 }

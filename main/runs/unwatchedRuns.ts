@@ -1,6 +1,7 @@
 import { isLiveStatus, type RunRecord, type RunStatus } from "../../common/runs/runs.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { type LiveProcess, readProcessTable } from "../platform/processTable.js";
+import { takeLeftReturn } from "./lateReturns.js";
 import { isOwnerAlive, type OwnChildRecord, ownProcessFinder } from "./ownChildren.js";
 import { boardUsageKey } from "./runFolders.js";
 import { readRunHistory, recordedPid } from "./runHistory.js";
@@ -58,7 +59,7 @@ async function takeUp(
 ): Promise<void> {
   await Promise.all(
     (await recorded).map(async (child) => {
-      const { runId, pid, run } = child;
+      const { runId, pid, run, tempDir } = child;
       if (!run || activeRuns.has(runId) || unwatchedRuns.has(runId)) return;
       if (await isOwnerAlive(child)) return;
       const findProcesses = finderFor(child);
@@ -69,11 +70,12 @@ async function takeUp(
           : [],
       );
       const [first] = living;
-      if (!first) return;
       const { historical: _, ...known } = run;
-      const tail = run.tail || (await readRunLogTail(run.logPath));
-      const record: RunRecord = { ...known, pid: pid ?? first.pid, tail };
+      const record: RunRecord = { ...known, pid: pid ?? first?.pid ?? null, tempDir };
       if (hasAgent(record, living)) record.status = statusAlive(run);
+      else await takeLeftReturn(record);
+      if (!first) return;
+      record.tail ||= await readRunLogTail(run.logPath);
       watch({ record, findProcesses, living });
       emitRun(record);
     }),
@@ -148,8 +150,8 @@ export async function lookAtUnwatchedRuns(): Promise<void> {
         run.living = await run.findProcesses().catch(() => run.living);
       }
       if (run.stop) return;
-      if (run.living.length === 0) letGo(run);
-      else if (isAgentGone(run)) endFromBefore(run.record);
+      if (run.living.length === 0) await letGo(run);
+      else if (isAgentGone(run)) await endOnce(run, () => endFromBefore(run));
       else if (hasEndedForLong(run)) showLeftProcesses(run.record, run.living);
     }),
   );
@@ -159,8 +161,14 @@ function isAgentGone({ record, living }: UnwatchedRun): boolean {
   return record.status === "running-from-before" && !hasAgent(record, living);
 }
 
+/** What the agent left behind goes on. */
+async function endFromBefore({ record }: UnwatchedRun): Promise<void> {
+  await takeLeftReturn(record);
+  showAsEnded(record);
+}
+
 /** Nobody saw how the agent ended. */
-function endFromBefore(record: RunRecord): void {
+function showAsEnded(record: RunRecord): void {
   record.status = "unknown-after-quit";
   listAsFinished(record);
   emitRun(record);
@@ -172,24 +180,38 @@ function hasEndedForLong({ record: { endedAt, startedAt, status } }: UnwatchedRu
 
 export async function stopUnwatchedRun(run: UnwatchedRun): Promise<boolean> {
   await stopStartedRun(run);
-  letGo(run);
+  await run.ending;
+  await letGo(run);
   return true;
 }
 
 /** None of the run's processes is alive any more. */
-function letGo({ record }: UnwatchedRun): void {
-  if (!unwatchedRuns.delete(record.runId)) return;
-  if (unwatchedRuns.size === 0) {
-    clearInterval(timer);
-    timer = undefined;
-  }
-  delete record.leftProcesses;
-  if (record.status === "stopping") {
-    record.status = "killed";
-    record.endedAt = new Date().toISOString();
-    recordFinishedRun(record);
-  }
-  if (record.status === "running-from-before") endFromBefore(record);
-  else emitRun(record);
-  void removeRunTempDir(record.runId);
+function letGo(run: UnwatchedRun): Promise<void> {
+  return endOnce(run, async () => {
+    const { record } = run;
+    const isTaken = await takeLeftReturn(record);
+    delete record.leftProcesses;
+    if (record.status === "stopping") {
+      record.status = "killed";
+      record.endedAt = new Date().toISOString();
+      recordFinishedRun(record);
+    }
+    if (record.status === "running-from-before") showAsEnded(record);
+    else emitRun(record);
+    // The next look tries again.
+    if (!isTaken || !unwatchedRuns.delete(record.runId)) return;
+    if (unwatchedRuns.size === 0) {
+      clearInterval(timer);
+      timer = undefined;
+    }
+    await removeRunTempDir(record.runId);
+  });
+}
+
+/** The lane of a run from before is free only when its agent's return is in the task. */
+function endOnce(run: UnwatchedRun, end: () => Promise<void>): Promise<void> {
+  run.ending ??= end().finally(() => {
+    run.ending = undefined;
+  });
+  return run.ending;
 }

@@ -71,8 +71,9 @@ export function stopNoteText(run: Pick<RunRecord, "status" | "pid">, note: strin
 export function unknownAfterQuitNote({
   status,
   endedAt,
-}: Pick<RunRecord, "status" | "endedAt">): string | undefined {
-  if (status !== "unknown-after-quit") return undefined;
+  returnLane,
+}: Pick<RunRecord, "status" | "endedAt" | "returnLane">): string | undefined {
+  if (status !== "unknown-after-quit" || returnLane) return undefined;
   return endedAt
     ? `This run was still live when Ostrand quit at ${new Date(endedAt).toLocaleString()}. Nothing after that was observed, so no outcome is recorded.`
     : "This run was still live when Ostrand closed, and nobody saw how it ended. No outcome is recorded.";

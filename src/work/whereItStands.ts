@@ -427,12 +427,12 @@ function ended({ run, standing, agent }: StandingFacts): Guidance {
 }
 
 function howItEnded(run: ObservedRun): string {
-  if (run?.status === "unknown-after-quit") {
-    return "Ostrand closed while an agent was working on this. How its run ended isn’t known.";
-  }
   if (run?.returnLane) return "Its agent has returned — the record doesn’t show the return yet.";
   const unwritten = run && unwrittenReturnText(run);
   if (unwritten) return unwritten;
+  if (run?.status === "unknown-after-quit") {
+    return "Ostrand closed while an agent was working on this. How its run ended isn’t known.";
+  }
   return run && neverStarted(run)
     ? `This needs your eyes — its run never started${whyNot(run)}`
     : "This needs your eyes — its run ended, and nothing came back.";
