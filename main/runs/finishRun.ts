@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs/runs.js";
+import { RUN_TAIL_MAX_CHARS, RUN_WORDS_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
 import { takeIntoPacks } from "../repository/git/packs.js";
 import type { OutputReader } from "./agentOutput.js";
 import { type BrakeReservation, dropReservation } from "./brakeReservations.js";
@@ -13,9 +13,9 @@ import {
   emitRun,
   recordFinishedRun,
 } from "./runRecords.js";
-import { ingestRunReturn } from "./runReturn.js";
+import { closingSignalInCopy, ingestRunReturn } from "./runReturn.js";
 import { removeRunTempDir } from "./runTempLifecycle.js";
-import { closeReturn } from "./stagedTaskFiles.js";
+import { closeReturn, readOpenReturn } from "./stagedTaskFiles.js";
 import { watchWhatIsLeft } from "./unwatchedRuns.js";
 
 /** What a run needs at its end, to process the return and release what it holds. */
@@ -57,6 +57,7 @@ export async function finishRun(
   };
   // The return may lie there.
   const isWritten = record.returnProblem === undefined;
+  if (isWritten && record.returnLane === null) await showUnreadReturn(record);
   if (isWritten) await leaveFolder(record);
   if (left.length === 0 && isWritten) record.tempDir = null;
   // What the agent has committed is out of the reach of others from now on.
@@ -66,6 +67,18 @@ export async function finishRun(
   if (isWritten) return;
   await takeReturnLater(ended, write);
   await leaveFolder(ended);
+}
+
+/**
+ * Adds what the agent wrote in its copy of the packet as a return, and nobody could read, to its
+ * output. Otherwise it would be deleted unseen.
+ */
+async function showUnreadReturn(record: RunRecord): Promise<void> {
+  const open = record.tempDir === null ? undefined : await readOpenReturn(record.tempDir);
+  const unread = open && (await closingSignalInCopy(open));
+  if (unread === undefined) return;
+  record.tail = `${record.tail}\n${unread}\n`.slice(-RUN_TAIL_MAX_CHARS);
+  record.words = `${record.words ?? ""}\n${unread}\n`.slice(-RUN_WORDS_MAX_CHARS);
 }
 
 /** The process never started, or ended without an exit event. There is no return. */

@@ -1,11 +1,19 @@
-import { appendFileSync, existsSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import type { RunRecord, RunReturnLane } from "../../common/runs/runs.js";
 import { runProgramSync } from "../platform/processes.js";
 import { takeLeftReturn, takeReturn, takeReturnLater } from "./lateReturns.js";
 import { createRunRecord } from "./runRecords.js";
-import { createRunTempDir } from "./runTempLifecycle.js";
+import { createRunTempDir, sweepRunTempDirs } from "./runTempLifecycle.js";
 import { signalBlocks } from "./signalBlocks.js";
 import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
 import { makeRunBoard } from "./testing/runBoard.js";
@@ -101,13 +109,17 @@ test.each<[string, (left: LeftRun) => unknown, string[]]>([
   expect(left.verdicts()).toEqual(["Earlier", ...expected]);
 });
 
-test("a return waits in the run's folder while its board isn't connected", async () => {
+test("a clean-up leaves a return in the run's folder while its board isn't connected", async () => {
   const { run, copy, board, verdicts } = await leftRun();
   appendFileSync(copy, returned("Done"));
+  const marker = path.join(run.tempDir ?? "", ".cv-run.json");
+  const recorded = JSON.parse(readFileSync(marker, "utf8"));
+  writeFileSync(marker, JSON.stringify({ ...recorded, ownerPid: 99999999 }));
   renameSync(board, `${board}.away`);
-  expect(await takeLeftReturn(run)).toBe(false);
-  expect(existsSync(path.dirname(copy))).toBe(true);
+  const reason = expect.stringContaining("its agent's return can't be written into the task yet");
+  expect(await sweepRunTempDirs()).toMatchObject({ removed: [], skipped: [{ reason }] });
   renameSync(`${board}.away`, board);
-  expect(await takeLeftReturn(run)).toBe(true);
+  expect(await sweepRunTempDirs()).toMatchObject({ removed: [{ runId: run.runId }], skipped: [] });
+  expect(existsSync(copy)).toBe(false);
   expect(verdicts()).toEqual(["Earlier", "Done"]);
 });

@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { appendFile, mkdir, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import { closingSignal } from "../../common/board/packet/signalPayloads.js";
 import type { RunEventPayload } from "../../common/runs/runs.js";
 import { setRunConsentStorePath } from "../agents/launchConsent.js";
 import { laneTarget } from "../board/lanes/fields.js";
@@ -79,6 +80,18 @@ test("an agent that may edit works on copies, and its return there counts", asyn
   const run = await ended(await startRun(input));
   expect(run).toMatchObject({ status: "exited", returnLane: "log-fallback" });
   expect(readFileSync(input.packetPath, "utf8")).toContain("verdict=Edited");
+});
+
+test("a return that can't be read is shown with the output, also from the agent's copy", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  const twoLines = printReturn("Sorted\\nthe list");
+  await agent("claude", `echo Done.; ${twoLines} >> "$2"/TASK-0007-sort-the-list.md`);
+  const run = await ended(await startRun(await dispatch("claude")));
+  expect(run).toMatchObject({ status: "exited", returnLane: null, tempDir: null });
+  expect(run.tail).toMatch(/^Done\.\n.*\nverdict=Sorted\nthe list\n```\n$/s);
+  expect(closingSignal(run.words ?? "")).toContain("verdict=Sorted\nthe list");
+  await agent("claude", "echo Done.");
+  expect((await ended(await startRun(await dispatch("claude", "TASK-0008")))).tail).toBe("Done.\n");
 });
 
 test("an agent that gets no copies is run, and its log says why it can't edit", async () => {

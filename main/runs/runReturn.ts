@@ -1,7 +1,7 @@
 import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { replaceOrInsertState } from "../../common/board/packet/packet.js";
-import { parseSignalBody } from "../../common/board/packet/signalPayloads.js";
+import { closingSignal, parseSignalBody } from "../../common/board/packet/signalPayloads.js";
 import type { RunRecord, RunReturnLane, RunStatus } from "../../common/runs/runs.js";
 import { arrivalStateOf } from "../board/packets/arrivalState.js";
 import { changePacketFile } from "../board/packets/packetFile.js";
@@ -17,6 +17,7 @@ import {
 } from "./canonicalReturn.js";
 import type { PrintedSignals } from "./printedReturn.js";
 import { SignalBlockScanner, signalBlocks } from "./signalBlocks.js";
+import type { OpenReturn } from "./stagedTaskFiles.js";
 
 /** Packets normally have a few kilobytes. */
 const STAGED_PACKET_MAX_BYTES = 1024 * 1024;
@@ -63,11 +64,13 @@ export async function ingestRunReturn(
     addedTo(earlier, blocks)
       .flatMap((block) => canonicalRunReturn(block, run.taskId, run.agent) ?? [])
       .at(-1);
-  const staged = await readStaged(stagedPacketPath);
+  const scanner = new SignalBlockScanner();
+  const staged = scanner.push(await readStaged(stagedPacketPath));
+  const lastInCopy = scanner.endsWithBlock ? addedTo(earlier, staged).at(-1) : undefined;
   const returned =
     printed.returned ??
-    lastReturnOf(staged.blocks) ??
-    closingNote(run, earlier, printed.lastWords, staged);
+    lastReturnOf(staged) ??
+    closingNote(run, earlier, printed.lastWords, lastInCopy);
   const packet = { taskId: run.taskId, packetPath: packetPathAtStart };
   const packetPath = await packetFileOf(run.boardFolderPath, packet);
   // The agent may have written its return under the name that the file had when it started.
@@ -113,11 +116,10 @@ function closingNote(
   { taskId, agent, status }: ReturningRun,
   earlier: string[],
   lastWords: string | undefined,
-  { blocks, endsWithBlock }: StagedPacket,
+  lastInCopy: string | undefined,
 ): string | undefined {
   if (WAS_CUT_SHORT.has(status)) return undefined;
   const read = (block: string) => canonicalNote(block, taskId, agent);
-  const lastInCopy = endsWithBlock ? addedTo(earlier, blocks).at(-1) : undefined;
   const note = read(lastWords ?? lastInCopy ?? "");
   // Agents print what they read.
   const isQuoted = lastWords !== undefined && earlier.some((block) => read(block) === note);
@@ -159,25 +161,26 @@ function addedTo(earlier: string[], blocks: string[]): string[] {
   });
 }
 
-interface StagedPacket {
-  blocks: string[];
-  endsWithBlock: boolean;
+/** What an agent added to its copy of the packet at the end as its return, readable or not. */
+export async function closingSignalInCopy({
+  stagedPacketPath,
+  packetAtStart,
+}: OpenReturn): Promise<string | undefined> {
+  const signal = closingSignal(await readStaged(stagedPacketPath));
+  return signal !== closingSignal(packetAtStart) ? signal : undefined;
 }
 
-const NO_COPY: StagedPacket = { blocks: [], endsWithBlock: false };
-
-async function readStaged(stagedPacketPath: string | null): Promise<StagedPacket> {
-  if (stagedPacketPath === null) return NO_COPY;
+/** Empty if there is no such copy, or none that an agent would write. */
+async function readStaged(stagedPacketPath: string | null): Promise<string> {
+  if (stagedPacketPath === null) return "";
   try {
     // The agent could have put a link in the place of either.
     const folder = await lstat(path.dirname(stagedPacketPath));
     const entry = await lstat(stagedPacketPath);
-    if (!folder.isDirectory() || !entry.isFile()) return NO_COPY;
-    if (entry.size > STAGED_PACKET_MAX_BYTES) return NO_COPY;
-    const scanner = new SignalBlockScanner();
-    const blocks = scanner.push(await readForeignText(stagedPacketPath));
-    return { blocks, endsWithBlock: scanner.endsWithBlock };
+    if (!folder.isDirectory() || !entry.isFile()) return "";
+    if (entry.size > STAGED_PACKET_MAX_BYTES) return "";
+    return await readForeignText(stagedPacketPath);
   } catch {
-    return NO_COPY;
+    return "";
   }
 }

@@ -53,7 +53,7 @@ const stageDirOf = (tempDir: string) => path.join(tempDir, "task");
  */
 const AT_START = "packet-at-start.json";
 
-interface OpenReturn {
+export interface OpenReturn {
   packetPath: string;
   packetAtStart: string;
   stagedPacketPath: string;

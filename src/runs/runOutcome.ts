@@ -1,4 +1,4 @@
-import { SIGNAL_MARKER } from "../../common/board/packet/signalBlock.js";
+import { closingSignal } from "../../common/board/packet/signalPayloads.js";
 import { endSentence } from "../../common/lib/endSentence.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import type { RunRecord } from "../../common/runs/runs.js";
@@ -86,24 +86,13 @@ export function lastRunText(run: RunRecord, agent: string): string {
 
 /** Null unless the agent returned and the disk doesn't take it, or Ostrand can't read it. */
 export function unwrittenReturnText(run: RunRecord): string | null {
-  if (run.returnProblem !== undefined) {
-    return `The agent’s return can’t be written into the task: ${run.returnProblem}. Ostrand tries again until it can.`;
+  const { returnProblem, returnLane, status, words = "" } = run;
+  if (returnProblem !== undefined) {
+    return `The agent’s return can’t be written into the task: ${returnProblem}. Ostrand tries again until it can.`;
   }
-  return endsWithUnreadReturn(run)
+  return status === "exited" && !returnLane && closingSignal(words) !== undefined
     ? "The agent ended with a return that Ostrand can’t read, because of its form. It stands at the end of its output."
     : null;
-}
-
-/** Whether nothing follows the last signal block, or what was meant as one. */
-function endsWithUnreadReturn({ status, returnLane, words = "" }: RunRecord): boolean {
-  if (status !== "exited" || returnLane) return false;
-  const lines = words
-    .trimEnd()
-    .split("\n")
-    .map((line) => line.trim());
-  const begin = lines.lastIndexOf(`${SIGNAL_MARKER}:`);
-  const end = lines.indexOf("```", begin);
-  return begin !== -1 && (end === -1 || end === lines.length - 1);
 }
 
 /** The reason may contain output of the agent, so credentials are removed. */

@@ -53,6 +53,19 @@ export function* everySignalBlock(raw: string): Generator<SignalOccurrence> {
   }
 }
 
+/**
+ * What the text ends with, if that is a signal block or was meant as one. Nothing follows the fence
+ * that closes it.
+ */
+export function closingSignal(text: string): string | undefined {
+  const lines = text.trimEnd().split("\n");
+  const words = lines.map((line) => line.trim());
+  const begin = words.lastIndexOf(`${SIGNAL_MARKER}:`);
+  const end = words.indexOf(FENCE, begin);
+  const isLast = begin !== -1 && (end === -1 || end === lines.length - 1);
+  return isLast ? lines.slice(begin).join("\n") : undefined;
+}
+
 /** Null when the text holds no key. If a key occurs twice, the later line counts. */
 export function parseSignalBody(body: string): SignalPayload | null {
   if (!body.includes("=")) return null;
