@@ -16,6 +16,7 @@ import {
   importNote,
   importProblem,
   lookupProblem,
+  missingSettingsProblem,
   missingToolProblem,
   noTestsProblem,
   notRecognizedProblem,
@@ -25,6 +26,7 @@ import {
   stoppedProblem,
 } from "./checkTexts.js";
 import { prepareEnvironment } from "./copyEnvironment.js";
+import { missingSettingsOf } from "./missingSettings.js";
 import { foundNoTests, missingToolOf } from "./missingTools.js";
 import { isPlainPath, type PythonNotes, readPythonNotes } from "./pythonNotes.js";
 import { pythonPathOf } from "./pythonSources.js";
@@ -142,6 +144,11 @@ async function runToOutcome(
     const { install } = missing;
     const remedy = install?.folder === null ? install.text : undefined;
     return { kind: "infra", exitCode, outputTail, remedy };
+  }
+  const settings = await missingSettingsOf({ folder: workspace, environment, output });
+  if (settings) {
+    const outputTail = missingSettingsProblem(name, settings, output);
+    return { kind: "infra", exitCode, outputTail, remedy: settings.command ?? undefined };
   }
   return { kind: "fail", exitCode, outputTail: output };
 }

@@ -5,6 +5,7 @@ import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import { needsCmd } from "./checkLaunch.js";
 import type { CheckProgramLookup } from "./checkProgram.js";
 import type { LinkedPackage } from "./linkedPackages.js";
+import type { MissingSettings } from "./missingSettings.js";
 import type { MissingTool } from "./missingTools.js";
 
 /** Sentences for checks that gave no verdict. The companion program uses the same ones. */
@@ -115,6 +116,16 @@ export function missingToolProblem(
   // Debian refuses to install into its own Python, and other environments can be the copy's alone.
   const orElse = where && ", or install the project into .venv in your own folder";
   return `could not run check "${check}": ${what}${where}. ${advice}${orElse}, then check again. This is not a test result.\n${endOf(output)}`;
+}
+
+/** For a check whose output names a file that git leaves out of copies, or a setting in it. */
+export function missingSettingsProblem(
+  check: string,
+  { name, repository, copy, command }: MissingSettings,
+  output: string,
+): string {
+  const advice = command === null ? `Copy it from ${repository} to ${copy}` : `Run “${command}”`;
+  return `could not run check "${check}": it seems to need ${name}, which only your own folder has, because git ignores it. ${advice}, then check again. The agent can read the file then. This is not a test result.\n${endOf(output)}`;
 }
 
 export function noTestsProblem(check: string, output: string): string {

@@ -102,12 +102,13 @@ function usesCargo(folder: string, [program = ""]: readonly string[]): boolean {
   return checkInputKind(program) === "rust" || existsSync(path.join(folder, "Cargo.toml"));
 }
 
-/** Whether an output names a folder of the copy. The same words within another path don't count. */
-function isNamed(name: string, folder: string, output: string): boolean {
+/** Whether an output names a place in the copy. The same words within another path don't count. */
+export function isNamed(name: string, folder: string, output: string): boolean {
   const [place, start] = [name, folder].map(literally);
-  return new RegExp(`(?:^|[\\s"'\`(=:])(?:\\.{1,2}/|${start}/)?${place}(?![\\w.-])`, "m").test(
-    output,
-  );
+  return new RegExp(
+    `(?:^|[\\s"'\`(=:])(?:\\.{1,2}/|${start}/)?${place}(?![\\w-]|\\.\\w)`,
+    "m",
+  ).test(output);
 }
 
 /** The exit code of every shell for a program that it can't find. */
