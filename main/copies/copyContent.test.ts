@@ -464,6 +464,8 @@ describe("a copy without hidden changes equals its commit", () => {
     expect(await makeRepository(top, { homeDir: folder.path })).toMatchObject({ state: "made" });
     const copy = await makeCopy();
     copy.write({ "node_modules/.bin/a": "", "node_modules/a/index.js": "" });
+    // The operator brought it for the checks.
+    copy.write({ ".env": "SECRET=1\n" });
     expect(await beyond(copy)).toEqual([]);
     copy.write({ "fixtures/server.pem": "" });
     copy.commit({});

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
+import { isSecretFile } from "../../common/lib/secretFileNames.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import {
@@ -13,6 +14,7 @@ import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 import { foldersAround } from "./folderNames.js";
+import { ignoredSecrets } from "./ignoredSecrets.js";
 import { newlyConverted } from "./ignoreLists.js";
 import { changeTimes, isAsLeftBy, isIn } from "./leftByChecks.js";
 import { namesMadeByTools } from "./madeByTools.js";
@@ -73,10 +75,11 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   );
   const isNew = (entry: StatusEntry) => entry.code === "??" || isIgnored(entry);
   const madeByTools = await namesMadeByTools(view, entries.filter(isNew), hiding);
+  const brought = await broughtByOperator(view, entries);
   const content: CopyContent = { beyond: [], byChecks: [], ignored: [], madeByTools };
   for (const entry of entries) {
     const { name } = entry;
-    if (madeByTools.has(name)) continue;
+    if (madeByTools.has(name) || brought.includes(entry)) continue;
     // Only ignore lists that belong to the commit count. One that is itself ignored doesn't.
     const isHidden =
       dependencyFolderOf(name) !== null || foldersAround(name).some((folder) => hiding.has(folder));
@@ -99,6 +102,20 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const byChecks = await writtenByChecks(view, content.beyond);
   const beyond = content.beyond.filter((entry) => !byChecks.has(entry));
   return { ...content, beyond, byChecks: [...byChecks] };
+}
+
+/**
+ * His `.env`, for example, which a check needs. Where only the repository's own ignore list names it, the
+ * copy would differ from its commit for ever, and the advice would be to commit the file.
+ */
+async function broughtByOperator(
+  { repository }: CopyView,
+  entries: readonly StatusEntry[],
+): Promise<StatusEntry[]> {
+  const secrets = entries.filter(({ code, name }) => code === "??" && isSecretFile(name));
+  if (repository === null || secrets.length === 0) return [];
+  const his = await ignoredSecrets(repository);
+  return secrets.filter(({ name }) => his.includes(name));
 }
 
 const LOOKS_AT_ONCE = 100;

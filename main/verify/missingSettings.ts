@@ -1,14 +1,11 @@
 import { lstat, realpath } from "node:fs/promises";
 import path from "node:path";
-import { isSecretFile } from "../../common/lib/secretFileNames.js";
 import { quotedForShell } from "../../common/repository/toldCommand.js";
+import { ignoredSecrets } from "../copies/ignoredSecrets.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { realOrResolved } from "../platform/paths.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
-import { SECRET_PATHSPECS } from "../repository/firstCommitRules.js";
-import { namesIn } from "../repository/git/lists.js";
-import { tryGit } from "../repository/git/runner.js";
 import { isNamed } from "./missingTools.js";
 
 /**
@@ -62,13 +59,6 @@ export async function missingSettingsOf(check: FailedCheck): Promise<MissingSett
 /** What was started, and what `dotenv` and its like report. It stands there whether tests fail or not. */
 const SAID_ANYWAY =
   /^(?:[>$] |.*\binject(?:ing|ed) env \(\d+\)|.* if you're not configuring your environment separately).*$/gm;
-
-async function ignoredSecrets(repository: string): Promise<string[]> {
-  // With the last option, git doesn't search folders that are ignored as a whole, such as those of packages.
-  const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
-  const listed = await tryGit(repository, [...list, "--", ...SECRET_PATHSPECS]);
-  return namesIn(listed ?? "").filter((name) => !name.endsWith("/") && isSecretFile(name));
-}
 
 async function isLacking(copy: string, name: string): Promise<boolean> {
   const place = path.join(copy, name);
