@@ -2,7 +2,6 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { bounded, TIMED_OUT } from "../platform/deadlines.js";
 import { appendToRegularFile, readRegularFile } from "../platform/regularFiles.js";
-import { EXCLUDE_BLOCK } from "./firstCommitRules.js";
 import { STAT_TIMEOUT_MS } from "./repositoryInspect.js";
 
 /** Reads and extends the ignore list in the repository's `.git` folder. */
@@ -24,9 +23,12 @@ export function readExclude(file: string): Promise<string | typeof TIMED_OUT> {
 }
 
 /** Adds the names that a first commit leaves out. Rejects when the file can't be written. */
-export async function appendExcludeBlock(file: string): Promise<"done" | typeof TIMED_OUT> {
+export async function appendToExclude(
+  file: string,
+  block: string,
+): Promise<"done" | typeof TIMED_OUT> {
   const write = mkdir(path.dirname(file), { recursive: true }).then(() =>
-    appendToRegularFile(file, EXCLUDE_BLOCK),
+    appendToRegularFile(file, block),
   );
   const done = await bounded(() => write, FS_WRITE_TIMEOUT_MS);
   if (done !== TIMED_OUT) return "done";

@@ -85,6 +85,11 @@ export const EXCLUDE_BLOCK = [
   "",
 ].join("\n");
 
+/** The same for one folder, whose name can be anything. */
+export function excludingFolder(folder: string): string {
+  return `/${folder.replace(/[\\*?[]| $/g, "\\$&").replaceAll("\n", "?")}\n`;
+}
+
 const DEPENDENCY_FOLDER_NAMES: readonly string[] = LEFT_OUT_DEPENDENCIES;
 
 /** The dependency folder that contains a file, or null. */

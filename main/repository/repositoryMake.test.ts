@@ -76,6 +76,24 @@ it("never lets git read a secret that the project's own rules bring back", async
   expect(exclude.split("# Added by Ostrand")).toHaveLength(2);
 });
 
+it("leaves out virtual environments of Python, whatever their names", async () => {
+  const environments = ["env", "api/my [env]* ", ".venv"];
+  const inside = ["pyvenv.cfg", "bin/pytest", "lib/python3/site-packages/pytest.py"];
+  for (const name of inside) {
+    shop.write(Object.fromEntries(environments.map((place) => [`${place}/${name}`, ""])));
+  }
+  shop.write({ "api/env/a.py": "", "api/my e/b.py": "", "environment.py": "" });
+  expect(await make()).toMatchObject({ state: "made", leftOut: true });
+  expect(committed()).toEqual(["api/env/a.py", "api/my e/b.py", "environment.py"]);
+  expect(shop.git("status", "--porcelain")).toBe("");
+});
+
+it("saves a project that lies in its own virtual environment", async () => {
+  shop.write({ "pyvenv.cfg": "", "app.py": "" });
+  expect(await make()).toMatchObject({ state: "made" });
+  expect(committed()).toContain("app.py");
+});
+
 it("leaves out a link to a dependency folder, through which copies would write into it", async () => {
   mkdirSync(path.join(folder.path, "packages"));
   symlinkSync(path.join(folder.path, "packages"), path.join(shop.top, "node_modules"));

@@ -1,10 +1,11 @@
+import path from "node:path";
 import type {
   FailedRepository,
   MakeRepositoryResult,
   RefusedRepository,
 } from "../../common/repository/repository.js";
 import { TIMED_OUT } from "../platform/deadlines.js";
-import { appendExcludeBlock, readExclude } from "./excludeFile.js";
+import { appendToExclude, readExclude } from "./excludeFile.js";
 import {
   addAllButSecrets,
   QUIET_LINE_ENDINGS,
@@ -12,7 +13,12 @@ import {
   unstage,
   type WriteStep,
 } from "./firstCommitFiles.js";
-import { EXCLUDE_MARKER } from "./firstCommitRules.js";
+import {
+  dependencyFolderOf,
+  EXCLUDE_BLOCK,
+  EXCLUDE_MARKER,
+  excludingFolder,
+} from "./firstCommitRules.js";
 import type { GitAnswer, GitFailure } from "./git/answers.js";
 import { gitFilePaths } from "./git/gitFolder.js";
 import { gitStep } from "./gitStep.js";
@@ -66,7 +72,7 @@ export async function makeChanges(plan: MakePlan): Promise<MakeRepositoryResult>
     writeStep(top, files.indexLock, gitArguments, input);
 
   if (plan.writeExclude) {
-    await writeExclude(files.exclude, fail);
+    await writeExclude(top, files.exclude, fail);
     const check = await secretsTheCommitWouldSave(top);
     if (!check.ok) throw fail(failureAt("secret-check", check));
     const secrets = secretRefusal(check);
@@ -98,14 +104,35 @@ async function filesAfterInit(
   return { exclude, indexLock };
 }
 
-async function writeExclude(file: string, fail: (failure: Failure) => MakeStopped): Promise<void> {
+async function writeExclude(
+  top: string,
+  file: string,
+  fail: (failure: Failure) => MakeStopped,
+): Promise<void> {
   const tooSlow = () => fail({ step: "exclude", detail: "", timedOut: true });
   const text = await readExclude(file);
   if (text === TIMED_OUT) throw tooSlow();
   if (text.includes(EXCLUDE_MARKER)) return;
-  const written = await appendExcludeBlock(file).catch((error: Error) => error);
+  const environments = await pythonEnvironments(top);
+  if (!environments.ok) throw fail(failureAt("exclude", environments));
+  const block = EXCLUDE_BLOCK + environments.folders.map(excludingFolder).join("");
+  const written = await appendToExclude(file, block).catch((error: Error) => error);
   if (written instanceof Error) throw fail({ step: "exclude", detail: written.message });
   if (written === TIMED_OUT) throw tooSlow();
+}
+
+/** The folders in which Python keeps a project's packages. They can have any name. */
+async function pythonEnvironments(
+  top: string,
+): Promise<{ ok: true; folders: string[] } | GitFailure> {
+  const list = ["--others", "--exclude-standard", "--", ":(glob)*/**/pyvenv.cfg"];
+  const found = await listNames(top, list, { holdOthers: true });
+  if (!found.ok) return found;
+  const folders = found.others.map((name) => path.posix.dirname(name.toString()));
+  return {
+    ok: true,
+    folders: folders.filter((folder) => dependencyFolderOf(`${folder}/a`) === null),
+  };
 }
 
 async function saveSetting(
