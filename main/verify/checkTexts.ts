@@ -1,5 +1,6 @@
 import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 import { commandInWords } from "../../common/repository/toldCommand.js";
+import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import { needsCmd } from "./checkLaunch.js";
@@ -125,7 +126,9 @@ export function missingSettingsProblem(
   output: string,
 ): string {
   const advice = command === null ? `Copy it from ${repository} to ${copy}` : `Run “${command}”`;
-  return `could not run check "${check}": it seems to need ${name}, which only your own folder has, because git ignores it. ${advice}, then check again. The agent can read the file then. This is not a test result.\n${endOf(output)}`;
+  const sentence = `could not run check "${check}": it seems to need ${name}, which only your own folder has, because git ignores it. ${advice}, then check again. The agent can read the file then. This is not a test result.`;
+  // Both paths can be long.
+  return `${sentence}\n${endOf(output, RUN_TAIL_MAX_CHARS - sentence.length - 2)}`;
 }
 
 export function noTestsProblem(check: string, output: string): string {
@@ -137,9 +140,9 @@ export function noTestsProblem(check: string, output: string): string {
 }
 
 /** Without the rest of a cut line, in which nobody could recognise a secret. */
-function endOf(output: string): string {
+function endOf(output: string, room = QUOTED_OUTPUT_CHARS): string {
   const text = output.trim();
-  const end = text.slice(-QUOTED_OUTPUT_CHARS);
+  const end = text.slice(-Math.max(1, Math.min(room, QUOTED_OUTPUT_CHARS)));
   return end === text ? text : end.replace(/^(?:.*\n|\S+)/, "");
 }
 

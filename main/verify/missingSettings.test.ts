@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -122,15 +123,18 @@ it("judges by its name alone a file that it can't read", async () => {
   expect(await kinds()).toEqual(["fail", "fail"]);
 });
 
-it("names both folders where a shell would change their paths", async () => {
-  const renamed = [own, copy].map(({ top }) => top.replace("my shop", "my $hop"));
+it("names both folders where a shell would change their paths, however long they are", async () => {
+  const name = `my $hop ${"x".repeat(200)}`;
+  const renamed = [own, copy].map(({ top }) => top.replace("my shop", name));
   const [shop = "", place = ""] = renamed;
   renameSync(own.top, shop);
   renameSync(path.dirname(copy.top), path.dirname(place));
   [own, copy] = [repositoryAt(shop), repositoryAt(place)];
   own.git("worktree", "repair", place);
   own.write({ ".env": SETTINGS });
-  const { kind, outputTail, remedy } = await says("open '.env'");
+  const { kind, outputTail, remedy } = await says(`${"1 failed\n".repeat(300)}open '.env'`);
   expect({ kind, remedy }).toEqual({ kind: "infra", remedy: undefined });
   expect(outputTail).toContain(`Copy it from ${shop} to ${place}, then check again.`);
+  // The page takes longer texts for cut ones, and leaves out their first line.
+  expect(outputTail.length).toBeLessThan(RUN_TAIL_MAX_CHARS);
 });
