@@ -75,22 +75,28 @@ test("says what each agent waits for, and marks what only an agent says", () => 
 
 test("shows a project by its most informative task, and other tasks on their own", () => {
   const crew = (...taskIds: string[]) =>
-    taskIds.map((taskId, hour) => ({
-      id: taskId,
-      status: "sent" as const,
-      taskId,
-      lastEventAt: `2026-03-02T0${hour}:00:00.000Z`,
-    }));
-  const rows = [ledgerRowOf("TASK-1"), ledgerRowOf("TASK-2", working), ledgerRowOf("TASK-3")];
+    taskIds.map((taskId) => ({ id: taskId, status: "sent" as const, taskId }));
+  const returned = (id: string, day: number) =>
+    ledgerRowOf(id, { chainTruth: { state: "RETURNED", at: `2026-03-0${day}` } });
+  const rows = [
+    returned("TASK-1", 1),
+    ledgerRowOf("TASK-2", working),
+    returned("TASK-3", 3),
+    returned("TASK-4", 2),
+  ];
+  const begun = { id: "kimi", status: "selected" as const, lastEventAt: "2026-03-02" };
   const projects = [
     { id: "p-1", title: "Shop", crewStatus: crew("task-1", "task-2") },
     { id: "p-2", title: "", crewStatus: crew("TASK-1") },
-    { id: "p-3", title: "New", agents: ["kimi"], crewStatus: crew("TASK-8", "TASK-9") },
+    { id: "relaunched", title: "Again", taskId: "TASK-1", crewStatus: crew("TASK-4") },
+    { id: "p-4", title: "New", agents: ["kimi"], crewStatus: [begun] },
+    { id: "deleted", title: "Its file is gone", taskId: "TASK-8", crewStatus: crew("TASK-9") },
   ];
   expect(buildJobCards(projects, rows)).toMatchObject([
     { jobId: "p-1", title: "Shop", taskId: "TASK-2", state: "working" },
     { jobId: "p-2", title: "Title of TASK-1", taskId: "TASK-1", state: "needs-you" },
-    { jobId: "p-3", state: "needs-you", agents: ["kimi"], lastEventAt: "2026-03-02T01:00:00.000Z" },
+    { jobId: "relaunched", taskId: "TASK-4", state: "needs-you" },
+    { jobId: "p-4", state: "needs-you", agents: ["kimi"], lastEventAt: "2026-03-02" },
     { jobId: "TASK-3", taskId: "TASK-3" },
   ]);
 });

@@ -91,25 +91,28 @@ export function buildJobCards(projects: readonly Project[], rows: readonly Ledge
     else others.push(card);
   }
   return [
-    ...projects.map((project) => {
-      const ownCards = tasksOfProject(project).flatMap((taskId) => cardsByTask.get(taskId) ?? []);
-      const lead = leadCard(ownCards);
-      return lead ? cardOfLead(project, lead) : cardWithoutTask(project);
+    ...projects.flatMap((project) => {
+      const taskIds = tasksOfProject(project);
+      if (taskIds.length === 0) return cardWithoutTask(project);
+      const lead = leadCard(taskIds.flatMap((taskId) => cardsByTask.get(taskId) ?? []));
+      // Without a file on the board, a task waits for nobody.
+      return lead ? cardOfLead(project, lead) : [];
     }),
     ...others,
   ];
 }
 
-/** The most informative task of a project. */
+/** The most informative task of a project, and of several the one with the newest entry. */
 function leadCard(cards: readonly JobCard[]): JobCard | undefined {
-  const inState = (wanted: JobCardState) => cards.find(({ state }) => state === wanted);
+  const newestFirst = cards.toSorted((a, b) => byTime(b.lastEventAt, a.lastEventAt));
+  const inState = (wanted: JobCardState) => newestFirst.find(({ state }) => state === wanted);
   return (
     inState("working") ??
     inState("needs-you") ??
     inState("queued") ??
     inState("proven") ??
     inState("accepted-override") ??
-    cards.toSorted((a, b) => byTime(b.lastEventAt, a.lastEventAt))[0]
+    newestFirst[0]
   );
 }
 

@@ -1,16 +1,16 @@
 import { expect, test } from "vitest";
 import type { TaskStep } from "../../common/board/taskSteps.js";
 import type { RunRecord } from "../../common/runs/runs.js";
-import { ledgerRowOf } from "../lanes/testing/ledgerRows.js";
+import { ledgerRowOf, standingAt } from "../lanes/testing/ledgerRows.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { taskStorySentences } from "./taskStory.js";
 import { taskTimeline } from "./taskTimeline.js";
 
 test("names the source of each entry", () => {
-  const ready = ledgerRowOf("TASK-1", { state: "READY" });
-  expect(taskTimeline(ready, { request: " Sort it " })).toMatchObject([
-    { kind: "request", provenance: "packet:objective", text: "Sort it" },
-  ]);
+  // Parked before anybody has started it.
+  const parked = ledgerRowOf("TASK-1", { state: "DEFERRED", standing: standingAt("new") });
+  const story = taskTimeline(parked, { request: " Sort it " });
+  expect(story.map(({ provenance }) => provenance)).toEqual(["packet:objective"]);
   const done = ledgerRowOf("TASK-1", {
     state: "DONE",
     lastRun: runRecord("r"),

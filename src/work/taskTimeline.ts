@@ -1,6 +1,6 @@
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TaskTimes } from "../../common/board/opsSnapshot.js";
-import { acceptedStates, preDispatchStates } from "../../common/board/packet/states.js";
+import { acceptedStates } from "../../common/board/packet/states.js";
 import type { TaskStep } from "../../common/board/taskSteps.js";
 import { followsDispatch, type RunRecord, type RunStatus } from "../../common/runs/runs.js";
 import { nameOnBoard } from "../agents/agentNames.js";
@@ -164,7 +164,7 @@ function acceptEntry(
 
 /** What is known of a task without a record. */
 function knownActs(
-  { state, chainTruth, ownerName, lastRun: run }: LedgerRow,
+  { state, standing, chainTruth, ownerName, lastRun: run }: LedgerRow,
   { acceptedWithOverride, times, agents }: TimelineOptions,
 ): TimelineEntry[] {
   const actorOf = (agent: string | undefined) => {
@@ -172,7 +172,8 @@ function knownActs(
     return actor ? { actor } : {};
   };
   const acts: TimelineEntry[] = [];
-  if (run || !preDispatchStates.has(state)) {
+  // Not the State, since a task can be parked before anybody has instructions.
+  if (run || standing.stage !== "new") {
     const provenance = `chain:state:${chainTruth.state}`;
     const at = times?.dispatched ?? "";
     acts.push({ kind: "dispatch", at, provenance, ...actorOf(times?.dispatchedTo) });
