@@ -148,7 +148,10 @@ export interface ReviewFacts {
  * open from its assignment until its work is merged. Every list is sorted newest first.
  */
 export interface OpenLaneFacts {
-  /** The newest dispatch with a copy of each open lane. The pins lack `checkInputs`. */
+  /**
+   * The current dispatch of each open lane and, if that has no copy, also the newest one with a copy.
+   * The pins lack `checkInputs`.
+   */
   openLaneDispatches: RecentDispatch[];
   /** The newest verification of each of these copies. */
   openLaneVerifies: RecentVerify[];

@@ -74,10 +74,13 @@ async function lanesOf(
   if (accepts.length === 0) return [];
   const pins = new Map(
     // The newest comes first. An accept of an earlier version can name no agent.
-    openLaneDispatches.toReversed().flatMap(({ taskId, agentId, agent, pin }) => [
-      [taskId, pin],
-      [laneControlId(taskId, agentId ?? agent), pin],
-    ]),
+    openLaneDispatches
+      .filter(({ pin }) => pin !== undefined)
+      .toReversed()
+      .flatMap(({ taskId, agentId, agent, pin }) => [
+        [taskId, pin],
+        [laneControlId(taskId, agentId ?? agent), pin],
+      ]),
   );
   const checks = new Map(
     openLaneVerifies.map((verify) => [workspaceKey(verify.workspace), verify]),

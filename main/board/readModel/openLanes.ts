@@ -29,16 +29,17 @@ export const openLanesOf = rememberedWithWalk((records: readonly BoardEventRecor
   const laneIds = new Set<string>();
   const dispatches: number[] = [];
   const verifies: number[] = [];
-  for (const { laneId, taskId } of valid ? assignments.values() : []) {
+  for (const { laneId, taskId, chainPosition } of valid ? assignments.values() : []) {
     const opened = Math.max(places.opened.get(laneId) ?? 0, places.opened.get(taskId) ?? 0);
     const merged = places.merged.get(laneId) ?? 0;
     // What an agent says after the merge is shown, though its lane stays closed.
     if (merged < Math.max(opened, places.returned.get(laneId) ?? 0)) laneIds.add(laneId);
     if (merged > opened) continue;
-    const dispatch = places.pinned.get(laneId);
-    if (dispatch === undefined) continue;
-    dispatches.push(dispatch);
-    const copy = copyOf(records[dispatch - 1]) ?? "";
+    const pinned = places.pinned.get(laneId);
+    // The current instructions may have come without a copy. A reassignment brings none.
+    dispatches.push(...new Set([chainPosition, pinned ?? chainPosition]));
+    const copy = pinned && copyOf(records[pinned - 1]);
+    if (!copy) continue;
     const verify = places.verified
       .get(taskId)
       ?.findLast((place) => sameWorkspacePath(workspaceOf(records[place - 1]), copy));

@@ -84,6 +84,18 @@ describe("a lane's work", () => {
     expect([laneIds.size, openLaneDispatches.length]).toEqual(open ? [1, 1] : [0, 0]);
   });
 
+  it.each([
+    ["without a copy", ["d-1"], [undefined]],
+    ["without a copy, after some with one", ["d-2", "d-1"], [dispatch.pin, undefined]],
+    ["with a copy, after some without", ["d-2"], [undefined, dispatch.pin]],
+  ])("is found by its current instructions %s", (_, found, pins) => {
+    const dispatches = pins.map((pin, index) =>
+      dispatchOf(TASK, "codex", { id: `d-${index + 1}`, pin }),
+    );
+    const { openLaneDispatches } = openLanesOf(chainOf(...dispatches));
+    expect(openLaneDispatches.map(({ id }) => id)).toEqual(found);
+  });
+
   it("stays closed when its agent returns again after the merge, and that return is kept", () => {
     const { laneIds, openLaneDispatches } = openLanesOf(chainOf(dispatch, promotion, returned));
     expect([laneIds.size, openLaneDispatches.length]).toEqual([1, 0]);
