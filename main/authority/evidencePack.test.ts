@@ -132,6 +132,23 @@ it("includes only disputes on the record, and says when the record is broken", a
   expect(broken.text).toContain("(chain integrity: BROKEN — nothing below can be trusted)");
 });
 
+it("includes a dispute about the project's task from before there was a project", async () => {
+  const candidates = [
+    { agent: "codex", position: "REST" },
+    { agent: "claude", position: "Queues" },
+  ];
+  for (const taskId of ["TASK-0001", "TASK-0002"]) {
+    const dispute = { taskId, question: "REST or queues?", candidates };
+    const { id: disputeId } = await fileDispute({ boardFolderPath: board, ...dispute });
+    await resolveDisputeOnDisk({ boardFolderPath: board, disputeId });
+  }
+  const lanes = [{ agentId: "codex", taskId: "TASK-0001" }];
+  expect(await exported({ lanes })).toMatchObject({ authorityEventCount: 2 });
+  // Nobody has worked on it.
+  await append({ ...init("m1"), taskId: "TASK-0001" });
+  expect(await exported()).toMatchObject({ authorityEventCount: 2 });
+});
+
 it("a missing record counts as broken only if there was one", async () => {
   await append(init("m1"));
   const readme = async () =>

@@ -17,6 +17,7 @@ import {
   membersOf,
   parseJson,
   prettyJson,
+  textOrAbsent,
 } from "../../common/lib/json.js";
 import { byFixedCollation, slugOfText } from "../../common/lib/signalText.js";
 import type { VerifyAttestation } from "../board/acceptance/verifyAttestation.js";
@@ -50,7 +51,8 @@ interface EvidencePackRequest {
 }
 
 export async function buildEvidencePack(request: EvidencePackRequest): Promise<EvidencePackResult> {
-  const { boardFolderPath, outputDir, projectId } = request;
+  const { boardFolderPath, outputDir, projectId, verifyAttestation } = request;
+  const { lanes = [] } = verifyAttestation ?? {};
   const refusal = (error: Extract<EvidencePackResult, { ok: false }>["error"], message: string) =>
     ({ ok: false, error, message }) as const;
 
@@ -65,7 +67,8 @@ export async function buildEvidencePack(request: EvidencePackRequest): Promise<E
     return refusal("output_dir_unwritable", `Could not create output dir ${outputDir}: ${reason}`);
   }
   const missions = await selectMissionLogs(boardFolderPath, projectId);
-  const authorityLines = await selectAuthorityLines(boardFolderPath, projectId);
+  const taskIds = new Set<unknown>([...missions, ...lanes].flatMap(({ taskId }) => taskId ?? []));
+  const authorityLines = await selectAuthorityLines(boardFolderPath, projectId, taskIds);
   if (missions.length === 0 && authorityLines.length === 0) {
     return refusal(
       "no_missions_for_project",
@@ -92,6 +95,8 @@ function projectSlug(projectName: string): string {
 
 interface MissionLog {
   missionId: string;
+  /** The task that the project was made for. Missing in older logs. */
+  taskId: string | undefined;
   lines: readonly string[];
 }
 
@@ -106,6 +111,7 @@ async function selectMissionLogs(board: string, projectId: string): Promise<Miss
     if (init.type !== "mission_init" || init.projectId !== projectId) continue;
     selected.push({
       missionId: name.slice(0, -LOG_SUFFIX.length),
+      taskId: textOrAbsent(init.taskId),
       at: typeof init.at === "string" ? init.at : "",
       lines: await flatMapLines(text, (line) => [line]),
     });
@@ -117,10 +123,15 @@ async function selectMissionLogs(board: string, projectId: string): Promise<Miss
 
 /**
  * Records that name the project are its disputes, and later ones that name such a dispute settle it.
- * Lines outside the chain are left out, because anybody could have written them. If the record is
- * broken, all lines are kept and the pack says so.
+ * One from before there was a project names only its task. Lines outside the chain are left out,
+ * because anybody could have written them. If the record is broken, all lines are kept and the pack
+ * says so.
  */
-async function selectAuthorityLines(board: string, projectId: string): Promise<string[]> {
+async function selectAuthorityLines(
+  board: string,
+  projectId: string,
+  taskIds: ReadonlySet<unknown>,
+): Promise<string[]> {
   const text = await readRegularFile(eventPathOf(board), "utf8").catch(() => "");
   const walk = await walkWithSecondLook(eventPathOf(board)).catch(() => undefined);
   const recorded =
@@ -128,10 +139,12 @@ async function selectAuthorityLines(board: string, projectId: string): Promise<s
       ? new Set<unknown>(walk.chained.map(({ chainHash }) => chainHash))
       : undefined;
   const disputes = new Set<unknown>();
+  const isOfProject = ({ type, taskId, projectId: named }: JsonObject) =>
+    named === undefined ? type === "dispute_filed" && taskIds.has(taskId) : named === projectId;
   return await flatMapLines(text, (line) => {
     const { chainHash, disputeId, ...record } = membersOf(parseJson(line));
     if (recorded && !recorded.has(chainHash)) return [];
-    if (record.projectId !== projectId) return disputes.has(disputeId) ? [line] : [];
+    if (!isOfProject(record)) return disputes.has(disputeId) ? [line] : [];
     if (disputeId !== undefined) disputes.add(disputeId);
     return [line];
   });
