@@ -126,6 +126,20 @@ test("keeps an answer in sight while another agent returns", async () => {
   await page.getByText("“Keep the names.”").waitFor();
 });
 
+test("shows that an answer waits for a run, while another agent's return waits too", async () => {
+  await begins("claude");
+  await returns("claude");
+  await begins("codex");
+  await returns("codex", "BLOCKED");
+  await openTaskOn("#/ledger");
+  await page.getByLabel("Your answer to Codex").fill("Keep the names.");
+  await page.getByRole("button", { name: "Answer", exact: true }).click();
+  const waits = page.getByText("Codex reads this in its next run:");
+  for (const shown of [waits, page.getByRole("button", { name: "Run again" })]) {
+    await expect.poll(() => shown.evaluate(isOnTop)).toBe(true);
+  }
+});
+
 test.each(PAGES)("keeps a reason on %s while another agent begins and asks", async (_, place) => {
   await begins("claude");
   await returns("claude");

@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import { OPERATOR_TEXT_MAX, safeAgentSlug } from "../../common/board/lanes.js";
 import type { LaneStanding } from "../../common/board/standing.js";
 import { nameOnBoard } from "../agents/agentNames.js";
@@ -34,6 +35,7 @@ export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane, isRead 
   const place = { boardFolderPath, taskId, lane: laneId };
   const [text, setText] = useDraft(laneDrafts.answer, draftPlace(place));
   const [phase, act] = useLaneAct("answer", place);
+  const view = useRef<HTMLDivElement>(null);
   const lastRun = useBoardRuns()?.find(
     (run) => run.taskId === taskId && safeAgentSlug(run.agent) === agentId,
   );
@@ -48,8 +50,14 @@ export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane, isRead 
   const isAnswered = notes.some(
     ({ at, chainPosition }) => chainPosition > returnedAt && at > (lastRun?.endedAt ?? ""),
   );
+  const answer = async () => {
+    if (!(await answerAgent(act, { boardFolderPath, taskId, packetPath, agentId }))) return;
+    // Where the field was at the drawer's edge, nothing else would say that the answer waits for a run.
+    const start = `[data-testid=lane-start][data-agent="${agentId}"]`;
+    view.current?.parentElement?.querySelector(start)?.scrollIntoView({ block: "center" });
+  };
   return (
-    <div className="stack" data-testid="lane-answer" data-agent={agentId}>
+    <div ref={view} className="stack" data-testid="lane-answer" data-agent={agentId}>
       {notes.length > 0 && <p>{agent} reads this in its next run:</p>}
       {notes.map(({ id, note }) => (
         <Quote key={id}>“{note}”</Quote>
@@ -72,7 +80,7 @@ export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane, isRead 
             kind={asksOperator ? "primary" : "plain"}
             busy={isSending}
             disabled={text.trim() === ""}
-            onClick={() => void answerAgent(act, { boardFolderPath, taskId, packetPath, agentId })}
+            onClick={() => void answer()}
           >
             {isSending ? "Recording…" : "Answer"}
           </Button>

@@ -1,7 +1,8 @@
-import { laneControlId } from "../../common/board/lanes.js";
+import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import {
   isAcceptedStage,
+  laneOf,
   type StandingAct,
   type TaskStanding,
 } from "../../common/board/standing.js";
@@ -78,16 +79,23 @@ interface Props {
   taskId: string;
   packetPath: string;
   standing: TaskStanding;
+  /** The agent whose return is on screen. Its next step comes first. */
+  reviewedAgent?: string | null | undefined;
   /** Reads the board again. */
   onRefresh: () => Promise<unknown>;
 }
 
 /** Starts and runs agents, in an order that doesn't change with the news. */
-export function LaneStarts({ starts, standing, ...props }: Props) {
+export function LaneStarts({ starts, standing, reviewedAgent, ...props }: Props) {
   const { acts: possible, stage } = standing;
   const [next] = possible;
   // Nothing waits for the operator on finished work, also if another agent could go on.
   const isNext = next ? STARTS.has(next) : !isAcceptedStage(stage);
+  const [ofReviewed] = laneOf(standing, reviewedAgent ?? "")?.acts ?? [];
+  const first =
+    ofReviewed && STARTS.has(ofReviewed)
+      ? starts.find(({ agent }) => safeAgentSlug(agent.agentId) === reviewedAgent)
+      : isNext && starts[0];
   const sorted = starts.toSorted((a, b) => byCollation(a.agent.agentId, b.agent.agentId));
   return sorted.map(({ agent, resume }) => (
     <LaneStartControl
@@ -97,7 +105,7 @@ export function LaneStarts({ starts, standing, ...props }: Props) {
       taskId={props.taskId}
       agent={agent}
       resume={resume}
-      isSecond={!isNext || agent !== starts[0]?.agent}
+      isSecond={!first || agent !== first.agent}
       onDispatched={props.onRefresh}
     />
   ));

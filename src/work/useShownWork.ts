@@ -47,9 +47,10 @@ export function useShownWork(taskId: string, standing: TaskStanding): ShownWork 
   const isReadingAccepted = read?.taskId === taskId && read.agentId === accepted?.agent;
   const onScreen =
     returnOf(chosen) ??
+    // Also after he has answered it, since the answer waits for its next run.
     returnOf(
       read,
-      returns.filter((each) => each.stage === "returned" || each.asksOperator || each.lateReturn),
+      returns.filter((each) => each.stage !== "working" || each.asksOperator),
     ) ??
     (isReadingAccepted ? undefined : returns.find((lane) => lane === next)) ??
     (accepted || first ? undefined : returns[0]);
