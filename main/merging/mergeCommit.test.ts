@@ -107,6 +107,23 @@ test("other hooks find no file marked, also beside the settings of a hook manage
   await mergeLane(shop);
 });
 
+test("hooks, filters and merge drivers read the operator's letters, as in his terminal", async () => {
+  vi.stubEnv("LC_ALL", "C.UTF-8");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { shop, folder } = makeShop({ a: "1\n" }, { a: "2\n", ".gitattributes": "" });
+  const log = path.join(folder, "log");
+  const note = (name: string) => `echo ${name} $(locale charmap) >>"${log}"`;
+  writeFileSync(path.join(shop.top, ".git/info/attributes"), "a filter=noted merge=noted\n");
+  shop.git("config", "filter.noted.clean", `${note("clean")}; cat`);
+  shop.git("config", "filter.noted.smudge", `${note("smudge")}; cat`);
+  shop.git("config", "merge.noted.driver", `${note("driver")}; echo größer >%A`);
+  addHook(shop, "commit-msg", note("hook"));
+  shop.commit({ a: "3\n" });
+  await mergeLane(shop);
+  const noted = new Set(readFileSync(log, "utf8").trim().split("\n"));
+  expect([...noted].sort()).toEqual(["clean UTF-8", "driver UTF-8", "hook UTF-8", "smudge UTF-8"]);
+});
+
 test("a hook that forgets which repository it works in commits nothing to the operator's branch", async () => {
   const { shop, folder } = makeShop({ a: "1\n" }, { a: "2\n" });
   const { top } = makeTestRepository(path.join(folder, "other"));

@@ -138,6 +138,7 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
     "infra",
     "The copy lacks it: run “npm --prefix",
   ],
+  ["a shell that has translations finds none", "exec bash -c tinytest", "infra", "run “npm"],
   [
     "a script finds no interpreter",
     "/usr/bin/env nosuch",
@@ -161,6 +162,9 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
   ["a test fails", "echo 1 of 2 failed; exit 1", "fail", "1 of 2 failed"],
   ["a test asks for 127", "exit 127", "fail", ""],
 ])("blames nobody for what isn't installed: %s", async (_what, script, kind, advice) => {
+  vi.stubEnv("LC_ALL", "C.UTF-8");
+  vi.stubEnv("LANGUAGE", "de");
+  onTestFinished(() => void vi.unstubAllEnvs());
   await writeFile(path.join(copy, "package.json"), '{"devDependencies":{"tinytest":"1"}}');
   const result = await shell(script);
   expect(result).toMatchObject({ kind, passed: false });

@@ -366,3 +366,11 @@ it("keeps the operator's git settings, but nothing that names another repository
   expect(environment).toMatchObject(own);
   for (const name of Object.keys(hooks)) expect(environment).not.toHaveProperty(name);
 });
+
+it("lets programs speak English with the operator's letters, unless a check wants it otherwise", async () => {
+  const inherited = { LC_ALL: "de_DE.UTF-8", LANGUAGE: "de" };
+  const english = { ...inherited, LANGUAGE: "en" };
+  expect(await prepareEnvironment(copy.top, { inherited })).toMatchObject(english);
+  const env = { LC_ALL: "fr_FR.UTF-8", LANGUAGE: "fr" };
+  expect(await prepareEnvironment(copy.top, { inherited, env })).toMatchObject(env);
+});

@@ -1,10 +1,12 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { IN_ENGLISH } from "../platform/inEnglish.js";
 import { realOrResolved } from "../platform/paths.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { workTreeAround } from "../repository/git/folders.js";
-import { askGit, tryGit } from "../repository/git/runner.js";
+import { holdsCommittedFiles } from "../repository/git/headCommit.js";
+import { askGit } from "../repository/git/runner.js";
 import { checkEnv } from "./checkLaunch.js";
 import { bringEnvironment, leadingVariables, PYTHON_START } from "./pythonEnvironment.js";
 
@@ -27,8 +29,8 @@ export async function prepareEnvironment(
   folder: string,
   { env = null, inherited: given = process.env, notes }: Surroundings = {},
 ): Promise<NodeJS.ProcessEnv> {
-  const others = await withoutOtherRepository(given, folder);
   const { platform } = process;
+  const others = checkEnv(IN_ENGLISH, platform, await withoutOtherRepository(given, folder));
   const copy = realOrResolved(folder);
   const own = await repositoryOfCopy(copy);
   if (own === null) return checkEnv(env, platform, others);
@@ -75,9 +77,7 @@ async function withoutOtherEnvironment(
   if (project === beside) return others;
   // Those for all projects can lie in a clone too, as pyenv's do, or in a home folder that is kept in
   // git. There, nothing or only settings are committed beside them.
-  const isForAll =
-    project === realOrResolved(homedir()) ||
-    (await tryGit(beside, ["rev-parse", "HEAD:./"])) === null;
+  const isForAll = project === realOrResolved(homedir()) || !(await holdsCommittedFiles(beside));
   return isForAll ? inherited : others;
 }
 

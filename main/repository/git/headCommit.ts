@@ -1,5 +1,5 @@
 import { type GitAnswer, readAs } from "./answers.js";
-import { askGit, type GitOptions } from "./runner.js";
+import { askGit, type GitOptions, tryGit } from "./runner.js";
 
 /**
  * The full id of the current commit of a folder. Fails with exit code 1 when there is no commit
@@ -22,6 +22,11 @@ export async function commitAt(
     return { ...answer, detail, message: detail };
   }
   return readAs(answer, (text) => FULL_ID.exec(text.trim())?.[0]);
+}
+
+/** Whether the current commit has files in this folder. False also where git can't tell. */
+export async function holdsCommittedFiles(folder: string): Promise<boolean> {
+  return (await tryGit(folder, ["rev-parse", "HEAD:./"])) !== null;
 }
 
 export const FULL_ID = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;

@@ -36,6 +36,17 @@ it("gives git the person's settings files and none of its other variables", () =
   });
 });
 
+it.each([
+  [["ask"], "C"],
+  [["-c", "core.safecrlf=false", "commit"], "de_DE.UTF-8 en"],
+  [["hook", "run", "commit-msg"], "de_DE.UTF-8 en"],
+])("asks in English, and lets what %j starts read the operator's letters", async (call, locale) => {
+  const script = "#!/bin/sh\necho $LC_ALL $LANGUAGE\n";
+  await writeFile(join(folder, "git"), script, { mode: 0o755 });
+  const environment = { PATH: `${folder}:/bin`, LC_ALL: "de_DE.UTF-8", LANGUAGE: "de" };
+  expect(await askGit(folder, call, { environment })).toEqual({ ok: true, value: `${locale}\n` });
+});
+
 it("gives git settings for one call, which outrank the repository's", async () => {
   execFileSync("git", ["init", "-q", folder]);
   const name = "branch.a=b.mergeOptions";

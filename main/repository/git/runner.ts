@@ -1,5 +1,6 @@
 import { devNull } from "node:os";
 import type { Readable, Writable } from "node:stream";
+import { IN_ENGLISH } from "../../platform/inEnglish.js";
 import {
   type ProgramResult,
   type RunOptions,
@@ -203,16 +204,31 @@ const REAL_HISTORY = { "core.commitGraph": "false", "advice.graftFileDeprecated"
  */
 const UNTIDIED = { "gc.auto": "0", "maintenance.auto": "false" };
 
-function environmentOf(options: GitOptions, [verb]: readonly string[]): NodeJS.ProcessEnv {
+/**
+ * These commands start programs that work with the operator's texts: hooks, filters, merge drivers and
+ * the one that signs. So they get his own locale, as in his terminal. Whoever asks git something new
+ * adds its command if it can start one.
+ */
+const STARTING_PROGRAMS: ReadonlySet<string> = new Set([
+  ...["hook", "commit", "commit-tree", "verify-commit", "merge", "merge-tree", "worktree", "gc"],
+  ...["status", "diff", "read-tree", "update-index", "checkout-index", "hash-object", "cat-file"],
+  ...["rm", "branch", "symbolic-ref", "update-ref"],
+]);
+
+function environmentOf(options: GitOptions, call: readonly string[]): NodeJS.ProcessEnv {
   const { environment = process.env, standardSettingsFiles = false, realHistory } = options;
+  // Options and settings can stand before it.
+  const command = call.find((word) => /^[a-z][a-z-]*$/.test(word)) ?? "";
   const settings = {
-    ...(verb !== "gc" && UNTIDIED),
+    ...(command !== "gc" && UNTIDIED),
     ...(options.isForeign && { "core.fsmonitor": "false" }),
     ...(realHistory && REAL_HISTORY),
     ...options.settings,
   };
+  const kept = standardSettingsFiles ? [] : KEPT_GIT_SETTINGS_FILES;
+  const language = STARTING_PROGRAMS.has(command) ? IN_ENGLISH : undefined;
   return {
-    ...gitRunEnvironment(environment, standardSettingsFiles ? [] : KEPT_GIT_SETTINGS_FILES),
+    ...gitRunEnvironment(environment, kept, language),
     // Otherwise a replacement object could stand in for the commit that was checked and is being
     // merged.
     GIT_NO_REPLACE_OBJECTS: "1",
@@ -245,11 +261,12 @@ function settingsVariables(settings: Record<string, string>): Record<string, str
 export function gitRunEnvironment(
   base: NodeJS.ProcessEnv = process.env,
   kept: readonly string[] = KEPT_GIT_SETTINGS_FILES,
+  language: Record<string, string> = { LC_ALL: "C" },
 ): NodeJS.ProcessEnv {
   const entries = Object.entries(base).filter(([written]) => {
     const name = written.toUpperCase();
-    if (name === "LANGUAGE" || name === "LC_ALL") return false;
+    if (name === "LANGUAGE" || name in language) return false;
     return !name.startsWith("GIT_") || kept.includes(name);
   });
-  return { ...Object.fromEntries(entries), LC_ALL: "C" };
+  return { ...Object.fromEntries(entries), ...language };
 }
