@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import { RAIL_DESTINATIONS } from "../common/shell/navigation.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine, waitFor } from "./machine.js";
+import { pressWhileComposing } from "./pressKeys.js";
 import { openTaskForm } from "./workshop.js";
 
 let machine: Machine;
@@ -58,6 +59,8 @@ test("creates a task with only the keyboard, even if the form is requested again
   await palette.locator(":focus").waitFor();
   // Until the palette accepts clicks, Escape would close the form behind it.
   await palette.click({ trial: true });
+  await pressWhileComposing(page, "Enter");
+  expect(await palette.isVisible()).toBe(true);
   await page.keyboard.press("Escape");
   await palette.waitFor({ state: "detached" });
   expect(await sheet.isVisible()).toBe(true);

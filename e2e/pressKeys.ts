@@ -19,3 +19,14 @@ export async function pressKeys(
   }
   return fates;
 }
+
+/** Presses a key while an input method still holds a word that isn't finished. */
+export async function pressWhileComposing(page: Page, key: string): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const hold = (text: string) =>
+    session.send("Input.imeSetComposition", { text, selectionStart: 0, selectionEnd: text.length });
+  await hold("ta");
+  await page.keyboard.press(key);
+  await hold("");
+  await session.detach();
+}

@@ -11,7 +11,7 @@ import {
   type RunningApp,
   waitFor,
 } from "./machine.js";
-import { pressKeys } from "./pressKeys.js";
+import { pressKeys, pressWhileComposing } from "./pressKeys.js";
 
 type WindowBounds = Protocol.Browser.Bounds;
 
@@ -199,6 +199,7 @@ test("creates and chooses a folder in the picker with only the keyboard", async 
   // Moves backwards from the list to "New folder…".
   while ((await focused()) !== "new") await press("Shift+Tab");
   await press("Enter");
+  await pressWhileComposing(picker, "Escape");
   await picker.keyboard.type("my <board>");
   await press("Enter");
   await picker.getByRole("option", { name: "my <board>", selected: true }).waitFor();

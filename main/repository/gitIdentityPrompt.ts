@@ -127,7 +127,7 @@ function answerByForm(rules: typeof RULES, problemOf: typeof firstProblem): void
     });
     document.querySelector("[type=button]")?.addEventListener("click", () => resolve(null));
     addEventListener("keydown", (event) => {
-      if (event.key === "Escape") resolve(null);
+      if (event.key === "Escape" && !event.isComposing) resolve(null);
     });
   });
   const first = written("name") === "" ? "name" : "email";

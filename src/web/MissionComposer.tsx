@@ -7,6 +7,7 @@ import { hasHostedService } from "../lib/bridge.js";
 import { type DraftForm, readDraft, useDraft, writeDraft } from "../lib/drafts.js";
 import { useGoTo } from "../lib/goTo.js";
 import { hostedPrivacyNote } from "../lib/hostedPrivacyNote.js";
+import { isComposing } from "../lib/isComposing.js";
 import { canStore, NOTHING_KEPT_TEXT } from "../lib/storedValues.js";
 import { projectsStore, useProjects } from "../project/projectsStore.js";
 import { attachedDraft, attachedSource, leftOutText } from "../task/attach/attachedSource.js";
@@ -69,7 +70,8 @@ export function MissionComposer() {
           value={idea}
           onChange={(text) => write({ idea: text, workflow })}
           onKeyDown={(event) => {
-            if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
+            if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey) || isComposing(event))
+              return;
             event.preventDefault();
             void open();
           }}

@@ -205,7 +205,7 @@ function runPicker(allow: PathPicker["allow"]): void {
   });
 
   pathField.addEventListener("keydown", (event) => {
-    if (event.key === "Enter") wish({ kind: "open", path: pathField.value });
+    if (event.key === "Enter" && !event.isComposing) wish({ kind: "open", path: pathField.value });
   });
   naming.addEventListener("submit", (event) => {
     event.preventDefault();
@@ -216,7 +216,7 @@ function runPicker(allow: PathPicker["allow"]): void {
   element("cancel").addEventListener("click", () => wish({ kind: "cancel" }));
   chooseButton.addEventListener("click", choose);
   addEventListener("keydown", (event) => {
-    if (event.key !== "Escape") return;
+    if (event.key !== "Escape" || event.isComposing) return;
     if (naming.hidden) wish({ kind: "cancel" });
     else nameFolder(false);
   });

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useContext, useEffect, useId, useMemo, useRef, useState } from "react";
 import { analyticsEvents } from "../../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../../analytics/usageStore.js";
+import { isComposing } from "../../lib/isComposing.js";
 import type { PaletteAction } from "../../lib/paletteActions.js";
 import { Dialog } from "../ui/Dialog.js";
 import { Icon } from "../ui/Icon.js";
@@ -64,6 +65,7 @@ function PaletteContent({ onDone }: { onDone: () => void }) {
   }
 
   function pressKey(event: KeyboardEvent): void {
+    if (isComposing(event)) return;
     const at = current ? enabled.indexOf(current) : -1;
     if (event.key === "ArrowDown") setChosen(enabled[at + 1]?.id ?? chosen);
     else if (event.key === "ArrowUp") setChosen(enabled[at - 1]?.id ?? chosen);

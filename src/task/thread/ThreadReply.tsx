@@ -6,6 +6,7 @@ import { Composer } from "../../components/ui/Composer.js";
 import { QUICK_ASKS } from "../../dispatch/launchWords.js";
 import { useDraft } from "../../lib/drafts.js";
 import { useGoTo } from "../../lib/goTo.js";
+import { isComposing } from "../../lib/isComposing.js";
 import { SourceContextAttach } from "../attach/SourceContextAttach.js";
 import { isOnlyWritten, type MissionFacts } from "../state/missionStatus.js";
 import { isHostedReviewNext } from "../state/taskHeaderTexts.js";
@@ -34,7 +35,7 @@ export function ThreadReply({ facts, onAsk }: Props) {
   const { isReviewing } = facts;
   const [text, setText] = useDraft(messageDraft, projectId);
   function pressKey(event: KeyboardEvent): void {
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || event.shiftKey || isComposing(event)) return;
     event.preventDefault();
     void sendThreadDraft(projectId);
   }
