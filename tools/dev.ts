@@ -1,8 +1,8 @@
 import { createServer } from "vite";
 import { buildApplication } from "./build.js";
-import { BROWSER, installSystemPackages } from "./systemPackages.js";
+import { installBrowser } from "./systemPackages.js";
 
-installSystemPackages([BROWSER]);
+installBrowser();
 await buildApplication();
 // The build has set this to "production", in which the page would reload for every change.
 process.env.NODE_ENV = "development";

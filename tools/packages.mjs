@@ -26,8 +26,9 @@ export function setUpPackages() {
   console.log("Installing the packages…");
   // Building needs all packages, whatever mode the environment sets. A package that npm has stored
   // needn't be asked for again, because the lock file names its content.
-  run("npm", ["ci", "--include=dev", "--prefer-offline"], {
-    shell: process.platform === "win32",
+  run("npm ci --include=dev --prefer-offline", [], {
+    // On Windows, npm is a script for the shell.
+    shell: true,
     // On virtual machines, threads that write many small files at once hinder each other.
     env: { ...process.env, UV_THREADPOOL_SIZE: "1" },
   });

@@ -3,8 +3,8 @@
  * build.
  */
 import { buildApplication } from "./build.js";
-import { BROWSER, installSystemPackages } from "./systemPackages.js";
+import { installBrowser } from "./systemPackages.js";
 
-installSystemPackages([BROWSER]);
+installBrowser();
 console.log("Building the application…");
 await buildApplication();

@@ -11,22 +11,35 @@ interface SystemPackage {
   isInstalled(): boolean;
 }
 
-export const BROWSER: SystemPackage = {
+const BROWSER: SystemPackage = {
   name: "chromium",
   byHand: INSTALLABLE_BROWSERS,
   isInstalled: () => findBrowser() !== undefined,
 };
 
 /** The display, the window manager and the key store for the journeys. */
-export const TEST_PACKAGES: SystemPackage[] = [
+const TEST_PACKAGES: SystemPackage[] = [
   { name: "xvfb", isInstalled: () => isOnPath("Xvfb") },
   { name: "openbox", isInstalled: () => isOnPath("openbox") },
   { name: "dbus", isInstalled: () => isOnPath("dbus-run-session") },
   { name: "gnome-keyring", isInstalled: () => isOnPath("gnome-keyring-daemon") },
 ];
 
+export function installBrowser(): void {
+  installSystemPackages([BROWSER]);
+}
+
+/** Installs everything without which a journey would wait for ever. */
+export function installTestPackages(): void {
+  if (process.platform !== "linux") {
+    console.error("The tests need Linux.");
+    process.exit(1);
+  }
+  installSystemPackages([BROWSER, ...TEST_PACKAGES]);
+}
+
 /** Installs missing packages on Debian. On other systems it prints what to install. */
-export function installSystemPackages(wanted: SystemPackage[]): void {
+function installSystemPackages(wanted: SystemPackage[]): void {
   const absent = wanted.filter((each) => !each.isInstalled());
   if (absent.length === 0) return;
   const programs = absent.map(({ name, byHand = name }) => byHand);

@@ -3,9 +3,9 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { PassThrough } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
-import { BROWSER, installSystemPackages, TEST_PACKAGES } from "./systemPackages.js";
+import { installTestPackages } from "./systemPackages.js";
 
-installSystemPackages([BROWSER, ...TEST_PACKAGES]);
+installTestPackages();
 
 /** On a machine that others use too, a real window or a slow file may come too late for a test. */
 const patience = process.env.CI ? ["--retry=1"] : [];
@@ -17,7 +17,6 @@ const LAST_WORDS = 6000;
 function start(program: string, ...args: string[]) {
   const run = spawn(join("node_modules", ".bin", program), args, {
     stdio: ["ignore", "pipe", "pipe"],
-    shell: process.platform === "win32",
     env: { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: "1" }) },
   });
   // The buffer is large enough for everything that a program prints before its turn. Otherwise the

@@ -52,12 +52,14 @@ describe("the end of a program", () => {
   });
 
   it("is told too when the program would outlast this process, since it writes to files", async () => {
-    const script = "console.log(fs.fstatSync(1).isFile()); console.error('no'); process.exit(3)";
+    // Whatever ends the group of this process must leave it alone.
+    const leads = "fs.readFileSync('/proc/self/stat', 'utf8').split(' ')[4] == process.pid";
+    const script = `console.log(fs.fstatSync(1).isFile(), ${leads}); console.error('no'); process.exit(3)`;
     const outputFolder = folder;
     const done = await runLastingProgram(process.execPath, ["-e", script], { outputFolder });
     expect([done.end, done.stdout.text, done.stderr.text]).toEqual([
       { kind: "exited", code: 3 },
-      "true\n",
+      "true true\n",
       "no\n",
     ]);
     const endless = ["-e", "setInterval(() => {}, 99)"];

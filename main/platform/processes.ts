@@ -56,7 +56,8 @@ export function startProgram(
 ): StartedProgram {
   const file = findProgramToStart(program, options);
   if (file === null) throw new ProgramNotFoundError(program);
-  const how = ownGroupOptions(program, options);
+  const detached = options.ownGroup === true && process.platform !== "win32";
+  const how = { ...spawnOptions(program, options), detached };
   return options.input
     ? spawn(file, [...programArguments], { ...how, stdio: ["pipe", "pipe", "pipe"] })
     : spawn(file, [...programArguments], { ...how, stdio: ["ignore", "pipe", "pipe"] });
@@ -186,7 +187,7 @@ function untilEnd(
 export async function runLastingProgram(
   program: string,
   programArguments: readonly string[],
-  { outputFolder, ...options }: Omit<RunOptions, "input"> & { outputFolder: string },
+  { outputFolder, ...options }: Omit<RunOptions, "input" | "ownGroup"> & { outputFolder: string },
 ): Promise<ProgramResult> {
   const files: FileHandle[] = [];
   try {
@@ -199,7 +200,9 @@ export async function runLastingProgram(
     const file = findProgramToStart(program, options);
     if (file === null) throw new ProgramNotFoundError(program);
     const child = spawn(file, [...programArguments], {
-      ...ownGroupOptions(program, options),
+      ...spawnOptions(program, options),
+      // Otherwise Windows ends it together with this process.
+      detached: true,
       stdio: ["ignore", stdout.fd, stderr.fd],
     });
     const end = await untilExit(child, options);
@@ -362,11 +365,6 @@ function spawnOptions(program: string, options: ProgramOptions) {
     windowsVerbatimArguments: options.verbatimArguments,
     windowsHide: true,
   };
-}
-
-function ownGroupOptions(program: string, options: ProgramOptions) {
-  const detached = options.ownGroup === true && process.platform !== "win32";
-  return { ...spawnOptions(program, options), detached };
 }
 
 function exitOf(code: number | null, signal: NodeJS.Signals | null): ProgramEnd {

@@ -149,12 +149,17 @@ export async function placeNewFile(
 async function copyNewFile(source: string, target: string, effects: FileEffects): Promise<boolean> {
   try {
     const { mode } = await effects.files.stat(source);
-    await writeNewFile(target, createReadStream(source), { mode: mode & 0o777, effects });
+    await writeNewFile(target, contentOf(source), { mode: mode & 0o777, effects });
     return true;
   } catch (error) {
     if (errorCodeOf(error) === "EEXIST") return false;
     throw error;
   }
+}
+
+/** Opens the file only when somebody reads it. */
+async function* contentOf(file: string): AsyncIterable<Uint8Array> {
+  yield* createReadStream(file);
 }
 
 /** Writes the content to a new file beside `target`, flushes it to disk and returns its path. */
