@@ -64,6 +64,9 @@ export function checkEnv(
   return withoutFolderSearch({ ...Object.fromEntries(inherited), ...env }, platform);
 }
 
+/** In longer output, the message of cmd.exe is probably only quoted. */
+export const NOT_RECOGNIZED_CHARS = 400;
+
 /** The program that cmd.exe reports as missing, and whether it is the check's own program. */
 export function cmdNotRecognized(
   output: string,

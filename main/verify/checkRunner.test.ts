@@ -8,6 +8,7 @@ import { isProcessAlive } from "../platform/processFacts.js";
 import { sleepFor } from "../platform/testing/sleep.js";
 import { repositoryAt } from "../repository/testing/testRepository.js";
 import { runCheck } from "./checkRunner.js";
+import { missingToolOf } from "./missingTools.js";
 
 let copy: string;
 beforeEach(async () => {
@@ -174,6 +175,29 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
   await mkdir(path.join(copy, "node_modules"));
   const isStillMissing = result.exitCode === 127;
   expect(await shell(script)).toMatchObject({ kind: isStillMissing ? "infra" : "fail" });
+});
+
+const PRINTED = "\n> shop@1.0.0 test\n> node a.js && tinytest run\n\n";
+const GERMAN = 'Der Befehl "tinytest" ist entweder falsch geschrieben oder\r\nkonnte nicht';
+
+it.each<[what: string, output: string, missing: string | null]>([
+  ["cmd.exe in German", PRINTED + GERMAN, "tinytest"],
+  ["cmd.exe in French, for Yarn", "$ tinytest\n'tinytest' n'est pas reconnu", "tinytest"],
+  ["cmd.exe, quoted in a long output", PRINTED + GERMAN + "x".repeat(400), null],
+  ["a test of another program", "> node a.js\n'tinytest' is wrong", null],
+  ["a test that names its own program", "> node a.js\n'node' expected, got 'deno'", null],
+  ["a program that found no settings", "> tinytest\nError: 'tinytest' has no settings", null],
+])("on Windows, knows what the copy lacks by the words of %s", async (_what, output, missing) => {
+  await writeFile(path.join(copy, "package.json"), '{"devDependencies":{"tinytest":"1"}}');
+  const ended = { folder: copy, exitCode: 1, output, pythons: [] };
+  const named = async (command: [string, ...string[]], platform: NodeJS.Platform) =>
+    (await missingToolOf({ ...ended, command }, platform))?.name ?? null;
+  expect(await named(["npm", "test"], "win32")).toBe(missing);
+  // Only package managers are started through cmd.exe.
+  expect(await named(["node", "a.js"], "win32")).toBeNull();
+  expect(await named(["npm", "test"], "linux")).toBeNull();
+  await mkdir(path.join(copy, "node_modules"));
+  expect(await named(["npm", "test"], "win32")).toBeNull();
 });
 
 it("blames nobody for packages that Cargo can't download, or for an empty submodule", async () => {

@@ -9,7 +9,12 @@ import { errorCodeOf, pause } from "../platform/heldFiles.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
 import { killProcessTreeAtOnce, killRestOfGroup } from "../platform/processStops.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
-import { checkLaunch, cmdNotRecognized, resolveCheckSpawn } from "./checkLaunch.js";
+import {
+  checkLaunch,
+  cmdNotRecognized,
+  NOT_RECOGNIZED_CHARS,
+  resolveCheckSpawn,
+} from "./checkLaunch.js";
 import { cmdExtensions, findCheckProgram, relativePathEntry } from "./checkProgram.js";
 import {
   cmdWouldRewriteProblem,
@@ -46,8 +51,6 @@ export const OUTPUT_TAIL_CHARS = 2000;
 /** How long to wait after a stop for the processes to end, and then for the output to close. */
 const CLOSE_GRACE_MS = 5000;
 const APP_STOP_WAIT_MS = 5000;
-/** In longer output, the message of cmd.exe is probably only quoted. */
-const NOT_RECOGNIZED_CHARS = 400;
 
 let checksStopping = false;
 const liveChecks = new Set<() => Promise<void>>();

@@ -7,9 +7,12 @@ import {
   toldCommand,
 } from "../../common/repository/toldCommand.js";
 import { emptySubmodules } from "../copies/emptySubmodules.js";
+import { findProgram } from "../platform/findProgram.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { askGit } from "../repository/git/runner.js";
 import { checkInputKind } from "./checkInputKeys.js";
+import { NOT_RECOGNIZED_CHARS, resolveCheckSpawn } from "./checkLaunch.js";
+import { cmdExtensions } from "./checkProgram.js";
 import { missingPackagesOf } from "./packageInstall.js";
 
 /**
@@ -20,7 +23,7 @@ import { missingPackagesOf } from "./packageInstall.js";
 interface EndedCheck {
   /** The copy in which the check ran. */
   folder: string;
-  command: readonly string[];
+  command: readonly [string, ...string[]];
   exitCode: number | null;
   /** The end of the output. */
   output: string;
@@ -38,7 +41,10 @@ export interface MissingTool {
 }
 
 /** Null when nothing shows that something was missing. */
-export async function missingToolOf(ended: EndedCheck): Promise<MissingTool | null> {
+export async function missingToolOf(
+  ended: EndedCheck,
+  platform: NodeJS.Platform = process.platform,
+): Promise<MissingTool | null> {
   const { folder, command, exitCode, output, pythons } = ended;
   const started = moduleNotStarted(command, output);
   if (started !== null) {
@@ -57,8 +63,9 @@ export async function missingToolOf(ended: EndedCheck): Promise<MissingTool | nu
     const manifest = path.join(folder, "Cargo.toml");
     return { name: null, install: toldCommand(manifest, "cargo fetch", fetch) };
   }
-  const program = programNotFound(output);
   const packages = await missingPackagesOf(folder);
+  const byCmd = packages !== null && resolveCheckSpawn(command, platform);
+  const program = programNotFound(output) ?? (byCmd ? programNotFoundByCmd(output) : null);
   const isLacking = packages !== null && (program !== null || LACKS_PACKAGES.test(output));
   const isMissing = exitCode === SHELL_FOUND_NOTHING && program !== null;
   if (isLacking || isMissing) return { name: program, install: packages?.told ?? null };
@@ -124,6 +131,21 @@ const NOT_FOUND = [
 function programNotFound(output: string): string | null {
   const text = output.replaceAll("\r\n", "\n");
   return NOT_FOUND.flatMap((said) => [...text.matchAll(said)]).at(-1)?.[1] ?? null;
+}
+
+/**
+ * A command that the package manager has printed, and then its program in quotes. So begins what
+ * cmd.exe says in every language.
+ */
+const PRINTED_AND_QUOTED =
+  /^[>$] (?:.*&& *)?([^\s'"]+)(?: .*)?\n(?:.*\n)*?(?:[^\s:'"]+ ){0,2}(['"])\1\2/m;
+
+function programNotFoundByCmd(output: string): string | null {
+  if (output.length >= NOT_RECOGNIZED_CHARS) return null;
+  const program = PRINTED_AND_QUOTED.exec(output.replaceAll("\r\n", "\n"))?.[1] ?? "";
+  // Where there is one, it ran, and its tests say such a thing.
+  const isThere = findProgram(program, { endings: cmdExtensions(process.env) }) !== null;
+  return program === "" || isThere ? null : program;
 }
 
 /** The module of `python -m pytest`, if Python said nothing but that it doesn't have it. */
