@@ -132,20 +132,20 @@ test("closes a page that another program opens in the running browser", async ()
   expect(lastBeat).not.toContain("object");
 });
 
-test("opens a dialog again while the answered one before it is still closing", async () => {
+test("opens a dialog again while the answered one before it is still closing, and over the window", async () => {
   const ask = (over: Promise<void>) =>
-    desktop.dialogs.showMessage(
-      {
-        ...{ kind: "information", title: "Choose", message: "Which one?", over },
-        ...{ buttons: ["This one", "Cancel"], defaultButton: 0, cancelButton: 1 },
-      },
-      window,
-    );
+    desktop.dialogs.showMessage({
+      ...{ kind: "information", title: "Choose", message: "Which one?", over },
+      ...{ buttons: ["This one", "Cancel"], defaultButton: 0, cancelButton: 1 },
+    });
   await ask(Promise.resolve());
   let end = () => {};
   const second = ask(new Promise((resolve) => (end = resolve)));
   const isOpen = delay(1000).then(() => "open");
   expect(await Promise.race([second, isOpen])).toBe("open");
+  // Between the two dialogs, the window didn't have the focus. It still waits for the second.
+  const click = `dispatchEvent(new MouseEvent("click", { cancelable: true }))`;
+  await waitFor("the window to take no clicks", async () => !(await window.evaluate(click)));
   // The same question at the same time, as after a double click, isn't asked twice.
   expect(await ask(new Promise(() => {}))).toBe(1);
   end();
@@ -165,7 +165,7 @@ test("brings an open dialog back when its window gets the focus, which returns t
   let end = () => {};
   const box = { kind: "information", title: "Wait", message: "Not yet", buttons: ["OK"] } as const;
   const over = new Promise<void>((resolve) => (end = resolve));
-  const answer = desktop.dialogs.showMessage({ ...box, cancelButton: 0, over }, window);
+  const answer = desktop.dialogs.showMessage({ ...box, cancelButton: 0, over });
   await waitFor("the dialog", () => !window.isFocused());
   window.focus();
   await waitFor("the dialog again", () => turned && !window.isFocused());

@@ -110,7 +110,6 @@ export interface Windows {
   open(options: WindowOptions): Promise<AppWindow>;
   /** All open windows, oldest first. Dialogs aren't included. */
   all(): readonly AppWindow[];
-  focused(): AppWindow | undefined;
   /**
    * Sets the menu for windows that are opened later. It isn't visible; only its shortcuts work. The
    * browser's own shortcuts are switched off.
@@ -260,20 +259,20 @@ export interface ChannelRequest {
   window: AppWindow;
 }
 
-// Dialogs: in front of a window, or separate when there is none or it was closed.
+// Dialogs: in front of the application's window, or separate when there is none.
 
 export interface Dialogs {
   /** The theme for all dialogs opened from now on. By default they follow the system. */
   setTheme(theme: ThemePreference): void;
   /** Returns the index of the chosen button. Rejects when the box can't be shown. */
-  showMessage(box: MessageBox, over?: AppWindow): Promise<number>;
+  showMessage(box: MessageBox): Promise<number>;
   /** Returns an absolute path, or null when the user chose none. */
-  pickPath(picker: PathPicker, over?: AppWindow): Promise<string | null>;
+  pickPath(picker: PathPicker): Promise<string | null>;
   /**
    * Opens one of the application's own pages that asks something. The page has no access to the
    * main process.
    */
-  openPrompt(prompt: PromptPage, over?: AppWindow): Promise<PromptWindow>;
+  openPrompt(prompt: PromptPage): Promise<PromptWindow>;
 }
 
 export interface MessageBox {

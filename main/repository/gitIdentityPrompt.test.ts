@@ -50,12 +50,7 @@ it("shows a path and a name as they are written", () => {
 it("validates the window's answer again, and a closed window gives none", async () => {
   const { dialogs, answers, prompts } = createFakeDesktop();
   const ask = () =>
-    askGitIdentityInWindow(
-      dialogs,
-      undefined,
-      { repository: "/r", name: "", email: "" },
-      { dark: true },
-    );
+    askGitIdentityInWindow(dialogs, { repository: "/r", name: "", email: "" }, { dark: true });
   answers.prompts.push({ name: "Ana", email: EMAIL }, { name: "", email: EMAIL }, "nonsense");
   expect([await ask(), await ask(), await ask(), await ask()]).toEqual([
     { name: "Ana", email: EMAIL },

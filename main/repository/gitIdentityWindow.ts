@@ -1,6 +1,6 @@
 import type { GitIdentity, GitIdentityAsk } from "../../common/repository/repository.js";
 import { dialogGround } from "../platform/browser/dialogLook.js";
-import type { AppWindow, Dialogs, PromptWindow } from "../platform/desktop.js";
+import type { Dialogs, PromptWindow } from "../platform/desktop.js";
 import {
   checkGitIdentity,
   GIT_IDENTITY_ANSWER,
@@ -13,7 +13,6 @@ import {
  */
 export async function askGitIdentityInWindow(
   dialogs: Pick<Dialogs, "openPrompt">,
-  parent: AppWindow | undefined,
   ask: GitIdentityAsk,
   { dark }: { dark: boolean },
 ): Promise<GitIdentity | null> {
@@ -26,7 +25,7 @@ export async function askGitIdentityInWindow(
       height: 440,
       background: dialogGround(dark ? "dark" : "light").light,
     };
-    window = await dialogs.openPrompt(page, parent);
+    window = await dialogs.openPrompt(page);
     const closed = window.closed.then(() => null);
     return checkGitIdentity(await Promise.race([window.evaluate(GIT_IDENTITY_ANSWER), closed]));
   } catch {

@@ -35,13 +35,13 @@ export async function scanBoard(
 
 /** Asks before a repository becomes a board, because agents' work can't be merged where it lies. */
 export async function pickBoardFolder(shell: Pick<Shell, "desktop">): Promise<string | null> {
-  const { dialogs, windows } = shell.desktop;
+  const { dialogs } = shell.desktop;
   const picker = {
     title: "Connect Ostrand board folder",
     button: "Connect",
     allow: "folders",
   } as const;
-  const folder = await dialogs.pickPath(picker, windows.focused());
+  const folder = await dialogs.pickPath(picker);
   if (folder === null || (await isStartedBoard(folder))) return folder;
   const repository = await repositoryOfFolder(folder);
   if (repository.kind !== "repository") return folder;
@@ -54,7 +54,7 @@ export async function pickBoardFolder(shell: Pick<Shell, "desktop">): Promise<st
     defaultButton: 0,
     cancelButton: 2,
   } as const;
-  const pressed = await dialogs.showMessage(box, windows.focused());
+  const pressed = await dialogs.showMessage(box);
   if (pressed === 0) return await pickBoardFolder(shell);
   return pressed === 1 ? folder : null;
 }

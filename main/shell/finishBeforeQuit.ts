@@ -75,11 +75,9 @@ async function settleBeforeQuit(
   openWindow: () => Promise<void>,
 ): Promise<void> {
   quit.hold();
-  const { windows } = shell.desktop;
-  const parent = windows.focused() ?? windows.all()[0];
-  if (await shell.quitSequence.settle(parent)) return quitAfterSettle(shell);
+  if (await shell.quitSequence.settle()) return quitAfterSettle(shell);
   // The browser had ended and the operator cancelled quitting, so he needs a window again.
-  if (windows.all().length === 0) await openWindow();
+  if (shell.desktop.windows.all().length === 0) await openWindow();
 }
 
 async function finishEverything(shell: Shell): Promise<void> {

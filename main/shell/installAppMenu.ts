@@ -28,11 +28,14 @@ function openDocumentation(shell: Shell): void {
   }
 }
 
-function inform(shell: Shell, title: string, message: string, details: string[]): void {
-  const { dialogs, windows } = shell.desktop;
-  const box = { title, message, detail: details.join("\n"), buttons: ["OK"] };
-  void dialogs.showMessage(
-    { kind: "information", ...box, defaultButton: 0, cancelButton: 0 },
-    windows.focused(),
-  );
+function inform({ desktop }: Shell, title: string, message: string, details: string[]): void {
+  void desktop.dialogs.showMessage({
+    kind: "information",
+    title,
+    message,
+    detail: details.join("\n"),
+    buttons: ["OK"],
+    defaultButton: 0,
+    cancelButton: 0,
+  });
 }

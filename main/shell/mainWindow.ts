@@ -146,7 +146,7 @@ function askBeforeLastClose(shell: Shell, window: AppWindow): void {
     });
     if (action === "close") return;
     close.hold();
-    void shell.quitSequence.settle(window).then((quit) => {
+    void shell.quitSequence.settle().then((quit) => {
       if (quit) quitAfterSettle(shell);
     });
   });

@@ -1,5 +1,4 @@
 import type { RunRecord } from "../../common/runs/runs.js";
-import type { AppWindow } from "../platform/desktop.js";
 import { pause } from "../platform/heldFiles.js";
 import type { Merges } from "./runningMerges.js";
 
@@ -30,13 +29,9 @@ export interface LiveRuns {
 
 interface QuitDependencies extends LiveRuns {
   merges: Merges;
-  ask(
-    runs: readonly LiveRun[],
-    parent: AppWindow | undefined,
-    after: { stopFailed: boolean },
-  ): Promise<QuitAnswer>;
+  ask(runs: readonly LiveRun[], after: { stopFailed: boolean }): Promise<QuitAnswer>;
   /** Says that quitting waits for a merge, until `over`. The operator may answer earlier. */
-  tellOfMerge(parent: AppWindow | undefined, over: Promise<unknown>): Promise<"quit" | "cancel">;
+  tellOfMerge(over: Promise<unknown>): Promise<"quit" | "cancel">;
   log?(line: string): void;
   warn?(line: string, detail?: unknown): void;
 }
@@ -82,17 +77,17 @@ export class QuitSequence {
    * True when quitting may continue, false when the operator cancelled it. Whoever quits again while
    * he reads that a merge is awaited doesn't want to wait.
    */
-  settle(parent?: AppWindow): Promise<boolean> {
+  settle(): Promise<boolean> {
     if (this.settled) return Promise.resolve(true);
     this.stopWaiting?.();
-    this.inFlight ??= this.run(parent).finally(() => {
+    this.inFlight ??= this.run().finally(() => {
       this.inFlight = undefined;
       this.ending = this.settled;
     });
     return this.inFlight;
   }
 
-  private async run(parent: AppWindow | undefined): Promise<boolean> {
+  private async run(): Promise<boolean> {
     const { merges, recordLiveRunsAtQuit, flushRunHistory } = this.dependencies;
     this.leavesMerge = false;
     /** The runs that the operator leaves running. */
@@ -100,9 +95,9 @@ export class QuitSequence {
     // During a merge, more runs may begin.
     while (this.runsLeftBehind(left).length > 0 || this.waitsForMerge()) {
       this.ending = false;
-      if (!(await this.settleRuns(parent, left))) return false;
+      if (!(await this.settleRuns(left))) return false;
       this.ending = true;
-      if (!(await this.waitForMerges(parent))) return false;
+      if (!(await this.waitForMerges())) return false;
     }
     this.ending = true;
     merges.close();
@@ -118,11 +113,11 @@ export class QuitSequence {
   }
 
   /** False when the operator cancelled. */
-  private async settleRuns(parent: AppWindow | undefined, left: Set<string>): Promise<boolean> {
+  private async settleRuns(left: Set<string>): Promise<boolean> {
     let stopFailed = false;
     while (this.runsLeftBehind(left).length > 0) {
       const runs = this.runsLeftBehind();
-      const answer = await this.ask(runs, parent, { stopFailed });
+      const answer = await this.ask(runs, { stopFailed });
       if (answer === "cancel") return false;
       if (answer === "quit") {
         for (const { runId } of runs) left.add(runId);
@@ -143,7 +138,7 @@ export class QuitSequence {
   }
 
   /** False when the operator cancelled. */
-  private async waitForMerges(parent: AppWindow | undefined): Promise<boolean> {
+  private async waitForMerges(): Promise<boolean> {
     const done = this.dependencies.merges.whenDone();
     await Promise.race([done, pause(TELL_OF_MERGE_AFTER_MS)]);
     if (!this.waitsForMerge()) return true;
@@ -152,7 +147,7 @@ export class QuitSequence {
     });
     const over = Promise.race([done, stopped]);
     // If it can't be said, quitting waits nevertheless.
-    const told = this.dependencies.tellOfMerge(parent, over).catch((error: unknown) => {
+    const told = this.dependencies.tellOfMerge(over).catch((error: unknown) => {
       this.dependencies.warn?.("[window] can't say that quitting waits for a merge", error);
       return over;
     });

@@ -2,7 +2,7 @@ import { boardOverlapText } from "../../common/repository/boardOverlap.js";
 import type { MakeRepositoryResult } from "../../common/repository/repository.js";
 import { paragraphs } from "../../common/repository/repositoryProblemCopy.js";
 import { boardInRepository } from "../agents/boardWorkdir.js";
-import type { AppWindow, FolderName } from "../platform/desktop.js";
+import type { FolderName } from "../platform/desktop.js";
 import { askGitIdentityInWindow } from "../repository/gitIdentityWindow.js";
 import { knowRepository } from "../repository/knownRepositories.js";
 import { defaultWellKnownFolders } from "../repository/protectedFolders.js";
@@ -33,14 +33,14 @@ const BOX_TITLE = "Choose a repository";
  * folder one if possible.
  */
 export async function pickSource(shell: PickerNeeds, kind: string): Promise<string | null> {
-  const { dialogs, windows } = shell.desktop;
+  const { dialogs } = shell.desktop;
   const withFiles = FILE_KINDS.includes(kind);
   const picker = {
     title: PICKER_TITLES.get(kind) ?? "Choose source folder",
     button: withFiles ? "Use source" : "Use folder",
     allow: withFiles ? "either" : "folders",
   } as const;
-  const showOpen = () => dialogs.pickPath(picker, windows.focused());
+  const showOpen = () => dialogs.pickPath(picker);
   if (kind !== "repo") return await showOpen();
 
   return await pickRepositoryWithCheck({
@@ -61,14 +61,14 @@ export async function pickSource(shell: PickerNeeds, kind: string): Promise<stri
         defaultButton: 0,
         cancelButton: buttons.length - 1,
       } as const;
-      const pressed = await dialogs.showMessage(box, windows.focused());
+      const pressed = await dialogs.showMessage(box);
       return buttons[pressed]?.choice ?? "cancel";
     },
-    makeRepository: (folder) => makeRepositoryFromApp(shell, folder, windows.focused()),
+    makeRepository: (folder) => makeRepositoryFromApp(shell, folder),
     async showMade({ title, detail }) {
       const box = { kind: "information", title: BOX_TITLE, message: title, detail } as const;
       const button = { buttons: ["OK"], defaultButton: 0, cancelButton: 0 };
-      await dialogs.showMessage({ ...box, ...button }, windows.focused());
+      await dialogs.showMessage({ ...box, ...button });
     },
   });
 }
@@ -77,7 +77,6 @@ export async function pickSource(shell: PickerNeeds, kind: string): Promise<stri
 export async function makeRepositoryFromApp(
   { desktop, windowState }: Needs,
   folder: string,
-  parent: AppWindow | undefined,
 ): Promise<MakeRepositoryResult> {
   const { dialogs, facts } = desktop;
   const folderOf = (name: FolderName) => {
@@ -92,7 +91,7 @@ export async function makeRepositoryFromApp(
   const dark = theme === "system" ? facts.prefersDark() : theme === "dark";
   return await makeRepositoryAsking(
     folder,
-    (ask) => askGitIdentityInWindow(dialogs, parent, ask, { dark }),
+    (ask) => askGitIdentityInWindow(dialogs, ask, { dark }),
     {
       homeDir,
       wellKnownFolders: [

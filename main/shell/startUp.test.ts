@@ -201,14 +201,14 @@ describe("closing the last window", () => {
     expect([accounted, desktop.messageBoxes.length]).toEqual([1, 0]);
   });
 
-  test("with a live run asks over it; Cancel keeps window and run", async () => {
+  test("with a live run asks; Cancel keeps window and run", async () => {
     live = [RUN];
     await start();
     expect(mainWindow().close()).toBe(false);
     await vi.waitFor(() => expect(desktop.messageBoxes).toHaveLength(1));
     expect(desktop.messageBoxes[0]).toMatchObject({
-      over: mainWindow(),
-      box: { title: "Agent runs still running", message: "1 agent run is still running." },
+      title: "Agent runs still running",
+      message: "1 agent run is still running.",
     });
     expect([live.length, accounted, desktop.quits]).toEqual([1, 0, 0]);
   });
@@ -337,7 +337,6 @@ test("what couldn't be stopped is asked about again, and quitting can still be c
       message: "Not everything could be stopped. 1 agent run is still running.",
       detail: expect.stringContaining("codex on TASK-0007 (stopping): node (pid 4711)"),
     }),
-    mainWindow(),
   );
   expect([desktop.quits, accounted]).toEqual([0, 0]);
 });

@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { ThemePreference } from "../../../common/lib/theme.js";
-import type { AppWindow, Dialogs, FolderName } from "../desktop.js";
+import type { Dialogs, FolderName } from "../desktop.js";
 import { attempt } from "./attempt.js";
 import { dialogGround } from "./dialogLook.js";
 import {
@@ -17,7 +17,7 @@ import type { StartedBrowser } from "./startedBrowser.js";
 export function createDialogs(
   browser: StartedBrowser,
   folder: (name: FolderName) => string,
-  ownerOf: (window: AppWindow | undefined) => DialogOwner | undefined,
+  owner: () => DialogOwner | undefined,
 ): Dialogs {
   let theme: ThemePreference = "system";
   let lastFolder: string | undefined;
@@ -29,7 +29,7 @@ export function createDialogs(
    * waiting, for example after a double click. One that was answered may still be closing, and
    * doesn't keep the next question with its title from the operator.
    */
-  async function open(page: DialogPage, over: AppWindow | undefined): Promise<DialogWindow | null> {
+  async function open(page: DialogPage): Promise<DialogWindow | null> {
     const earlier = [...dialogs];
     if (earlier.some(({ title, isAnswered }) => title === page.title && !isAnswered)) return null;
     let end = () => {};
@@ -44,7 +44,7 @@ export function createDialogs(
       await Promise.all(earlier.map((each) => each.ended));
       const window = await browser.open(async (running) =>
         openDialogWindow(running, page, {
-          owner: ownerOf(over),
+          owner: owner(),
           workAreas: await browser.readWorkAreas(),
         }),
       );
@@ -64,17 +64,17 @@ export function createDialogs(
     setTheme(preference) {
       theme = preference;
     },
-    async showMessage(box, over) {
+    async showMessage(box) {
       const html = messageBoxPage(box, theme);
       const size = { width: MESSAGE_BOX_WIDTH, height: "fit" as const };
       const background = dialogGround(theme);
-      const window = await open({ title: box.title, html, ...size, background }, over);
+      const window = await open({ title: box.title, html, ...size, background });
       return window ? chosenButton(window, box) : box.cancelButton;
     },
-    async pickPath(picker, over) {
+    async pickPath(picker) {
       const html = pickerPage(picker, pickerPlaces(folder), theme);
       const background = dialogGround(theme);
-      const window = await open({ title: picker.title, html, ...PICKER_SIZE, background }, over);
+      const window = await open({ title: picker.title, html, ...PICKER_SIZE, background });
       if (!window) return null;
       attempt(addRoots(window));
       const closed = window.closed.then(() => null);
@@ -86,8 +86,8 @@ export function createDialogs(
       if (picked !== null) lastFolder = path.dirname(picked);
       return picked;
     },
-    async openPrompt(prompt, over) {
-      const window = await open(prompt, over);
+    async openPrompt(prompt) {
+      const window = await open(prompt);
       if (!window) throw new Error(`"${prompt.title}" is open already.`);
       return window;
     },

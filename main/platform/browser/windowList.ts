@@ -1,6 +1,5 @@
 import type { ChannelRegistry } from "../channelRegistry.js";
 import {
-  type AppWindow,
   FRAME_HEIGHT,
   type MenuItem,
   type Notice,
@@ -22,8 +21,8 @@ interface WindowList {
   follow(browser: Browser): void;
   /** The browser has ended, and all its windows with it. */
   forgetAll(): void;
-  /** Undefined when the window is already closed. */
-  dialogOwner(window: AppWindow | undefined): DialogOwner | undefined;
+  /** Undefined when no window is open. */
+  dialogOwner(): DialogOwner | undefined;
   /** Only a page can show a notice, so this needs an open window. */
   showNotice(notice: Notice): void;
   /** False when a listener kept one of the windows open. */
@@ -79,7 +78,6 @@ export function createWindowList(
         return window;
       },
       all: () => windows.filter((window) => !window.isDestroyed()),
-      focused: () => windows.find((window) => window.isFocused()),
       setMenu(items) {
         menu = items;
       },
@@ -94,7 +92,7 @@ export function createWindowList(
     forgetAll() {
       for (const window of windows) forget(window);
     },
-    dialogOwner: (wanted) => windows.find((window) => window === wanted)?.asDialogOwner,
+    dialogOwner: () => windows[0]?.asDialogOwner,
     showNotice(notice) {
       const window = windows[0];
       if (!window) throw new Error("No window is open to show the notice.");

@@ -31,9 +31,9 @@ export interface FakeDesktop extends Desktop {
   /** Every window that was opened, including closed ones. */
   opened: FakeWindow[];
   /** What the window was asked to show or do, oldest first. */
-  messageBoxes: { box: MessageBox; over: AppWindow | undefined }[];
-  pickers: { picker: PathPicker; over: AppWindow | undefined }[];
-  prompts: { prompt: PromptPage; over: AppWindow | undefined }[];
+  messageBoxes: MessageBox[];
+  pickers: PathPicker[];
+  prompts: PromptPage[];
   notices: Notice[];
   openedAddresses: string[];
   openedPaths: string[];
@@ -137,7 +137,6 @@ export function createFakeDesktop(
         return window;
       },
       all: openWindows,
-      focused: () => openWindows().find((window) => window.isFocused()),
       setMenu(items) {
         desktop.menu = items;
       },
@@ -145,16 +144,16 @@ export function createFakeDesktop(
     channels: registry.channels,
     dialogs: {
       setTheme() {},
-      async showMessage(box, over) {
-        desktop.messageBoxes.push({ box, over });
+      async showMessage(box) {
+        desktop.messageBoxes.push(box);
         return desktop.answers.buttons.shift() ?? box.cancelButton;
       },
-      async pickPath(picker, over) {
-        desktop.pickers.push({ picker, over });
+      async pickPath(picker) {
+        desktop.pickers.push(picker);
         return desktop.answers.paths.shift() ?? null;
       },
-      async openPrompt(prompt, over) {
-        desktop.prompts.push({ prompt, over });
+      async openPrompt(prompt) {
+        desktop.prompts.push(prompt);
         return createFakePrompt(desktop.answers.prompts);
       },
     },

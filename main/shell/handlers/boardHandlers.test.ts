@@ -69,7 +69,7 @@ test("a repository becomes a board only after a question, and a board in one ope
   };
   const other = await makeFolder();
   expect(await pick([top, inside, other], 0, 0)).toBe(other);
-  expect(desktop.messageBoxes.map(({ box }) => box.detail)).toEqual([
+  expect(desktop.messageBoxes.map(({ detail }) => detail)).toEqual([
     expect.stringContaining("kept apart from code"),
     expect.stringContaining(`the repository ${top}`),
   ]);

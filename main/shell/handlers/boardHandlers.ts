@@ -44,7 +44,7 @@ export function boardHandlers(
     "desktop" | "dataFolder" | "knownBoards" | "lastConnectedBoardFolder" | "merges"
   >,
 ) {
-  const { dialogs, system, windows } = shell.desktop;
+  const { dialogs, system } = shell.desktop;
   return {
     "board:pickFolder": () => pickBoardFolder(shell),
     "board:connectDefaultBoard": () => connectDefaultBoard(shell),
@@ -109,10 +109,7 @@ export function boardHandlers(
       return true;
     },
     "board:pickEvidenceFile": () =>
-      dialogs.pickPath(
-        { title: "Attach evidence file", button: "Attach", allow: "files" },
-        windows.focused(),
-      ),
+      dialogs.pickPath({ title: "Attach evidence file", button: "Attach", allow: "files" }),
   } satisfies RequestHandlers;
 }
 

@@ -40,7 +40,7 @@ describe("picking a source", () => {
     expect(shell.lastAttachedSourceTarget).toBe(shop.top);
     expect(shop.git("log", "--format=%an %ae")).toBe("Ana ana@example.com");
     expect(shop.git("ls-tree", "-r", "--name-only", "HEAD")).toBe("a");
-    expect(desktop.messageBoxes.map(({ box }) => [box.title, box.message, box.buttons])).toEqual([
+    expect(desktop.messageBoxes.map((box) => [box.title, box.message, box.buttons])).toEqual([
       [
         "Choose a repository",
         "This folder isn't a git repository yet",
@@ -54,9 +54,7 @@ describe("picking a source", () => {
     shell.lastConnectedBoardFolder = path.join(shop.top, "board");
     desktop.answers.paths.push(shop.top);
     await desktop.request("board:pickSourceTarget", [{ kind: "repo" }]);
-    expect(desktop.messageBoxes[0]?.box.detail).toMatch(
-      /^.*Your board lies in this repository, so/ms,
-    );
+    expect(desktop.messageBoxes[0]?.detail).toMatch(/^.*Your board lies in this repository, so/ms);
   });
 
   it("keeps the earlier source when the operator cancels", async () => {
@@ -69,7 +67,7 @@ describe("picking a source", () => {
   it("takes files for documents, and folders when nothing is said", async () => {
     await desktop.request("board:pickSourceTarget", [{ kind: "docs" }]);
     await desktop.request("board:pickSourceTarget");
-    expect(desktop.pickers.map(({ picker }) => picker)).toEqual([
+    expect(desktop.pickers).toEqual([
       { title: "Choose docs bundle or folder", button: "Use source", allow: "either" },
       { title: "Choose source folder", button: "Use folder", allow: "folders" },
     ]);

@@ -46,8 +46,7 @@ export function sourceHandlers(
     "board:repositoryExists": async (_request, input) => ({
       exists: await repositoryExists(input.path),
     }),
-    "board:makeRepository": (request, input) =>
-      makeRepositoryFromApp(shell, input.path, request.window),
+    "board:makeRepository": (_request, input) => makeRepositoryFromApp(shell, input.path),
 
     async "board:generateVerifyConfig"(_request, payload) {
       const proposal = await proposeVerifyConfig(absolutePath("generateVerifyConfig", payload));

@@ -14,7 +14,7 @@ export function updateHandlers(shell: Shell) {
     publish(state) {
       for (const window of windows.all()) window.push("updates:state", state);
     },
-    settle: () => shell.quitSequence.settle(windows.focused() ?? windows.all()[0]),
+    settle: () => shell.quitSequence.settle(),
     quit: () => quitAfterSettle(shell),
   });
   return {
