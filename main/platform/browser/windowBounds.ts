@@ -46,6 +46,8 @@ export async function trackBounds(
   let normal: Rectangle = { x: 0, y: 0, ...minimum };
   let current = normal;
   let tooSmall: NodeJS.Timeout | undefined;
+  /** The size that was too small when the window was last enlarged. */
+  let enlarged: Rectangle | undefined;
 
   async function read(): Promise<Look> {
     const { bounds } = await connection.send("Browser.getWindowBounds", { windowId });
@@ -80,8 +82,7 @@ export async function trackBounds(
   /** Placing a maximised window would restore it. */
   async function correctSize(wanted: Rectangle): Promise<void> {
     await refresh();
-    const isRight = normal.width === wanted.width && normal.height === wanted.height;
-    if (state === "normal" && !isRight) await place(wanted);
+    if (state === "normal" && !isSameSize(normal, wanted)) await place(wanted);
   }
 
   /**
@@ -108,6 +109,10 @@ export async function trackBounds(
 
     if (state === "maximized" && before.state !== "maximized") events.emit("maximized", undefined);
     if (state === "normal" && before.state !== "normal") events.emit("restored", undefined);
+    // On Wayland, the browser restores a window smaller than it was, or in its first size. Elsewhere,
+    // the operator has moved it to a side of the display if its size is another one.
+    const wasMaximized = state === "normal" && before.state === "maximized";
+    if (wasMaximized && process.env.WAYLAND_DISPLAY) attempt(correctSize(before.normal));
     if (normal.x !== before.normal.x || normal.y !== before.normal.y) {
       events.emit("moved", undefined);
     }
@@ -119,15 +124,19 @@ export async function trackBounds(
 
   /**
    * The window manager can't be told a minimum size, so a window that was made too small is
-   * enlarged again.
+   * enlarged again. One that then gets the same size back fills a part of the display, and stays so.
    */
   function keepMinimum(): void {
     clearTimeout(tooSmall);
     const width = Math.max(normal.width, minimum.width);
     const height = Math.max(normal.height, minimum.height);
-    if (state !== "normal" || (width === normal.width && height === normal.height)) return;
-    const enlarged = { ...normal, width, height };
-    tooSmall = setTimeout(() => attempt(correctSize(enlarged)), TOO_SMALL_PAUSE_MS);
+    const small = normal;
+    if (state !== "normal" || isSameSize(small, { width, height })) return;
+    if (enlarged && isSameSize(small, enlarged)) return;
+    tooSmall = setTimeout(() => {
+      enlarged = small;
+      attempt(correctSize({ ...small, width, height }));
+    }, TOO_SMALL_PAUSE_MS);
     tooSmall.unref();
   }
 
@@ -148,10 +157,11 @@ export async function trackBounds(
 }
 
 function isSame(one: Rectangle, other: Rectangle): boolean {
-  return (
-    one.x === other.x &&
-    one.y === other.y &&
-    one.width === other.width &&
-    one.height === other.height
-  );
+  return one.x === other.x && one.y === other.y && isSameSize(one, other);
+}
+
+type Size = Pick<Rectangle, "width" | "height">;
+
+function isSameSize(one: Size, other: Size): boolean {
+  return one.width === other.width && one.height === other.height;
 }
