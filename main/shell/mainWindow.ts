@@ -67,7 +67,15 @@ async function openWhereLeft(shell: Shell): Promise<AppWindow> {
   const { launchCommand } = shell;
   shell.launchCommand = undefined;
   if (launchCommand) sendMenuCommand(shell, launchCommand, "jump_list");
-  rememberBounds(shell, window);
+  if (placement.maximized && !state.maximized) {
+    // Only this display is too small. On a larger one, the window opens as it was last there.
+    const stop = window.on("restored", () => {
+      stop();
+      rememberBounds(shell, window);
+    });
+  } else {
+    rememberBounds(shell, window);
+  }
   guardWebContentsNavigation(window, launch.trust);
   window.onNewWindow((address) => {
     if (!/^https?:\/\//i.test(address)) return;

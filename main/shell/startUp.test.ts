@@ -116,6 +116,18 @@ test("the window opens where it was left, and a theme saved meanwhile keeps the 
   expect(JSON.parse(await readFile(file, "utf8"))).toMatchObject({ bounds, theme: "light" });
 });
 
+test("a window that only a small display maximised is remembered once the operator restores it", async () => {
+  desktop.facts.workAreas = () => [{ x: 0, y: 0, width: 1366, height: 768 }];
+  const { windowState } = await start();
+  const window = mainWindow();
+  expect(window.isMaximized()).toBe(true);
+  window.emit("closing", { hold() {} });
+  expect(await windowState.load()).toMatchObject({ bounds: null, maximized: false });
+  window.emit("restored", undefined);
+  window.emit("closing", { hold() {} });
+  expect(await windowState.load()).toMatchObject({ bounds: window.state.bounds, maximized: true });
+});
+
 test("only what the browser can make anew is cleared, before the window opens", async () => {
   const kept = ["Local Storage", "Preferences"];
   for (const name of ["Cache", "GPUCache", "DawnGraphiteCache", ...kept]) {
