@@ -82,9 +82,16 @@ export async function openDialogWindow(
   async function load(): Promise<void> {
     await session.send("Page.enable");
     await session.send("Page.addScriptToEvaluateOnNewDocument", { source: tamePageScript() });
-    const loaded = new Promise((resolve) => session.on("Page.loadEventFired", resolve));
-    await session.send("Page.navigate", { url: htmlAddress(page.html) });
-    await Promise.race([loaded, closed]);
+    const loaded = new Promise<boolean>((resolve) => {
+      session.on("Page.loadEventFired", () => resolve(true));
+      session.on("Page.frameStoppedLoading", () => resolve(false));
+    });
+    const { errorText } = await session.send("Page.navigate", { url: htmlAddress(page.html) });
+    // Escape stops the loading, and would leave an empty window. It counts as closing.
+    if (errorText || !(await Promise.race([loaded, closed]))) {
+      destroy();
+      await closed;
+    }
     // From here on, any navigation would lead to another page, so the window is closed.
     session.on("Page.frameStartedNavigating", destroy);
     await evaluate(session, `(${showIcon})(${JSON.stringify(owner?.icon ?? "")})`);
