@@ -20,7 +20,13 @@ export function TabList({ label, className, ...rest }: ComponentProps<"div"> & {
 }
 
 export function Tab(props: ComponentProps<"button"> & { value: string }) {
-  return <Toolkit.Trigger {...props} />;
+  return (
+    <Toolkit.Trigger
+      {...props}
+      // A dialog or another window has closed, and the focus comes back. That selects nothing.
+      onFocus={(event) => event.relatedTarget || event.preventDefault()}
+    />
+  );
 }
 
 export function TabPanel(props: ComponentProps<"div"> & { value: string }) {
