@@ -318,6 +318,21 @@ test("a change request whose instructions failed writes them again, and nothing 
   );
 });
 
+test("a change request offers no other start until the board was read again", async () => {
+  const work = await returnedTask();
+  let finishRead = () => {};
+  const onRefresh = vi.fn(() => new Promise<void>((resolve) => (finishRead = resolve)));
+  const startAgents = [{ agentId: "claude", label: "Claude Code" }];
+  render(<Panel work={work} startAgents={startAgents} onRefresh={onRefresh} />);
+  await press("Request changes");
+  type("What must change before this work is acceptable?", "Sort it downwards.");
+  await press("Request changes");
+  await waitFor(() => expect(onRefresh).toHaveBeenCalled());
+  expect(screen.queryByRole("button", { name: /^Start this task/ })).toBeNull();
+  finishRead();
+  await screen.findByText(/^Changes requested\./);
+});
+
 test("work whose copy was removed is sent back in a new one, with the reason as it was typed", async () => {
   const work = await returnedTask();
   const { workspacePath } = work.request;

@@ -24,8 +24,11 @@ interface Props {
   /** This is the next step for the work. */
   isNext?: boolean | undefined;
   disabled?: boolean | undefined;
-  /** Called when the request is on the record, even if the instructions couldn't be written. */
-  onRequested: () => void;
+  /**
+   * Called when the request is on the record, even if the instructions couldn't be written. Reads the
+   * board again.
+   */
+  onRequested: () => Promise<unknown>;
 }
 
 /** Sends returned work back to its agent, with a reason. */

@@ -34,7 +34,7 @@ interface Props {
   target: LaneTarget;
   standing: TaskStanding;
   disabled?: boolean;
-  onRefresh: () => void;
+  onRefresh: () => Promise<unknown>;
   onReviewed?: ((verdict: ReviewVerdict) => void) | undefined;
 }
 
@@ -55,8 +55,8 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   const canJudge = own !== undefined && isJudgeable(own);
   const { next, obstacle } = useNextStep({ ops, boardFolderPath, taskId, lane: own });
   const tell = (verdict: ReviewVerdict) => {
-    props.onRefresh();
     props.onReviewed?.(verdict);
+    return props.onRefresh();
   };
   const canAccept = own?.acts.includes("accept") || isTold("accept");
   const canSendBack = (canJudge && own.acts.includes("requestChanges")) || isTold("changes");
@@ -75,7 +75,9 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
           isUnderReview={isUnderReview}
           obstacle={obstacle}
           onRefused={props.onRefresh}
-          onAccepted={(withOverride) => tell(withOverride ? "accepted_with_override" : "accepted")}
+          onAccepted={(withOverride) =>
+            void tell(withOverride ? "accepted_with_override" : "accepted")
+          }
         />
       )}
       {canSendBack && (

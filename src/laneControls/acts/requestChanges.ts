@@ -39,13 +39,14 @@ export const changesSentText = (isNewCopy = false) =>
 
 /**
  * Sends returned work back: records the request, then writes new instructions for the agent. Whether
- * the agent may get them is asked first. Returns whether the request was recorded.
+ * the agent may get them is asked first. Returns whether the request was recorded. `readBoard` reads the
+ * board again.
  */
 export async function requestChanges(
   act: LaneAct<ChangesPhase>,
   request: ChangesRequest,
   reason: string,
-  onRequested: () => void,
+  readBoard: () => Promise<unknown>,
 ): Promise<boolean> {
   const bridge = getTavrinBridge();
   if (!bridge || isUnderWay(act.phase())) return false;
@@ -76,8 +77,7 @@ export async function requestChanges(
     act.finish({ kind: "error", text }, text);
     return false;
   }
-  await writeInstructions(act, may.permit, request, reason, outcome.warning);
-  onRequested();
+  await writeInstructions(act, may.permit, request, reason, readBoard, outcome.warning);
   return true;
 }
 
@@ -94,7 +94,7 @@ export async function repeatInstructions(
   act: LaneAct<ChangesPhase>,
   request: ChangesRequest,
   reason: string,
-  onRequested: () => void,
+  readBoard: () => Promise<unknown>,
 ): Promise<void> {
   const bridge = getTavrinBridge();
   if (!bridge || isUnderWay(act.phase())) return;
@@ -106,9 +106,12 @@ export async function repeatInstructions(
     asked = { ...request, needsNewCopy: true };
     may = await mayStart(bridge, questionOf(asked, false));
   }
-  if (may.ok) await writeInstructions(act, may.permit, asked, reason);
-  else act.set({ kind: "recorded_only", reason, text: notWrittenText(may.refusal?.message ?? "") });
-  onRequested();
+  if (may.ok) {
+    await writeInstructions(act, may.permit, asked, reason, readBoard);
+  } else {
+    act.set({ kind: "recorded_only", reason, text: notWrittenText(may.refusal?.message ?? "") });
+    await readBoard();
+  }
 }
 
 async function writeInstructions(
@@ -116,6 +119,7 @@ async function writeInstructions(
   permit: StartPermit<"handOver">,
   { packetPath: filePath, taskId, needsNewCopy = false }: ChangesRequest,
   reason: string,
+  readBoard: () => Promise<unknown>,
   earlierWarning?: string,
 ): Promise<void> {
   const bridge = getTavrinBridge();
@@ -129,6 +133,8 @@ async function writeInstructions(
       revision: { reason, requestedAt: new Date().toISOString() },
     }),
   );
+  // Before that, the page would offer to start the task, which writes the instructions once more.
+  await readBoard();
   if (outcome.kind === "done") {
     const warning = [earlierWarning, outcome.warning].filter(Boolean).join(" ") || undefined;
     const sent = { kind: "sent", isNewCopy: needsNewCopy, warning } as const;
