@@ -99,7 +99,7 @@ test("lets two agents work on one task in separate copies, and merges their work
   await question.getByText("A new task beside it goes to Codex and Claude").waitFor();
   await page.keyboard.press("Enter");
   await question.waitFor({ state: "hidden" });
-  await thread.getByRole("button", { name: "Request changes" }).click();
+  await thread.getByRole("button", { name: "Request changes" }).press("Enter");
   await page.locator(".task-panel button:focus").filter({ hasText: "Request changes" }).waitFor();
 
   const codex = lane(page, "codex");

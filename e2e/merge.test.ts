@@ -2,7 +2,7 @@ import { appendFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { repositoryAt } from "../main/repository/testing/testRepository.js";
 import { openOnBoard, sharedMachine } from "./machine.js";
-import { createTask, openTask, openWorkshop } from "./workshop.js";
+import { createTask, openTask, openWorkshop, pressKey, pressNext } from "./workshop.js";
 
 test("reviews, accepts and merges a second round, and says what the merge leaves out", async () => {
   const machine = await sharedMachine();
@@ -32,8 +32,8 @@ test("reviews, accepts and merges a second round, and says what the merge leaves
   await press("Run checks");
   await drawer.getByText("Round 1: Claude Code reviews commit").waitFor();
   await press("Accept");
-  await press("Go to the review");
-  await page.keyboard.press("Enter");
+  await pressKey(drawer, "Go to the review");
+  await pressNext(page, "Open round");
   await press("Safe");
   await drawer.getByLabel("Number of findings").fill("0");
   await press("Record verdict");

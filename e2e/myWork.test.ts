@@ -21,6 +21,7 @@ import {
   openListWorkshop,
   openTask,
   openTaskForm,
+  pressKey,
   pressNext,
   printReturn,
   waitForNext,
@@ -48,14 +49,14 @@ async function startOnBoard(
   return app;
 }
 
-/** Opens the drawer of a new task, and runs its agent from there. */
+/** Opens the drawer of a new task, and runs its agent from there, with the keyboard alone. */
 async function runInDrawer() {
   const app = await startOnBoard((begun) => createTask(begun, board, "codex"));
   const { page } = app;
   const row = page.getByRole("button", { name: /^Sort the list/ }).last();
-  await row.click();
+  await row.press("Enter");
   const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
-  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).click();
+  const press = (name: string | RegExp) => pressKey(drawer, name);
   await press(/^Start this task/);
   await press(/^Run Codex now/);
   return { app, page, row, drawer, press };
@@ -156,22 +157,19 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
 
   await page.setViewportSize({ width: 900, height: 700 });
   await page.keyboard.press("Escape");
-  await row.click();
+  await row.press("Enter");
   await drawer.getByText("More — Hold").click();
   const verdict = drawer.getByRole("button", { name: "Accept", exact: true });
   const { y = 0 } = (await verdict.boundingBox()) ?? {};
   expect(y > 150 && y < 600).toBe(true);
   await press("HOLD");
   await page.keyboard.insertText("Lunch.");
-  await page.getByRole("dialog", { name: /HOLD/ }).getByRole("button", { name: /HOLD/ }).click();
+  await pressKey(page.getByRole("dialog", { name: /HOLD/ }), /^Record HOLD/);
   await stands("You put this on hold — it goes on once you release it.");
   expect(await drawer.getByText("No return to adjudicate").count()).toBe(0);
   await pressNext(page, "RELEASE");
   await page.keyboard.insertText("Back.");
-  await page
-    .getByRole("dialog", { name: /^Release/ })
-    .getByRole("button", { name: /RELEASE/ })
-    .click();
+  await pressKey(page.getByRole("dialog", { name: /^Release/ }), /^Record RELEASE/);
   await pressNext(page, "Run checks");
   await stands(", and its checks passed.");
   await waitForNext(page, "Accept");
@@ -338,7 +336,7 @@ test("continues blocked and parked tasks from their drawer", async () => {
 
   await page.setViewportSize({ width: 1100, height: 700 });
   await page.keyboard.press("Escape");
-  await row.click();
+  await row.press("Enter");
   const answer = drawer.getByLabel("Your answer to Codex");
   await answer.and(page.locator("[aria-description='Which way?']:focus")).waitFor();
   await drawer.getByText(/^Same files: /).waitFor();
@@ -366,7 +364,7 @@ test("continues blocked and parked tasks from their drawer", async () => {
   await drawer.waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Park", exact: true }).press("Enter");
   await page.getByRole("button", { name: "show" }).click();
-  await row.click();
+  await row.press("Enter");
   await drawer.getByText("Parked. Codex’s return waits for your review.").waitFor();
   await press("Un-park");
   await drawer.getByText("“Downwards it is.”").waitFor();
@@ -474,7 +472,7 @@ test("gives accepted work to another agent only after it is merged or sent back"
   await pressNext(page, "Accept");
   await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor();
   await page.keyboard.press("Escape");
-  await row.click();
+  await row.press("Enter");
   await drawer.getByText(/^More — /).click();
   const reassign = (disabled: boolean) =>
     drawer.getByRole("button", { name: "REASSIGN", disabled }).waitFor();

@@ -72,7 +72,7 @@ test("My work, with a task that its agent has returned", async () => {
 
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
   const { page } = app;
-  await page.getByRole("button", { name: title }).last().click();
+  await page.getByRole("button", { name: title }).last().press("Enter");
   await pressNext(page, "Run checks");
   await waitForNext(page, "Accept");
   await page.getByText("1 check passed against the dispatch pin.").waitFor();

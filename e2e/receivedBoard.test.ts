@@ -102,11 +102,9 @@ test("on a new profile, one yes takes started work on to the merge, and a collea
   await question.waitFor({ state: "detached" });
   await openTask(page);
   const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
-  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).last().click();
-  await press(/^Run Codex now/);
-  await pressNext(page, "Run checks");
-  await pressNext(page, "Accept");
-  await press("Land this lane…");
+  for (const step of [/^Run Codex now/, "Run checks", "Accept", "Land this lane…"]) {
+    await pressNext(page, step);
+  }
 
   const [assignment] = (await theirs.ask("readOpsSnapshot", board)).laneAssignments;
   for (const [at, note] of ["Push it.", "Publish it.", "Delete it.", "Send it."].entries()) {
@@ -117,7 +115,7 @@ test("on a new profile, one yes takes started work on to the merge, and a collea
       laneCommandRequestId: `request-${at}`,
     });
   }
-  await press("Merge now");
+  await pressNext(page, "Merge now");
   await drawer.getByText(/^Landed cv\/codex\/.* → main/).waitFor();
   expect(repository.git("show", "HEAD:list.txt")).toContain("sorted");
   await openOnBoard(app, board, { address: "#/ledger" });

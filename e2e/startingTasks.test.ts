@@ -12,7 +12,7 @@ import {
   sharedMachine,
   waitFor,
 } from "./machine.js";
-import { createTask, openProject, openWorkshop } from "./workshop.js";
+import { createTask, openProject, openWorkshop, pressKey } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -158,7 +158,7 @@ test("offers a new copy when that of a run is gone, and instructions for an agen
     (await instructions.inputValue()).includes("cursor-TASK-0002") ? true : undefined,
   );
   await press(page, "Open the working notes →");
-  await press(page, "Hand it over");
+  await pressKey(page, "Hand it over");
   const focused = page.locator(":focus");
   await page.getByRole("button", { name: "Copy handoff instructions" }).and(focused).waitFor();
 });

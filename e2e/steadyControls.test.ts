@@ -172,7 +172,6 @@ test("leaves the pressed button in its place, and merges one agent's work while 
   await page.getByText(/^Guard:/).waitFor();
   await run.click({ position: { x: 50, y: 15 } });
   const pressed = page.getByRole("button", { name: "Running…" });
-  await pressed.and(page.locator(":focus")).waitFor();
   await pressed.and(page.locator(":hover")).waitFor();
 
   const drawer = page.getByTestId("task-drawer");

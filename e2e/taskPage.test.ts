@@ -144,7 +144,7 @@ test("leads from the start to the merge with its main button", async () => {
     ["Land it", "Land this lane…", /^Merge now$/],
   ];
   for (const [main, control, result] of steps) {
-    await button(main).click();
+    await button(main).press("Enter");
     await expect.poll(() => page.locator(".button.primary").allTextContents()).toEqual([control]);
     await button(control).and(page.locator(":focus")).press("Enter");
     await page.getByText(result).first().waitFor();

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import type { RunStartInput } from "../common/runs/runs.js";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import { setGitSettings } from "../main/repository/testing/gitSettings.js";
@@ -105,6 +105,11 @@ export async function pressNext(page: Page, name: string | RegExp): Promise<void
   await page.keyboard.press("Enter");
 }
 
+/** Presses a button with the keyboard, from where the focus then goes on to the next step. */
+export async function pressKey(place: Page | Locator, name: string | RegExp): Promise<void> {
+  await place.getByRole("button", { name, disabled: false }).last().press("Enter");
+}
+
 /** Whether nothing covers the element where it stands on the screen. Runs in the page. */
 export const isOnTop = (element: Element) => {
   const { x, bottom } = element.getBoundingClientRect();
@@ -113,14 +118,11 @@ export const isOnTop = (element: Element) => {
 
 const threadOn = (page: Page) => page.getByRole("region", { name: "Task thread" });
 
-/** Opens the newest task on My work. */
+/** Opens the newest task on My work with the keyboard. */
 export async function openTask(page: Page): Promise<void> {
   // Until the page has changed, the last of these buttons may be another one.
   await threadOn(page).waitFor({ state: "detached" });
-  await page
-    .getByRole("button", { name: /^Sort the list/ })
-    .last()
-    .click();
+  await pressKey(page, /^Sort the list/);
 }
 
 /** Opens the working notes of the newest task on My work. */

@@ -1,4 +1,5 @@
 import { Button } from "../components/ui/Button.js";
+import { leadTo } from "../components/ui/layerFocus.js";
 import { TextArea } from "../components/ui/TextInput.js";
 import { toneClass } from "../components/ui/tone.js";
 import { type ArmedLaneView, gauntletArmingText } from "../lanes/gauntletArming.js";
@@ -45,11 +46,11 @@ export function GauntletStandDownControl({ offer, ...rest }: Props) {
   );
 }
 
-/** Focuses the next step of a lane's review. */
+/** Leads to the next step of a lane's review. */
 export function showLaneReview(laneId: string): void {
-  document
-    .querySelector<HTMLElement>(`[data-testid=stand-down][data-lane="${laneId}"] button`)
-    ?.focus();
+  const step = `[data-testid=stand-down][data-lane="${laneId}"] button`;
+  const button = document.querySelector<HTMLElement>(step);
+  if (button) leadTo(button);
 }
 
 function StandDownForm({

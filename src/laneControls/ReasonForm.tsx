@@ -48,8 +48,9 @@ export function ReasonForm(props: Props) {
   useLayoutEffect(() => {
     // The button that opened this form has disappeared. Without this, typing a space could press
     // another button.
-    const { activeElement, body } = document;
-    if (activeElement === body || activeElement === props.opener?.current) field.current?.focus();
+    const { activeElement } = document;
+    const isAround = activeElement?.contains(field.current);
+    if (isAround || activeElement === props.opener?.current) field.current?.focus();
     // The operator goes on where the text ends.
     field.current?.setSelectionRange(text.length, text.length);
   }, []);

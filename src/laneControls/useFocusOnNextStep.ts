@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { safeAgentSlug } from "../../common/board/lanes.js";
+import { isTextField, pressedByMouse } from "../components/ui/layerFocus.js";
 import type { StepButton } from "./nextStepPlace.js";
 
 interface Step {
@@ -13,7 +14,8 @@ interface Step {
 /**
  * After a press on a button in `acts`, moves the focus to the next step with the same agent's work as
  * soon as its button is there, unless the operator has moved the focus himself. `find` returns that
- * button. For work of another agent, which he may not have read, the focus waits.
+ * button. For work of another agent, which he may not have read, the focus waits. After a click, only
+ * a text field gets it, and after the space bar on the text nothing does: he is reading.
  */
 export function useFocusOnNextStep(
   acts: RefObject<HTMLElement | null>,
@@ -22,18 +24,24 @@ export function useFocusOnNextStep(
 ): void {
   const shown = useRef(step);
   /** What the pressed button is about. Without an agent, that is the whole task. */
-  const pressed = useRef<Pick<Step, "taskId" | "agent">>(undefined);
+  const pressed = useRef<Pick<Step, "taskId" | "agent"> & { byMouse: boolean }>(undefined);
   useEffect(() => {
     const press = ({ target }: Event) => {
       if (isInOwnDialog(target, acts.current)) return;
       const button = target instanceof Element ? target.closest("button") : null;
       const agent = button?.closest<HTMLElement>("[data-agent]")?.dataset.agent;
       pressed.current = acts.current?.contains(button)
-        ? { taskId: shown.current.taskId, agent: agent && safeAgentSlug(agent) }
+        ? {
+            taskId: shown.current.taskId,
+            agent: agent && safeAgentSlug(agent),
+            byMouse: pressedByMouse(),
+          }
         : undefined;
     };
     const leave = ({ key, target }: KeyboardEvent) => {
-      if (key === "Tab" && !isInOwnDialog(target, acts.current)) pressed.current = undefined;
+      const isReading = key === " " && target instanceof Element && target.contains(acts.current);
+      const isLeaving = key === "Tab" && !isInOwnDialog(target, acts.current);
+      if (isReading || isLeaving) pressed.current = undefined;
     };
     // Each task has a place of its own, and a press can remove its button.
     document.addEventListener("click", press, true);
@@ -57,12 +65,14 @@ export function useFocusOnNextStep(
         pressed.current?.taskId === step.taskId &&
         isSameWork(pressed.current.agent, step.agent) &&
         isHere &&
-        !activeElement?.matches("input, textarea");
+        !(activeElement && isTextField(activeElement));
       const next = follows && step.button ? find(place) : null;
       if (follows && step.button && !next) return false;
       shown.current = step;
-      if (next && step.agent) pressed.current = step;
-      next?.focus();
+      if (!next || !pressed.current) return true;
+      const byMouse = pressed.current.byMouse || pressedByMouse();
+      if (step.agent) pressed.current = { ...step, byMouse };
+      if (!byMouse || isTextField(next)) next.focus();
       return true;
     };
     if (moveOn()) return;

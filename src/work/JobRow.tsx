@@ -54,7 +54,8 @@ export const JobRow = memo(function JobRow(props: Props) {
       mark={jobMarks[state]}
       title={title}
       selected={selected}
-      onClick={() => onOpen(card)}
+      // The second half of a double click would close it again.
+      onClick={({ detail }) => detail < 2 && onOpen(card)}
       detail={details.map((detail, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: they have no state
         <Fragment key={index}>

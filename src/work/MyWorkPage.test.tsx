@@ -163,6 +163,20 @@ test("shortens long groups, hides parked tasks, and moves through all rows with 
   expect(document.activeElement).toBe(second);
 });
 
+test("leads each click on a task into its drawer, and ignores the second half of a double click", async () => {
+  await openPage(["READY", "READY"]);
+  for (const title of ["Title 1", "Title 2"]) {
+    const row = screen.getByRole("button", { name: new RegExp(`^${title}`) });
+    for (const detail of [1, 2]) {
+      fireEvent.pointerDown(row);
+      if (detail === 1) row.focus();
+      fireEvent.click(row, { detail });
+    }
+    const drawer = await screen.findByRole("dialog", { name: `Story for ${title}` });
+    await waitFor(() => expect(drawer.contains(document.activeElement)).toBe(true));
+  }
+});
+
 test("opens the task that a link asked for, or says that it doesn't exist", async () => {
   await openPage(["READY"], "TASK-0001");
   await screen.findByRole("dialog", { name: "Story for Title 1" });

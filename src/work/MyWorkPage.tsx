@@ -6,6 +6,7 @@ import { listViewState } from "../board/listViewState.js";
 import { ProjectTruthSection } from "../board/ProjectTruth.js";
 import { useBoard } from "../board/useBoard.js";
 import { Choice } from "../components/ui/Choice.js";
+import { pressedByMouse } from "../components/ui/layerFocus.js";
 import { Page } from "../components/ui/Page.js";
 import { PageHeader } from "../components/ui/PageHeader.js";
 import { Rows } from "../components/ui/Rows.js";
@@ -73,11 +74,13 @@ export function MyWorkPage() {
         goTo(`/project/${projectId}`);
         return;
       }
+      const isByMouse = pressedByMouse();
       setSelection((before) => {
         // Clicking the selected row again closes its drawer.
         if (before?.jobId === jobId && !anew) return null;
         const openedAt = Date.now();
-        const opening = before && !anew ? before.opening : openedAt;
+        // By keyboard, he goes on through the list.
+        const opening = before && !anew && !isByMouse ? before.opening : openedAt;
         return { jobId, taskId, title, openedAt, opening };
       });
     },

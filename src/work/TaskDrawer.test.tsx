@@ -62,6 +62,17 @@ test("moves the focus to the next step as soon as its button can be pressed", as
   expect(document.activeElement).toBe(checks);
 });
 
+test("leaves the focus on the text for whoever reads there with the space bar", () => {
+  const { rerender } = render(drawer("checks"));
+  fireEvent.click(screen.getByRole("button", { name: "Run checks" }));
+  const text = screen.getByRole("region", { name: "Sort" });
+  text.focus();
+  fireEvent.keyDown(text, { key: " " });
+  act(() => finish());
+  rerender(drawer("accept"));
+  expect(document.activeElement).toBe(text);
+});
+
 test("follows the same agent's work alone, also in the second task of a drawer", () => {
   const { rerender } = render(drawer("checks"));
   const second = { taskId: "TASK-0002" };

@@ -5,7 +5,7 @@ import { classNames } from "../../lib/classNames.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import { Button } from "./Button.js";
 import { LayerBody } from "./LayerBody.js";
-import { type LayerFocus, useLayerFocus } from "./layerFocus.js";
+import { type LayerFocus, useFocusOnText, useLayerFocus } from "./layerFocus.js";
 import "./layer.css";
 import "./drawer.css";
 
@@ -95,8 +95,9 @@ export function Drawer({
 function Body({ title, children }: Pick<Props, "title" | "children">) {
   const place = useRef<HTMLElement>(null);
   useKeptFocus(place);
+  useFocusOnText(place);
   return (
-    // Keeps the focus after the last step, so that the keyboard still scrolls it. Without a name, a
+    // Has the focus after a click and after the last step, so that the keyboard scrolls it. Without a name, a
     // screen reader would then read all of it, and only afterwards what came of that step.
     <section ref={place} className="body" tabIndex={-1} aria-label={title}>
       {children}

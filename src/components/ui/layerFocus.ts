@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { type RefObject, useEffect, useRef } from "react";
 import { focusableElements } from "../../lib/focusable.js";
 import { focusNear, pathOf } from "../../lib/focusPlaces.js";
 
@@ -17,6 +17,55 @@ document.addEventListener(
   true,
 );
 
+/** Whether the operator pressed the mouse last, and not a key. */
+let isByMouse = false;
+document.addEventListener("pointerdown", () => (isByMouse = true), true);
+document.addEventListener("keydown", () => (isByMouse = false), true);
+
+export const pressedByMouse = () => isByMouse;
+
+export const isTextField = (element: Element) => element.matches("input, textarea");
+
+/**
+ * Leads the operator to a control. After a click he may read on with the space bar, so the text of the
+ * drawer gets the focus then: a button would be pressed by that. He can write in a field at once.
+ */
+export function leadTo(control: HTMLElement): void {
+  // Also brings it in sight.
+  control.focus();
+  if (isByMouse && !isTextField(control)) textAround(control)?.focus({ preventScroll: true });
+}
+
+const textAround = (element: Element) =>
+  element.closest(".drawer")?.querySelector<HTMLElement>(".body");
+
+/**
+ * Keeps the focus on the text of a drawer when a button in it is clicked. Otherwise the space bar
+ * would press that button again. The Tab key goes on from there.
+ */
+export function useFocusOnText(place: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const text = place.current;
+    if (!text) return;
+    let clicked: HTMLElement | null = null;
+    const click = (event: MouseEvent) => {
+      clicked = event.target instanceof Element ? event.target.closest("a, button, summary") : null;
+      if (!clicked) return;
+      event.preventDefault();
+      text.focus({ preventScroll: true });
+    };
+    const goOn = ({ key, target }: KeyboardEvent) => {
+      if (key === "Tab" && target === text) clicked?.focus({ preventScroll: true });
+    };
+    text.addEventListener("mousedown", click);
+    text.addEventListener("keydown", goOn);
+    return () => {
+      text.removeEventListener("mousedown", click);
+      text.removeEventListener("keydown", goOn);
+    };
+  }, [place]);
+}
+
 export interface LayerFocus {
   /** Gets the focus first, in place of the first field. */
   begin?: ((layer: HTMLElement) => HTMLElement) | undefined;
@@ -26,8 +75,8 @@ export interface LayerFocus {
 
 /**
  * Controls the focus of a dialog or drawer. It begins in the first field or, without one, on the
- * first control. Afterwards it returns to the element that opened the dialog, or to the nearest
- * remaining one.
+ * first control, and after a click on the text of a drawer. Afterwards it returns to the element that
+ * opened the dialog, or to the nearest remaining one.
  */
 export function useLayerFocus({ begin, end }: LayerFocus = {}) {
   const before = useRef(visited);
@@ -37,10 +86,14 @@ export function useLayerFocus({ begin, end }: LayerFocus = {}) {
       before.current = visited;
       const layer = event.currentTarget;
       if (!(layer instanceof HTMLElement)) return;
-      const field = begin?.(layer) ?? layer.querySelector<HTMLElement>(FIELDS);
+      layer.addEventListener("click", pressNothing, { capture: true, once: true });
+      const field =
+        begin?.(layer) ??
+        layer.querySelector<HTMLElement>(FIELDS) ??
+        (isByMouse && textAround(layer));
       if (!field) return;
       event.preventDefault();
-      field.focus();
+      leadTo(field);
       if (field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) {
         goToEnd(field);
       }
@@ -54,8 +107,10 @@ export function useLayerFocus({ begin, end }: LayerFocus = {}) {
         place.focus();
         return;
       }
-      for (const path of before.current) if (focusNear(path)) return;
-      focusableElements(document.body)[0]?.focus();
+      if (!before.current.some((path) => focusNear(path))) {
+        focusableElements(document.body)[0]?.focus();
+      }
+      if (document.activeElement instanceof HTMLElement) leadTo(document.activeElement);
     },
   };
 }
@@ -71,6 +126,13 @@ function goToEnd(field: HTMLTextAreaElement | HTMLInputElement): void {
 /** Many people double-click each button. The second half would take the focus out of the layer. */
 function keepFocus(event: MouseEvent): void {
   if (event.detail > 1) event.preventDefault();
+}
+
+/** Or it would press what has just appeared there. */
+function pressNothing(event: MouseEvent): void {
+  if (event.detail < 2) return;
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 const FIELDS =

@@ -104,6 +104,24 @@ test("keeps the focus in its field when the button that opened it is double-clic
   expect([focusLeaves(2), focusLeaves(2)]).toEqual([false, true]);
 });
 
+test("begins on a drawer's text after a click, and stays there when a button in it is clicked", async () => {
+  render(<Layers />);
+  const opener = screen.getByRole("button", { name: "Open the drawer" });
+  fireEvent.pointerDown(opener);
+  fireEvent.click(opener, { detail: 1 });
+  const text = await screen.findByRole("region", { name: "Drawer" });
+  await waitFor(() => expect(document.activeElement).toBe(text));
+  // The second half of a double click was meant for the button that opened the drawer.
+  const button = screen.getByRole("button", { name: "Open the dialog" });
+  fireEvent.click(button, { detail: 2 });
+  expect(screen.queryByRole("dialog", { name: "Dialog" })).toBeNull();
+
+  fireEvent.mouseDown(button);
+  expect(document.activeElement).toBe(text);
+  fireEvent.click(button, { detail: 1 });
+  await waitFor(() => expect(document.activeElement?.ariaLabel).toBe("First field"));
+});
+
 test("keeps the focus nearby if the button that opened the dialog is gone", async () => {
   render(<List />);
   screen.getByRole("button", { name: "first" }).focus();

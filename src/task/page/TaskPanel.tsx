@@ -2,6 +2,7 @@ import { type ReactNode, useRef } from "react";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { AutonomyBoundariesCard } from "../../boundaries/AutonomyBoundariesCard.js";
 import { Drawer } from "../../components/ui/Drawer.js";
+import { leadTo } from "../../components/ui/layerFocus.js";
 import { nextStepIn } from "../../laneControls/nextStepPlace.js";
 import { useFocusOnNextStep } from "../../laneControls/useFocusOnNextStep.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
@@ -77,7 +78,7 @@ export function showNextStep(page: TaskPageStore, facts: MissionFacts): void {
   page.setState({ isPanelOpen: true, isEditingSource: false, isResumePrimed: false });
   requestAnimationFrame(() => {
     const panel = document.querySelector<HTMLElement>(".task-panel");
-    if (panel) firstInPanel(panel, facts).focus();
+    if (panel) leadTo(firstInPanel(panel, facts));
   });
 }
 

@@ -1,5 +1,6 @@
 import { memo, useCallback, useLayoutEffect, useRef } from "react";
 import { boardClient } from "../../board/useBoard.js";
+import { leadTo } from "../../components/ui/layerFocus.js";
 import { OthersParts } from "../../dispatch/WhoseWords.js";
 import { askForChanges } from "../../laneControls/acts/askForChanges.js";
 import { isWebShell } from "../../lib/bridge.js";
@@ -88,11 +89,11 @@ const Messages = memo(function Messages(props: MessagesProps) {
       askForChanges({ boardFolderPath: folderPath, taskId, lane: judgedLane });
     }
     page.setState({ isPanelOpen: true });
-    requestAnimationFrame(() =>
-      document
-        .querySelector<HTMLElement>(".task-panel [data-testid=lane-changes] :is(textarea, button)")
-        ?.focus(),
-    );
+    requestAnimationFrame(() => {
+      const changes = ".task-panel [data-testid=lane-changes] :is(textarea, button)";
+      const control = document.querySelector<HTMLElement>(changes);
+      if (control) leadTo(control);
+    });
   }, [page, projectId, judgedLane]);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
