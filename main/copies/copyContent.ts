@@ -208,8 +208,8 @@ async function submoduleChanges(
   const before = origin?.commit && (await git(["ls-tree", origin.commit, "--", name]));
   if (before === undefined || before === null || before.includes(commit)) return changes;
   // The agent changed the submodule's commit, perhaps to one of its own.
-  const pushed = ["for-each-ref", "--count=1", "--contains", commit, "refs/remotes"];
-  if ((await runGit(folder, pushed, { isForeign: true })) === "") {
+  const unpushed = ["rev-list", "--max-count=1", commit, "--not", "--remotes"];
+  if ((await runGit(folder, unpushed, { isForeign: true })) !== "") {
     changes.push({ code: UNPUSHED_SUBMODULE, name, source: null });
   }
   return changes;

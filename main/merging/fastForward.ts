@@ -6,8 +6,9 @@ import { type GitFailure, required } from "../repository/git/answers.js";
 import { checkedOut } from "../repository/git/checkedOut.js";
 import { containsCommit } from "../repository/git/containsCommit.js";
 import type { GitOptions } from "../repository/git/runner.js";
+import { requireCommitted } from "../repository/git/trueObjects.js";
 import { askWhenFree, failedMerge, putBack } from "./mergedFiles.js";
-import { type LaneMerge, type MergePlan, wouldOverwriteText } from "./mergePlan.js";
+import { type LaneMerge, type MergePlan, refuseReplaced, wouldOverwriteText } from "./mergePlan.js";
 
 export function movedText(branch: string, what = "has moved in the meantime"): string {
   return `Nothing was merged: ${branch} ${what}. Look at what the merge would change now, then merge again.`;
@@ -56,8 +57,12 @@ export async function fastForward(
   const since = Date.now();
   const ended = withClosedFolder((outputFolder) => {
     const options: GitOptions = { variables, settings, realHistory: true, outputFolder };
-    // Git would merge into whatever branch is checked out by then.
-    return askWhenFree(repository, [...FAST_FORWARD, commit], options, () => requireUnmoved(merge));
+    return askWhenFree(repository, [...FAST_FORWARD, commit], options, async () => {
+      // An agent can have put files beside the packs since the commit was made.
+      await requireCommitted(repository, commit).catch(refuseReplaced);
+      // Git would merge into whatever branch is checked out by then.
+      await requireUnmoved(merge);
+    });
   });
   for (;;) {
     const answer = await Promise.race([ended, pause(LOOK_EVERY_MS)]);

@@ -13,7 +13,7 @@ import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js"
 import { signsCommits } from "../repository/git/signatures.js";
 import { requireCommitted } from "../repository/git/trueObjects.js";
 import { failedMerge, putBackAfterHooks } from "./mergedFiles.js";
-import type { LaneMerge, MergePlan } from "./mergePlan.js";
+import { type LaneMerge, type MergePlan, refuseReplaced } from "./mergePlan.js";
 
 interface CommitOptions {
   message: string;
@@ -43,7 +43,7 @@ export async function commitMerge(
   if (!made.ok) throw await failedMerge(repository, made.said || made.message);
   const id = made.value.trim();
   // From now on it lies where no agent can write.
-  await requireCommitted(repository, id);
+  await requireCommitted(repository, id).catch(refuseReplaced);
   return id;
 }
 

@@ -64,10 +64,13 @@ export async function planMerge(
     const isMerged = shared === commit;
     return { ...preview, isMerged, obstacle, unpulled, submodules, merged };
   });
-  return await plan.catch((error) => {
-    if (!(error instanceof ReplacedObjectsError)) throw error;
-    throw new Error(`Nothing was merged: ${error.message}`, { cause: error });
-  });
+  return await plan.catch(refuseReplaced);
+}
+
+/** Says what replaced objects mean for a merge that hasn't begun. */
+export function refuseReplaced(error: unknown): never {
+  if (!(error instanceof ReplacedObjectsError)) throw error;
+  throw new Error(`Nothing was merged: ${error.message}`, { cause: error });
 }
 
 export function wouldOverwriteText(name: string): string {

@@ -1,4 +1,12 @@
-import { renameSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { deflateSync } from "node:zlib";
 import { expect, onTestFinished, test } from "vitest";
@@ -27,7 +35,9 @@ function storedAt({ top, git }: TestRepository, revision: string) {
     file,
     replace(type: string, content: string | Buffer): void {
       const bytes = Buffer.from(content);
-      renameSync(file, `${file}.kept`);
+      // What lies in a pack has none.
+      if (existsSync(file)) renameSync(file, `${file}.kept`);
+      mkdirSync(path.dirname(file), { recursive: true });
       writeFileSync(
         file,
         deflateSync(Buffer.concat([Buffer.from(`${type} ${bytes.length}\0`), bytes])),
@@ -53,9 +63,16 @@ async function returnedWork() {
 test("a merge brings the text that was checked, whatever has taken its place since", async () => {
   const { request, shop, merge } = await returnedWork();
   expect(await verifyReturnedPacket(request)).toMatchObject({ allPassed: true });
-  storedAt(shop, `cv/claude/${TASK}:part/list.txt`).replace("blob", "worse\n");
+  const { file, replace } = storedAt(shop, `cv/claude/${TASK}:part/list.txt`);
+  replace("blob", "worse\n");
+  // The agent does it again while the merge is under way.
+  copyFileSync(file, `${shop.top}-worse`);
+  const again = `#!/bin/sh\nmkdir -p '${path.dirname(file)}'\ncp '${shop.top}-worse' '${file}'\n`;
+  shop.write({ ".git/hooks/pre-merge-commit": again });
+  chmodSync(path.join(shop.top, ".git/hooks/pre-merge-commit"), 0o755);
   expect(await merge()).toMatchObject({ merged: true, gateGreen: true });
   expect(shop.git("show", "HEAD:part/list.txt")).toBe("sorted");
+  expect(readFileSync(path.join(shop.top, "part/list.txt"), "utf8")).toBe("sorted\n");
 });
 
 test("a text that was replaced before Ostrand saw it isn't merged", async () => {

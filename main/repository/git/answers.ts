@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { ProgramResult } from "../../platform/processes.js";
 import { AgentBridgeError } from "../agentBridgeError.js";
+import { ownFolderNamedAround } from "./folders.js";
 
 /** The result of one git command. */
 export type GitAnswer<T = string> = GitDone<T> | GitFailure;
@@ -94,7 +95,8 @@ export function answerOf({ end, stdout, stderr }: ProgramResult, call: Call): Gi
   const failed = (why: string) => `${call.command} failed: ${why}`;
   switch (end.kind) {
     case "exited": {
-      const errors = stderr.cut ? withoutFirstLine(stderr.text) : stderr.text;
+      const kept = stderr.cut ? withoutFirstLine(stderr.text) : stderr.text;
+      const errors = withPlace(kept, call.folder);
       const said = errors.trim() || stdout.text.trim();
       const nothing = `git exited ${end.code}`;
       const cause = knownCause(errors);
@@ -130,6 +132,16 @@ export function answerOf({ end, stdout, stderr }: ProgramResult, call: Call): Gi
 function withoutFirstLine(text: string): string {
   const end = text.indexOf("\n");
   return end === -1 ? "" : text.slice(end + 1);
+}
+
+const WITHOUT_PLACE = /^(fatal: not a git repository: )\(null\)$/m;
+
+/** Newer versions of git don't name the place at which they found no git folder. */
+function withPlace(errors: string, folder: string): string {
+  return errors.replace(WITHOUT_PLACE, (said, words) => {
+    const place = ownFolderNamedAround(folder);
+    return place === null ? said : words + place;
+  });
 }
 
 /** Causes that git's own words hide, with what the operator can do about them. */

@@ -15,7 +15,6 @@ import {
   readRegularFileUpTo,
   readRegularTextSync,
 } from "../../platform/regularFiles.js";
-import { printedPath } from "./answers.js";
 
 /**
  * Git's folders, found through its files. Git itself isn't asked, because that takes longer, and
@@ -47,11 +46,25 @@ interface GitFolders {
 export async function gitFoldersOf(top: string): Promise<GitFolders> {
   const entry = path.join(top, ".git");
   if ((await stat(entry)).isDirectory()) return { own: entry, common: entry };
-  const named = /^gitdir: (.*[^\n])\n*$/s.exec(await readPointer(entry))?.[1];
-  if (named === undefined) throw new Error(`${entry} names no git folder`);
-  const own = placeNamedIn(top, named);
+  const own = ownFolderIn(top, await readPointer(entry));
+  if (own === null) throw new Error(`${entry} names no git folder`);
   const shared = await readPointer(path.join(own, "commondir")).catch(() => ".");
   return { own, common: placeNamedIn(own, shared) };
+}
+
+function ownFolderIn(top: string, pointer: string): string | null {
+  const named = /^gitdir: (.*[^\n])\n*$/s.exec(pointer)?.[1];
+  return named === undefined ? null : placeNamedIn(top, named);
+}
+
+/** Where the work tree around a folder looks for its git folder, also if there is none. */
+export function ownFolderNamedAround(folder: string): string | null {
+  try {
+    const top = workTreeAround(folder);
+    return top && ownFolderIn(top, readPointerSync(path.join(top, ".git")));
+  } catch {
+    return null;
+  }
 }
 
 /**
@@ -163,7 +176,7 @@ export async function linkedWorktrees(repository: string): Promise<LinkedWorktre
   for (const name of names) {
     const own = path.join(records, name);
     const text = await readRegularFile(path.join(own, "gitdir"), "utf8").catch(() => "");
-    const gitFile = printedPath(text);
+    const gitFile = text.replace(/\n$/, "");
     // Newer versions of git may write a path relative to this folder.
     if (gitFile) found.push({ path: path.dirname(path.resolve(own, gitFile)), own });
   }

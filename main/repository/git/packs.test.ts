@@ -71,6 +71,26 @@ test.each([
   await expect(requireHistory(clone, head, null)).resolves.toBeUndefined();
 });
 
+test("a file that git would prefer to another repository's object is found", async () => {
+  const { top, git, commit } = makeTestRepository(path.join(root.path, "shop"));
+  commit({ "list.txt": "sorted\n" });
+  const clone = path.join(root.path, "clone");
+  git("clone", "--quiet", "--shared", top, clone);
+  const list = storedIn(clone, git("rev-parse", "HEAD:list.txt"));
+  mkdirSync(path.dirname(list), { recursive: true });
+  writeFileSync(list, deflateSync("blob 6\0worse\n"));
+  const head = git("rev-parse", "HEAD");
+  await expect(requireCommitted(clone, head)).rejects.toThrow("no longer has list.txt");
+});
+
+test("nor does one count as harmless that can't be deleted", async () => {
+  const { top, git, commit, head } = makeTestRepository(path.join(root.path, "shop"));
+  commit({ "list.txt": "" });
+  await requireCommitted(top, await head());
+  mkdirSync(storedIn(top, git("rev-parse", "HEAD:list.txt")), { recursive: true });
+  await expect(requireCommitted(top, await head())).rejects.toThrow("no longer has list.txt");
+});
+
 test("damage elsewhere stops nobody, and a deleted file is named", async () => {
   const { top, git, commit, head } = makeTestRepository(path.join(root.path, "shop"));
   const first = await head();
@@ -103,7 +123,9 @@ test("a large file is packed, and others like it that are damaged or of another 
   }
   await takeIntoPacks(top);
   const packs = path.join(top, ".git/objects/pack");
-  const [index = "", ...others] = readdirSync(packs).filter((name) => !name.endsWith(".pack"));
+  // Newer versions of git add a list of the objects' order.
+  const isMore = (name: string) => !/\.(?:pack|rev)$/.test(name);
+  const [index = "", ...others] = readdirSync(packs).filter(isMore);
   const packed = git("verify-pack", "-v", path.join(packs, index));
   expect([whole, cut, wrong].map((id) => packed.includes(id))).toEqual([true, false, false]);
   expect(others).toEqual([]);

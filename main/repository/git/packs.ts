@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
-import { mkdir, readdir, symlink, unlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rmdir, symlink, unlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { PassThrough } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { createInflate, type Inflate, inflateSync } from "node:zlib";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { withClosedFolder } from "../../platform/closedFolder.js";
+import { deleteUnfollowed } from "../../platform/deleteUnfollowed.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { mapWithConcurrency } from "../../platform/mapWithConcurrency.js";
 import {
@@ -21,39 +22,53 @@ import { askGit, type GitOptions } from "./runner.js";
 
 /**
  * An agent that may commit can replace and delete whatever git has stored in a file of its own, and git
- * doesn't compare an object with its id when it reads it. Packs are closed to agents, and git prefers
- * them. So objects are taken into packs before an agent starts. `trueObjects.ts` tells whether a commit
- * lies there.
+ * doesn't compare an object with its id when it reads it. Packs are closed to agents. So objects are
+ * moved into packs before an agent starts. New versions of git prefer a file to a pack, so any that
+ * appears beside one is deleted. `trueObjects.ts` tells whether a commit lies there.
  */
 
 /** One after the other, so that no object is packed twice. */
 const packing = createKeyedQueue();
 
 /**
- * Packs what lies in no pack yet, unless its content isn't what its id says. `singles` is another
- * folder with such objects; by default, they are the repository's own.
+ * Moves single objects into packs, unless their content isn't what their ids say. Returns the ids of
+ * those, where git would read the wrong content. `singles` is another folder with such objects; by
+ * default, they are the repository's own.
  */
-export async function takeIntoPacks(folder: string, singles?: string): Promise<void> {
+export async function takeIntoPacks(folder: string, singles?: string): Promise<string[]> {
   const { common } = await gitFoldersOf(folder);
   const objects = singles ?? path.join(common, "objects");
   const pack = () => packSingles(folder, objects);
   // Git may have moved some of them into a pack of its own meanwhile.
-  await packing.run(common, () => pack().catch(pack));
+  return await packing.run(common, () => pack().catch(pack));
 }
 
-async function packSingles(folder: string, objects: string): Promise<void> {
+async function packSingles(folder: string, objects: string): Promise<string[]> {
   const files = await singleObjects(objects);
   const ids = [...files.keys()];
   const [first] = ids;
-  if (first === undefined) return;
-  await withPacksAlone(folder, first, async (packs) => {
-    const packed = required(await objectIds(folder, ids, packs));
-    const others = [...files].filter((_, at) => packed[at] === null);
+  if (first === undefined) return [];
+  return await withPacksAlone(folder, first, async (packs) => {
+    // Git prefers a file to what another repository lends, and that one may lose it.
+    await writeFile(path.join(packs.variables.GIT_OBJECT_DIRECTORY, "info", "alternates"), "");
+    const idsInPacks = async () => new Set(required(await objectIds(folder, ids, packs)));
+    let packed = await idsInPacks();
+    const others = [...files].filter(([id]) => !packed.has(id));
     const whole = await mapWithConcurrency(others, AT_ONCE, async ([id, file]) =>
       (await isWhole(id, file)) ? id : [],
     );
-    const from = { variables: { ...packs.variables, GIT_OBJECT_DIRECTORY: objects } };
-    if (whole.flat().length > 0) await makePack(folder, whole.flat(), from, packs);
+    if (whole.flat().length > 0) {
+      const from = { variables: { ...packs.variables, GIT_OBJECT_DIRECTORY: objects } };
+      await makePack(folder, whole.flat(), from, packs);
+      packed = await idsInPacks();
+    }
+    const wrong = await mapWithConcurrency([...files], AT_ONCE, async ([id, file]) => {
+      if (!packed.has(id)) return id;
+      const isHarmless = deleteUnfollowed(file) || (await isWhole(id, file));
+      await rmdir(path.dirname(file)).catch(() => {});
+      return isHarmless ? [] : id;
+    });
+    return wrong.flat();
   });
 }
 

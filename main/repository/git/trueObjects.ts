@@ -38,15 +38,14 @@ async function requireInPacks(
   range: readonly string[],
 ): Promise<void> {
   const { common } = await gitFoldersOf(folder);
-  const packNames = () => namesInFolder(path.join(common, "objects", "pack"));
-  const question = JSON.stringify([common, commit, ...range]);
-  const present = new Set(await packNames());
+  const wrong = await takeIntoPacks(folder);
+  const names = await namesInFolder(path.join(common, "objects", "pack"));
+  const question = JSON.stringify([common, commit, wrong, ...range]);
+  const present = new Set(names);
   if (found.get(question)?.every((name) => present.has(name))) return;
-  await takeIntoPacks(folder);
-  const names = await packNames();
   await withPacksAlone(folder, commit, async (packs) => {
     const list = ["rev-list", "--objects", "--missing=print", commit, ...range];
-    const missing = await withoutUnfetched(folder, await missingIn(folder, list, packs));
+    const missing = await withoutUnfetched(folder, await missingIn(folder, list, packs, wrong));
     if (missing.length === 0) return;
     const paths = await pathsOf(folder, commit, packs);
     throw new ReplacedObjectsError(
@@ -59,17 +58,20 @@ async function requireInPacks(
 
 const OPTIONS = { atMost: OBSERVE_MAX_BUFFER, encoding: "latin1" } as const;
 
-/** The ids that git doesn't find in packs. */
+/** The ids that git doesn't find in packs, or of which it would read something else. */
 async function missingIn(
   folder: string,
   list: readonly string[],
   packs: GitOptions,
+  wrong: readonly string[],
 ): Promise<string[]> {
   const answer = await askGit(folder, list, { ...packs, ...OPTIONS });
   // It names only the first missing commit, and ends.
   const [, commit] = answer.ok ? [] : (MISSING_COMMIT.exec(answer.said) ?? []);
   if (commit !== undefined) return [commit];
-  return [...required(answer).matchAll(/^\?([\da-f]+)$/gm)].map(([, missing = ""]) => missing);
+  const listed = required(answer);
+  const missing = Array.from(listed.matchAll(/^\?([\da-f]+)$/gm), ([, id = ""]) => id);
+  return [...new Set([...missing, ...wrong.filter((id) => listed.includes(id))])];
 }
 
 const MISSING_COMMIT = /(?:bad object|Could not read) ([\da-f]+)/;
