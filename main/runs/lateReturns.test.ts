@@ -41,8 +41,8 @@ test("a return that the disk refuses is written later, unless the agent got the 
   expect(earlier.write).toHaveBeenCalledOnce();
 });
 
-const returned = (verdict: string) =>
-  `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=TASK-0007\nagent=kimi\nstate=RETURNED\nverdict=${verdict}\n\`\`\`\n`;
+const returned = (verdict: string, state = "RETURNED") =>
+  `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=TASK-0007\nagent=kimi\nstate=${state}\nverdict=${verdict}\n\`\`\`\n`;
 
 /** A run whose agent had its own copy of the packet, which already holds an earlier return. */
 async function leftRun() {
@@ -83,6 +83,11 @@ test.each<[string, (left: LeftRun) => unknown, string[]]>([
     [],
   ],
   ["returned nothing", () => {}, []],
+  [
+    "may have been cut short after a note on its progress",
+    ({ copy }) => appendFileSync(copy, returned("Half of it", "IN_PROGRESS")),
+    [],
+  ],
   [
     "left a link to another file",
     ({ copy }) => {

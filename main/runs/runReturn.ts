@@ -2,7 +2,7 @@ import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { replaceOrInsertState } from "../../common/board/packet/packet.js";
 import { closingSignal, parseSignalBody } from "../../common/board/packet/signalPayloads.js";
-import type { RunRecord, RunReturnLane, RunStatus } from "../../common/runs/runs.js";
+import type { RunRecord, RunReturnLane } from "../../common/runs/runs.js";
 import { arrivalStateOf } from "../board/packets/arrivalState.js";
 import { changePacketFile } from "../board/packets/packetFile.js";
 import { packetFileOf } from "../board/packets/packetPlace.js";
@@ -109,7 +109,8 @@ export async function ingestRunReturn(
 }
 
 /**
- * The return of an agent that ended by itself, and with a block that only says how far it is. A last
+ * The return of an agent that was seen to end by itself, and with a block that only says how far it
+ * is. Otherwise it may have been cut short, as by the first line that it prints after a crash. A last
  * block that can't be read may be its real return, so that no note in its copy counts instead.
  */
 function closingNote(
@@ -118,15 +119,13 @@ function closingNote(
   lastWords: string | undefined,
   lastInCopy: string | undefined,
 ): string | undefined {
-  if (WAS_CUT_SHORT.has(status)) return undefined;
+  if (status !== "exited") return undefined;
   const read = (block: string) => canonicalNote(block, taskId, agent);
   const note = read(lastWords ?? lastInCopy ?? "");
   // Agents print what they read.
   const isQuoted = lastWords !== undefined && earlier.some((block) => read(block) === note);
   return note === null || isQuoted ? undefined : noteAsReturn(note);
 }
-
-const WAS_CUT_SHORT: ReadonlySet<RunStatus> = new Set<RunStatus>(["stopping", "killed", "failed"]);
 
 function isUnfilled(block: string): boolean {
   return unfilledLinesOf(parseSignalBody(block) ?? new Map()).length > 0;
