@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
-import { dependencyFolderOf } from "../repository/firstCommitRules.js";
+import { dependencyFolderOf, ENVIRONMENT_PARTS } from "../repository/firstCommitRules.js";
 import type { StatusEntry } from "../repository/git/lists.js";
 import type { CopyView } from "./copyView.js";
 import { foldersAround } from "./folderNames.js";
@@ -58,11 +58,8 @@ async function isMarked(folder: string): Promise<boolean> {
   return existsSync(path.join(folder, "meson-private")) || (await isMarkedCache(folder));
 }
 
-/** What Python keeps in a virtual environment. Anything else there may be work. */
-const ENVIRONMENT_PART =
-  /^(?:pyvenv\.cfg|\.gitignore|CACHEDIR\.TAG|(?:bin|etc|include|lib|lib64|man|share|tmp|Scripts|Include|Lib)(?:\/.*)?)$/s;
-
-export const isEnvironmentPart = (name: string) => ENVIRONMENT_PART.test(name);
+export const isEnvironmentPart = (name: string) =>
+  name === ".gitignore" || ENVIRONMENT_PARTS.includes(name.split("/", 1)[0] ?? "");
 
 /**
  * What belongs to installed packages or compiled output. The name of a folder isn't enough to tell,

@@ -85,9 +85,16 @@ export const EXCLUDE_BLOCK = [
   "",
 ].join("\n");
 
-/** The same for one folder, whose name can be anything. */
-export function excludingFolder(folder: string): string {
-  return `/${folder.replace(/[\\*?[]| $/g, "\\$&").replaceAll("\n", "?")}\n`;
+/** What Python keeps in a virtual environment. Anything else there may be work. */
+export const ENVIRONMENT_PARTS: readonly string[] = [
+  ...["pyvenv.cfg", "CACHEDIR.TAG", "bin", "etc", "include", "lib", "lib64", "man", "share", "tmp"],
+  ...["Scripts", "Include", "Lib"],
+];
+
+/** The same for a virtual environment, whose name can be anything. */
+export function excludingEnvironment(folder: string): string {
+  const place = folder.replace(/[\\*?[]/g, "\\$&").replaceAll("\n", "?");
+  return ENVIRONMENT_PARTS.map((part) => `/${place}/${part}\n`).join("");
 }
 
 const DEPENDENCY_FOLDER_NAMES: readonly string[] = LEFT_OUT_DEPENDENCIES;

@@ -88,11 +88,20 @@ it("leaves out virtual environments of Python, whatever their names", async () =
   expect(shop.git("status", "--porcelain")).toBe("");
 });
 
-it("saves a project that lies in its own virtual environment", async () => {
-  shop.write({ "pyvenv.cfg": "", "app.py": "" });
-  expect(await make()).toMatchObject({ state: "made" });
-  expect(committed()).toContain("app.py");
-});
+it.each(["", "backend/"])(
+  "saves a project that lies in its own virtual environment %s",
+  async (place) => {
+    shop.write({
+      [`${place}pyvenv.cfg`]: "",
+      [`${place}app.py`]: "",
+      [`${place}shop/models.py`]: "",
+    });
+    expect(await make()).toMatchObject({ state: "made" });
+    expect(committed()).toEqual(
+      expect.arrayContaining([`${place}app.py`, `${place}shop/models.py`]),
+    );
+  },
+);
 
 it("leaves out a link to a dependency folder, through which copies would write into it", async () => {
   mkdirSync(path.join(folder.path, "packages"));

@@ -17,7 +17,7 @@ import {
   dependencyFolderOf,
   EXCLUDE_BLOCK,
   EXCLUDE_MARKER,
-  excludingFolder,
+  excludingEnvironment,
 } from "./firstCommitRules.js";
 import type { GitAnswer, GitFailure } from "./git/answers.js";
 import { gitFilePaths } from "./git/gitFolder.js";
@@ -115,7 +115,7 @@ async function writeExclude(
   if (text.includes(EXCLUDE_MARKER)) return;
   const environments = await pythonEnvironments(top);
   if (!environments.ok) throw fail(failureAt("exclude", environments));
-  const block = EXCLUDE_BLOCK + environments.folders.map(excludingFolder).join("");
+  const block = EXCLUDE_BLOCK + environments.folders.map(excludingEnvironment).join("");
   const written = await appendToExclude(file, block).catch((error: Error) => error);
   if (written instanceof Error) throw fail({ step: "exclude", detail: written.message });
   if (written === TIMED_OUT) throw tooSlow();
