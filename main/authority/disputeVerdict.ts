@@ -187,11 +187,11 @@ function askPriorDecisions(
 ): Consultation {
   // Decisions that were themselves taken from an earlier one are ignored, since that may have been
   // about another question. Earlier versions let a rule decide for the side that it forbids.
-  const decisions = priorDecisions.filter(
-    ({ cascadeStop, trace }) =>
-      cascadeStop !== "prior_decision" &&
-      !(cascadeStop === "project_canon" && saysWhatNotToDo(trace.at(-1)?.excerpt ?? "")),
-  );
+  const decisions = priorDecisions.filter(({ cascadeStop, trace, verdict }) => {
+    if (cascadeStop !== "project_canon") return cascadeStop !== "prior_decision";
+    const winner = verdict.kind === "candidate" ? verdict.candidatePosition : "";
+    return ![trace.at(-1)?.excerpt ?? "", winner].some(saysWhatNotToDo);
+  });
   const same = decisions.find((prior) => prior.questionHash === hash);
   if (same) {
     const { id, verdict, resolvedAt } = same;
@@ -314,10 +314,18 @@ function askDocument(doc: CanonDoc, { question, tags, candidates }: DisputeRecor
  * uses sessions, not JWT" has more of them with "Auth with JWT" than with "Cookies for auth".
  */
 function saysWhatNotToDo(text: string): boolean {
-  return /\b(?:no|not|nor|neither|never|none|cannot|without|instead|rather than|avoid|except|unless|forbid\w*|prohibit\w*|banned|dont)\b|n['’]t\b/i.test(
-    text,
-  );
+  return NOT_TO_DO.test(text);
 }
+
+/** With a word too many, the operator decides. With one too few, the wrong side wins. */
+const NOT_TO_DO = new RegExp(
+  [
+    "\\b(?:no|not|nor|neither|never|none|cannot|dont|without|instead|rather than|over|except|unless)\\b",
+    "\\b(?:avoid|deprecat|disallow|exclud|forbid|prohibit|refus|reject|replac|stop)",
+    "\\bban(?:s|ned)?\\b|n['’]t\\b",
+  ].join("|"),
+  "i",
+);
 
 /** Headings of the second and third level, each with the text below it. */
 function extractCanonRules({ body }: CanonDoc): { heading: string; body: string }[] {

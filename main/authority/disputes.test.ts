@@ -6,7 +6,7 @@ import { walkAnchoredEventChain } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { readAuthoritySnapshot } from "./authoritySources.js";
 import { fileDispute, fileOperatorOverride, resolveDisputeOnDisk } from "./disputes.js";
-import { questionHash } from "./disputeVerdict.js";
+import { questionHash, resolveDispute } from "./disputeVerdict.js";
 import { contentHash } from "./provenDecisions.js";
 
 const QUESTION = "Should sessions be stored on the server?";
@@ -61,6 +61,8 @@ describe("what decides a dispute", () => {
   it.each([
     ["## Auth uses sessions, not JWT", "Auth with JWT tokens"],
     ["## Auth\n\nDon’t use JWT tokens.", "Auth with JWT tokens"],
+    ["## Prefer sessions over JWT tokens for auth", "Auth with JWT tokens"],
+    ["## Auth avoids JWT tokens", "Auth with JWT tokens"],
     ["## Auth uses JWT tokens", "No JWT tokens for auth"],
   ])("is the operator where common words mislead: %s", async (written, position) => {
     await writeCanon("auth.md", written);
@@ -178,6 +180,27 @@ describe("an earlier decision", () => {
     const stored = await readFile(path.join(folder, name), "utf8");
     await writeFile(path.join(folder, name), stored.replace("are stored", "are never stored"));
     expect((await resolve(id)).verdict.kind).toBe("operator_required");
+  });
+
+  it.each([
+    ["Keep sessions on the server", "prior_decision"],
+    ["Keep no sessions on the server", "escalate"],
+  ])("for “%s”, taken from a rule, leads to: %s", async (position, layer) => {
+    await writeCanon("a.md", "## Sessions\n\nSessions are stored in the server database.\n");
+    const earlier = await resolve((await dispute()).id);
+    const verdict = {
+      kind: "candidate",
+      candidateAgent: "claude",
+      candidatePosition: position,
+    } as const;
+    const candidates = [
+      { agent: "claude", position },
+      { agent: "codex", position: "Use tokens" },
+    ];
+    const again = await dispute(QUESTION, { candidates });
+    const sources = { canonDocs: [], operatorOverrides: [], frameworkRefs: [] };
+    const priorDecisions = [{ ...earlier, verdict }];
+    expect(resolveDispute(again, { ...sources, priorDecisions }).cascadeStop).toBe(layer);
   });
 
   it("for one side applies only if the new dispute has that side", async () => {
