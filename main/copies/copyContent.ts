@@ -41,6 +41,8 @@ export interface CopyContent {
   ignored: string[];
   /** New files that tools made for themselves. */
   madeByTools: ReadonlySet<string>;
+  /** New files that the operator's own folder has too, and that are never work. */
+  brought: readonly string[];
 }
 
 /** A submodule whose content differs from its commit. */
@@ -76,10 +78,10 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const isNew = (entry: StatusEntry) => entry.code === "??" || isIgnored(entry);
   const madeByTools = await namesMadeByTools(view, entries.filter(isNew), hiding);
   const brought = await broughtByOperator(view, entries);
-  const content: CopyContent = { beyond: [], byChecks: [], ignored: [], madeByTools };
+  const content: CopyContent = { beyond: [], byChecks: [], ignored: [], madeByTools, brought };
   for (const entry of entries) {
     const { name } = entry;
-    if (madeByTools.has(name) || brought.includes(entry)) continue;
+    if (madeByTools.has(name) || brought.includes(name)) continue;
     // Only ignore lists that belong to the commit count. One that is itself ignored doesn't.
     const isHidden =
       dependencyFolderOf(name) !== null || foldersAround(name).some((folder) => hiding.has(folder));
@@ -111,11 +113,13 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
 async function broughtByOperator(
   { repository }: CopyView,
   entries: readonly StatusEntry[],
-): Promise<StatusEntry[]> {
-  const secrets = entries.filter(({ code, name }) => code === "??" && isSecretFile(name));
+): Promise<string[]> {
+  const secrets = entries.flatMap(({ code, name }) =>
+    code === "??" && isSecretFile(name) ? name : [],
+  );
   if (repository === null || secrets.length === 0) return [];
   const his = await ignoredSecrets(repository);
-  return secrets.filter(({ name }) => his.includes(name));
+  return secrets.filter((name) => his.includes(name));
 }
 
 const LOOKS_AT_ONCE = 100;

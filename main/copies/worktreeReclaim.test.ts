@@ -1,5 +1,13 @@
 import { spawn } from "node:child_process";
-import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished } from "vitest";
 import {
@@ -101,11 +109,16 @@ it("removes a copy once the operator has the files that are ignored only since i
   const copy = await makeCopy("TASK-1");
   copy.commit({ ".gitignore": "dist/\ntarget/\n" });
   copy.write({ "dist/app.js": "built", "dist/maps/app.map": "{}" });
+  // Only the repository's own list names it.
+  appendFileSync(path.join(shop.top, ".git/info/exclude"), ".env\n");
+  shop.write({ ".env": "A=1" });
+  copy.write({ ".env": "A=2" });
   const tag = "Signature: 8a477f597d28d172789f06886806bc55\n# A cache\n";
   copy.write({ "target/CACHEDIR.TAG": tag, "target/debug/shop": "" });
   const found = async () => (await planWorktreeReclaim(shop.top, inHours(48))).entries[1];
   symlinkSync(path.join(copy.top, "dist"), path.join(shop.top, "dist"));
-  expect(await found()).toMatchObject({ dirtySample: ["dist/"] });
+  expect(await found()).toMatchObject({ dirtySample: ["dist/", ".env"] });
+  copy.write({ ".env": "A=1" });
   rmSync(path.join(shop.top, "dist"));
   shop.write({ "dist/app.js": "BUILT", "dist/maps/app.map": "{}" });
   expect(await found()).toMatchObject({ dirtySample: ["dist/"] });
