@@ -2,7 +2,7 @@ import { mkdir, symlink, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
-import { isExcludedSignalPath, reportTargetFromBoardMarkdown } from "./returns/signalRecord.js";
+import { reportTargetFromBoardMarkdown } from "./returns/signalRecord.js";
 import {
   type SignalScanLimits,
   type SignalScanMemory,
@@ -38,7 +38,6 @@ const scan = (
     ],
     registryRoots,
     deriveReportTarget: reportTargetFromBoardMarkdown,
-    excludePath: (file) => isExcludedSignalPath(base, file),
     limits,
   });
 
@@ -54,9 +53,12 @@ it("reads the board newest first, then the report folders that it names", async 
   await put("inbox/codex/sub/e.md", "x", 2);
   await put("inbox/codex/sub/deeper/f.md");
   await put("queue/artifacts/g.md");
+  await put("queue/.tavrin/g.md");
+  await put("queue/artifacts.md", "x", 10);
   await put("queue/h.txt");
   await put("Repo/plan.md");
   await put("Repo/docs/audits/r.md", "report", 7);
+  await put("Repo/docs/audits/artifacts/g.md");
   await symlink(path.join(repository, "plan.md"), path.join(base, "queue", "link.md"));
   await put("tasks/TASK-0001-linked.md", "", 8);
   const packet = path.join(base, "queue", "TASK-0001-linked.md");
@@ -69,10 +71,11 @@ it("reads the board newest first, then the report folders that it names", async 
     "queue/b.MD",
     "queue/TASK-0001-linked.md",
     "queue/d.md",
+    "queue/artifacts.md",
   ]);
   // The spelling in the agent list was found first but doesn't exist here, because this disk
   // distinguishes letter case.
-  expect(result).toMatchObject({ reportRootsScanned: 1, candidatesFound: 6, deferrals: [] });
+  expect(result).toMatchObject({ reportRootsScanned: 1, candidatesFound: 7, deferrals: [] });
   expect(namesOf((await scan()).sources).at(-1)).toBe("Repo/docs/audits/r.md");
 });
 

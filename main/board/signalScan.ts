@@ -92,7 +92,6 @@ interface SignalScanOptions {
   deriveReportTarget: (text: string) => string | null;
   /** Whether such a place may be looked at. */
   mayLookAt?: (place: string) => boolean;
-  excludePath?: (file: string) => boolean;
   memory?: SignalScanMemory;
   limits?: Partial<SignalScanLimits>;
   listEntries?: ListEntries;
@@ -102,7 +101,7 @@ interface SignalScanOptions {
 export async function scanAgentSignalSources(
   options: SignalScanOptions,
 ): Promise<SignalScanResult> {
-  const { excludePath = () => false, listEntries = listFolder, mayLookAt = () => true } = options;
+  const { listEntries = listFolder, mayLookAt = () => true } = options;
   const limits = { ...DEFAULT_SIGNAL_SCAN_LIMITS, ...options.limits };
   const seen = new Set<string>();
   const deferred = { candidates: 0, files: 0, bytes: 0, reportRoots: 0 };
@@ -118,7 +117,7 @@ export async function scanAgentSignalSources(
         deferred.candidates += 1;
         continue;
       }
-      const found = await enumerateMarkdown(root, maxDepth, remaining, listEntries, excludePath);
+      const found = await enumerateMarkdown(root, maxDepth, remaining, listEntries);
       deferred.candidates += found.beyond;
       pass.skipped.push(...found.unlisted);
       for (const file of found.paths) {
@@ -166,6 +165,9 @@ async function listFolder(folder: string): Promise<FolderEntry[]> {
   }));
 }
 
+/** Folders for a board's record and for saved output. */
+const WITHOUT_RETURNS = [".tavrin", "artifacts"];
+
 /**
  * Returns at most `remaining` paths, the number of further ones, and the folders that can't be
  * listed.
@@ -175,7 +177,6 @@ async function enumerateMarkdown(
   maxDepth: number,
   remaining: number,
   listEntries: ListEntries,
-  excludePath: (file: string) => boolean,
 ): Promise<{ paths: string[]; beyond: number; unlisted: SignalScanResult["skipped"] }> {
   const paths: string[] = [];
   const unlisted: SignalScanResult["skipped"] = [];
@@ -190,8 +191,9 @@ async function enumerateMarkdown(
     });
     for (const entry of entries.sort((a, b) => byCollation(a.name, b.name))) {
       const file = path.join(folder, entry.name);
-      if (entry.isFolder && depth > 0) await walk(file, depth - 1);
-      if (!entry.isFile || !/\.md$/i.test(entry.name) || excludePath(file)) continue;
+      const mayHoldReturns = entry.isFolder && !WITHOUT_RETURNS.includes(entry.name);
+      if (mayHoldReturns && depth > 0) await walk(file, depth - 1);
+      if (!entry.isFile || !/\.md$/i.test(entry.name)) continue;
       if (paths.length < remaining) paths.push(file);
       else beyond += 1;
     }

@@ -42,11 +42,7 @@ import {
   type SourcesContent,
 } from "./scannedSignals.js";
 import { scopeNoteOf } from "./scopeNote.js";
-import {
-  type FoundReturn,
-  isExcludedSignalPath,
-  reportTargetFromBoardMarkdown,
-} from "./signalRecord.js";
+import { type FoundReturn, reportTargetFromBoardMarkdown } from "./signalRecord.js";
 
 /**
  * Agents return work by writing to the board's files. Every read of the board first puts new
@@ -250,7 +246,6 @@ async function scanForReturns(
     ),
     deriveReportTarget: reportTargetFromBoardMarkdown,
     mayLookAt: (place) => mayLookAt(boardFolderPath, place),
-    excludePath: (file) => isExcludedSignalPath(boardFolderPath, file),
     memory,
     limits,
   });

@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import type { SignalOrigin } from "../signalScan.js";
 import {
-  isExcludedSignalPath,
   reportEvidenceFromSignal,
   reportTargetFromBoardMarkdown,
   returnFromPayload,
@@ -80,12 +79,7 @@ test("what lies in a report folder is evidence, and a board below one is a board
   });
 });
 
-test("knows which files hold no returns, and where reports are written", () => {
-  const artifacts = "/work/artifacts";
-  expect(isExcludedSignalPath(artifacts, `${artifacts}/.tavrin/x.md`)).toBe(true);
-  expect(isExcludedSignalPath(artifacts, `${artifacts}/queue/artifacts/x.md`)).toBe(true);
-  expect(isExcludedSignalPath(artifacts, `${artifacts}/queue/artifacts.md`)).toBe(false);
-  expect(isExcludedSignalPath("/work/board", `${artifacts}/docs/audits/x.md`)).toBe(false);
+test("knows where reports are written", () => {
   expect(reportTargetFromBoardMarkdown("Source: /a\nmission source target: /b \n")).toBe("/b");
   expect(reportTargetFromBoardMarkdown("# Source\n")).toBeNull();
 });

@@ -86,7 +86,9 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   ];
   const idAt = (place: string) =>
     `signal-${sha256([place, ...said].map((part) => part ?? "").join("\n")).slice(0, 24)}`;
-  const onBoard = namesOnBoard(boardFolderPath, sourcePath);
+  const names = segmentsBelow(boardFolderPath, sourcePath);
+  // Report folders of a repository lie outside the board.
+  const onBoard = names[0] === ".." || path.isAbsolute(names.join(path.sep)) ? [] : names;
   const signal: AgentSignalRecord = {
     // Depends on the file's place within the board, so that moving or copying a board doesn't make
     // its returns look new.
@@ -126,12 +128,6 @@ export function signalSourceKind(
 
 function segmentsBelow(boardFolderPath: string, sourcePath: string): string[] {
   return path.relative(boardFolderPath, sourcePath).split(/[\\/]/);
-}
-
-/** Empty for a file outside of the board, as in a repository's report folder. */
-function namesOnBoard(boardFolderPath: string, sourcePath: string): string[] {
-  const names = segmentsBelow(boardFolderPath, sourcePath);
-  return names[0] === ".." || path.isAbsolute(names.join(path.sep)) ? [] : names;
 }
 
 interface SignalProvenance {
@@ -219,15 +215,6 @@ export function reportEvidenceFromSignal(signal: AgentSignalRecord): ReportEvide
     at: signal.at,
     ingestedAt: signal.ingestedAt,
   };
-}
-
-/**
- * A board's folders for the record and for saved output contain no returns. The board itself may lie
- * below a folder with such a name.
- */
-export function isExcludedSignalPath(boardFolderPath: string, file: string): boolean {
-  const folders = namesOnBoard(boardFolderPath, file).slice(0, -1);
-  return folders.some((name) => name === ".tavrin" || name === "artifacts");
 }
 
 /** The place where reports are written, according to a packet. */
