@@ -14,6 +14,26 @@ async function readOn(page: Page): Promise<void> {
   await page.keyboard.press("Enter");
 }
 
+/** Turns over once, and says how much of the text that skipped. */
+async function skippedBySpace(page: Page): Promise<number> {
+  const text = page.locator(".drawer .body");
+  const place = () => text.evaluate((body) => body.scrollTop);
+  const inSight = await text.evaluate((body) => {
+    const parts = [...body.querySelectorAll(".verify-strip, .lane-verdict")];
+    const tops = parts.map((part) => part.getBoundingClientRect().top);
+    return Math.min(...tops) - body.getBoundingClientRect().top;
+  });
+  await page.keyboard.press("Space");
+  let before = 0;
+  await waitFor("the end of the scrolling", async () => {
+    const now = await place();
+    const isAtRest = now > 0 && now === before;
+    before = now;
+    return isAtRest;
+  });
+  return Math.max(0, before - inSight);
+}
+
 const STEPS = ["Run checks", "Accept", "Land this lane…", "Merge now"] as const;
 
 test.each([
@@ -40,6 +60,7 @@ test.each([
   for (const step of STEPS) {
     const button = page.locator(".drawer .button.primary", { hasText: step });
     await button.waitFor();
+    if (step === "Run checks" && !isOnPage) expect(await skippedBySpace(page)).toBe(0);
     await readOn(page);
     expect(repository.git("log", "--merges", "--oneline")).toBe("");
     await button.click();

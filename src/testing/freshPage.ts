@@ -19,6 +19,7 @@ if (typeof window !== "undefined") {
     Object.assign(globalThis, { IntersectionObserver: StillObserver });
   }
   Element.prototype.scrollIntoView ??= () => {};
+  document.elementFromPoint ??= () => null;
   Element.prototype.hasPointerCapture ??= () => false;
 
   document.body.replaceChildren();

@@ -55,7 +55,12 @@ export function useFocusOnText(place: RefObject<HTMLElement | null>): void {
       text.focus({ preventScroll: true });
     };
     const goOn = ({ key, target }: KeyboardEvent) => {
-      if (key === "Tab" && target === text) clicked?.focus({ preventScroll: true });
+      if (target !== text) return;
+      if (key === "Tab") clicked?.focus({ preventScroll: true });
+      // The browser turns over as much as is in sight, and would skip what is behind such a part.
+      if (key === " " || key === "PageDown") {
+        text.style.setProperty("--covered", `${coveredBelow(text)}px`);
+      }
     };
     text.addEventListener("mousedown", click);
     text.addEventListener("keydown", goOn);
@@ -64,6 +69,21 @@ export function useFocusOnText(place: RefObject<HTMLElement | null>): void {
       text.removeEventListener("keydown", goOn);
     };
   }, [place]);
+}
+
+/** How much of a text is behind the parts that stay at its lower edge while it scrolls. */
+function coveredBelow(text: HTMLElement): number {
+  const { left, bottom, width } = text.getBoundingClientRect();
+  let top = bottom;
+  for (;;) {
+    let part = document.elementFromPoint(left + width / 2, top - 1);
+    while (part && part !== text && getComputedStyle(part).position !== "sticky") {
+      part = part.parentElement;
+    }
+    const next = part && part !== text ? part.getBoundingClientRect().top : top;
+    if (next >= top) return bottom - top;
+    top = next;
+  }
 }
 
 export interface LayerFocus {
