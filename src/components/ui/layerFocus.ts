@@ -17,10 +17,19 @@ document.addEventListener(
   true,
 );
 
-/** Whether the operator pressed the mouse last, and not a key. */
+/**
+ * Whether the operator pressed the mouse last, and not a key. Keys with which he reads on don't count:
+ * the space bar also opens a task again that he has just closed, and would then decide on it.
+ */
 let isByMouse = false;
 document.addEventListener("pointerdown", () => (isByMouse = true), true);
-document.addEventListener("keydown", () => (isByMouse = false), true);
+document.addEventListener(
+  "keydown",
+  ({ key }) => {
+    if (key === "Tab" || key === "Enter") isByMouse = false;
+  },
+  true,
+);
 
 export const pressedByMouse = () => isByMouse;
 

@@ -122,6 +122,22 @@ test("begins on a drawer's text after a click, and stays there when a button in 
   await waitFor(() => expect(document.activeElement?.ariaLabel).toBe("First field"));
 });
 
+test.each([
+  [" ", "the text, for whoever reads on"],
+  ["Enter", "the first control"],
+])("begins after a click and the key %j on %s", async (key, place) => {
+  render(<Layers />);
+  const opener = screen.getByRole("button", { name: "Open the drawer" });
+  fireEvent.pointerDown(opener);
+  // He has closed the drawer with the mouse, and the focus is back on this button.
+  opener.focus();
+  fireEvent.keyDown(opener, { key });
+  fireEvent.click(opener, { detail: 0 });
+  const text = await screen.findByRole("region", { name: "Drawer" });
+  await waitFor(() => expect(document.activeElement).not.toBe(opener));
+  expect(document.activeElement === text).toBe(place !== "the first control");
+});
+
 test("keeps the focus nearby if the button that opened the dialog is gone", async () => {
   render(<List />);
   screen.getByRole("button", { name: "first" }).focus();
