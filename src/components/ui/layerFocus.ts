@@ -26,7 +26,7 @@ document.addEventListener("pointerdown", () => (isByMouse = true), true);
 document.addEventListener(
   "keydown",
   ({ key }) => {
-    if (key === "Tab" || key === "Enter") isByMouse = false;
+    if (["Tab", "Enter", "F6"].includes(key)) isByMouse = false;
   },
   true,
 );
