@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import { deleteUnfollowed } from "./deleteUnfollowed.js";
 import { makeFolder } from "./testing/folders.js";
 
@@ -17,4 +17,17 @@ it("deletes a file in its own folder, and none to which a link in place of that 
   expect(existsSync(file)).toBe(false);
   expect(deleteUnfollowed(file)).toBe(true);
   expect(process.cwd()).toBe(here);
+});
+
+it("deletes also when the folder in which the application was started is gone", async () => {
+  const here = process.cwd();
+  onTestFinished(() => process.chdir(here));
+  const folder = await makeFolder();
+  const file = path.join(folder, "file");
+  writeFileSync(file, "");
+  mkdirSync(path.join(folder, "gone"));
+  process.chdir(path.join(folder, "gone"));
+  rmdirSync(path.join(folder, "gone"));
+  expect(deleteUnfollowed(file)).toBe(true);
+  expect(existsSync(file)).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, unlinkSync } from "node:fs";
+import { lstatSync, unlinkSync } from "node:fs";
 import path from "node:path";
 import { isMissing } from "./heldFiles.js";
 
@@ -8,7 +8,7 @@ import { isMissing } from "./heldFiles.js";
  */
 export function deleteUnfollowed(file: string): boolean {
   const folder = path.dirname(file);
-  const before = process.cwd();
+  const goBack = wayBack();
   try {
     // From here on, "." is one folder, whatever gets its name.
     process.chdir(folder);
@@ -18,7 +18,18 @@ export function deleteUnfollowed(file: string): boolean {
   } catch (error) {
     return isMissing(error);
   } finally {
-    process.chdir(existsSync(before) ? before : path.parse(folder).root);
+    goBack();
+  }
+}
+
+/** The folder in which the application was started may be deleted or closed to it by now. */
+function wayBack(): () => void {
+  try {
+    const before = process.cwd();
+    process.chdir(before);
+    return () => process.chdir(before);
+  } catch {
+    return () => process.chdir(path.parse(process.execPath).root);
   }
 }
 
