@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import path from "node:path";
 import { constants, deflateRawSync, deflateSync } from "node:zlib";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import * as processes from "../../platform/processes.js";
 import { makeTestFolder, makeTestRepository, type TestFolder } from "../testing/testRepository.js";
 import { takeIntoPacks } from "./packs.js";
@@ -87,8 +87,31 @@ test("nor does one count as harmless that can't be deleted", async () => {
   const { top, git, commit, head } = makeTestRepository(path.join(root.path, "shop"));
   commit({ "list.txt": "" });
   await requireCommitted(top, await head());
-  mkdirSync(storedIn(top, git("rev-parse", "HEAD:list.txt")), { recursive: true });
+  const list = storedIn(top, git("rev-parse", "HEAD:list.txt"));
+  rmSync(list);
+  mkdirSync(list);
   await expect(requireCommitted(top, await head())).rejects.toThrow("no longer has list.txt");
+});
+
+test("a whole file stays beside a pack, which can be damaged or deleted by git", async () => {
+  const { top, git, write } = makeTestRepository(path.join(root.path, "shop"));
+  write({ "list.txt": "not committed yet" });
+  const id = git("hash-object", "-w", "list.txt");
+  await takeIntoPacks(top);
+  git("repack", "-a", "-d", "--quiet");
+  expect(git("cat-file", "blob", id)).toBe("not committed yet");
+});
+
+test("what git moves into a pack of its own meanwhile isn't missing", async () => {
+  const { top, git, head } = makeTestRepository(path.join(root.path, "shop"));
+  const run = processes.runProgram;
+  const runs = vi.spyOn(processes, "runProgram").mockImplementation(async (...call) => {
+    const result = await run(...call);
+    if (JSON.stringify(call).includes("--batch-check")) git("gc", "--quiet");
+    return result;
+  });
+  onTestFinished(() => runs.mockRestore());
+  await expect(requireCommitted(top, await head())).resolves.toBeUndefined();
 });
 
 test("damage elsewhere stops nobody, and a deleted file is named", async () => {

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { mkdir, readdir, rmdir, symlink, unlink, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, readdir, symlink, unlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { PassThrough } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -23,15 +24,15 @@ import { askGit, type GitOptions } from "./runner.js";
 /**
  * An agent that may commit can replace and delete whatever git has stored in a file of its own, and git
  * doesn't compare an object with its id when it reads it. Packs are closed to agents. So objects are
- * moved into packs before an agent starts. New versions of git prefer a file to a pack, so any that
- * appears beside one is deleted. `trueObjects.ts` tells whether a commit lies there.
+ * taken into packs before an agent starts. New versions of git prefer a file to a pack, so one with
+ * other content is deleted. `trueObjects.ts` tells whether a commit lies there.
  */
 
 /** One after the other, so that no object is packed twice. */
 const packing = createKeyedQueue();
 
 /**
- * Moves single objects into packs, unless their content isn't what their ids say. Returns the ids of
+ * Packs what lies in no pack yet, unless its content isn't what its id says. Returns the ids of
  * those, where git would read the wrong content. `singles` is another folder with such objects; by
  * default, they are the repository's own.
  */
@@ -51,25 +52,27 @@ async function packSingles(folder: string, objects: string): Promise<string[]> {
   return await withPacksAlone(folder, first, async (packs) => {
     // Git prefers a file to what another repository lends, and that one may lose it.
     await writeFile(path.join(packs.variables.GIT_OBJECT_DIRECTORY, "info", "alternates"), "");
-    const idsInPacks = async () => new Set(required(await objectIds(folder, ids, packs)));
-    let packed = await idsInPacks();
-    const others = [...files].filter(([id]) => !packed.has(id));
-    const whole = await mapWithConcurrency(others, AT_ONCE, async ([id, file]) =>
-      (await isWhole(id, file)) ? id : [],
-    );
-    if (whole.flat().length > 0) {
-      const from = { variables: { ...packs.variables, GIT_OBJECT_DIRECTORY: objects } };
-      await makePack(folder, whole.flat(), from, packs);
-      packed = await idsInPacks();
-    }
-    const wrong = await mapWithConcurrency([...files], AT_ONCE, async ([id, file]) => {
-      if (!packed.has(id)) return id;
-      const isHarmless = deleteUnfollowed(file) || (await isWhole(id, file));
-      await rmdir(path.dirname(file)).catch(() => {});
-      return isHarmless ? [] : id;
+    const packed = new Set(required(await objectIds(folder, ids, packs)));
+    const whole: string[] = [];
+    const wrong: string[] = [];
+    await mapWithConcurrency([...files], AT_ONCE, async ([id, file]) => {
+      // A whole one stays: its pack can be damaged, or git may be about to delete that.
+      if (await isWhole(id, file)) whole.push(id);
+      else if (!(packed.has(id) && deleteUnfollowed(file)) && existsSync(file)) wrong.push(id);
     });
-    return wrong.flat();
+    const others = whole.filter((id) => !packed.has(id));
+    const from = { variables: { ...packs.variables, GIT_OBJECT_DIRECTORY: objects } };
+    if (others.length > 0) await makePack(folder, others, from, packs);
+    return wrong;
   });
+}
+
+/** Whether git reads what was stored from each single object. */
+export async function areSinglesWhole(folder: string): Promise<boolean> {
+  const { common } = await gitFoldersOf(folder);
+  const files = await singleObjects(path.join(common, "objects"));
+  const whole = await mapWithConcurrency([...files], AT_ONCE, (entry) => isWhole(...entry));
+  return !whole.includes(false);
 }
 
 const AT_ONCE = 32;

@@ -6,7 +6,7 @@ import { AgentBridgeError } from "../agentBridgeError.js";
 import { required } from "./answers.js";
 import { gitFoldersOf } from "./folders.js";
 import { utf8Name } from "./lists.js";
-import { takeIntoPacks, withPacksAlone } from "./packs.js";
+import { areSinglesWhole, takeIntoPacks, withPacksAlone } from "./packs.js";
 import { askGit, type GitOptions, OBSERVE_MAX_BUFFER } from "./runner.js";
 
 /**
@@ -38,11 +38,13 @@ async function requireInPacks(
   range: readonly string[],
 ): Promise<void> {
   const { common } = await gitFoldersOf(folder);
+  const packNames = () => namesInFolder(path.join(common, "objects", "pack"));
+  const question = JSON.stringify([common, commit, ...range]);
+  const present = new Set(await packNames());
+  const isFound = found.get(question)?.every((name) => present.has(name));
+  if (isFound && (await areSinglesWhole(folder))) return;
   const wrong = await takeIntoPacks(folder);
-  const names = await namesInFolder(path.join(common, "objects", "pack"));
-  const question = JSON.stringify([common, commit, wrong, ...range]);
-  const present = new Set(names);
-  if (found.get(question)?.every((name) => present.has(name))) return;
+  const names = await packNames();
   await withPacksAlone(folder, commit, async (packs) => {
     const list = ["rev-list", "--objects", "--missing=print", commit, ...range];
     const missing = await withoutUnfetched(folder, await missingIn(folder, list, packs, wrong));
