@@ -107,8 +107,8 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
 }
 
 /**
- * His `.env`, for example, which a check needs. Where only the repository's own ignore list names it, the
- * copy would differ from its commit for ever, and the advice would be to commit the file.
+ * His `.env`, for example, which a check needs. Where only the repository's own ignore list names it,
+ * the copy would differ from its commit for ever, and the advice would be to commit the file.
  */
 async function broughtByOperator(
   { repository }: CopyView,

@@ -4,11 +4,12 @@ import { namesIn } from "../repository/git/lists.js";
 import { tryGit } from "../repository/git/runner.js";
 
 /**
- * The operator's files with passwords or keys, such as `.env`, that git ignores. A copy has one only if he
- * brought it there, and it is never work.
+ * The operator's files with passwords or keys, such as `.env`, that git ignores. A copy has one only
+ * if he brought it there, and it is never work.
  */
 export async function ignoredSecrets(repository: string): Promise<string[]> {
-  // With the last option, git doesn't search folders that are ignored as a whole, such as those of packages.
+  // With the last option, git doesn't search folders that are ignored as a whole, such as those of
+  // packages.
   const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
   const listed = await tryGit(repository, [...list, "--", ...SECRET_PATHSPECS]);
   return namesIn(listed ?? "").filter((name) => !name.endsWith("/") && isSecretFile(name));

@@ -91,7 +91,7 @@ export const ENVIRONMENT_PARTS: readonly string[] = [
   ...["Scripts", "Include", "Lib"],
 ];
 
-/** The same for a virtual environment, whose name can be anything. */
+/** Ignores these parts of a virtual environment, whose name can be anything. */
 export function excludingEnvironment(folder: string): string {
   const place = folder.replace(/[\\*?[]/g, "\\$&").replaceAll("\n", "?");
   return ENVIRONMENT_PARTS.map((part) => `/${place}/${part}\n`).join("");

@@ -57,9 +57,11 @@ export async function finishRun(
   };
   // The return may lie there.
   const isWritten = record.returnProblem === undefined;
-  if (isWritten && record.returnLane === null) await showUnreadReturn(record);
-  if (isWritten) await leaveFolder(record);
-  if (left.length === 0 && isWritten) record.tempDir = null;
+  if (isWritten) {
+    if (record.returnLane === null) await showUnreadReturn(record);
+    await leaveFolder(record);
+    if (left.length === 0) record.tempDir = null;
+  }
   // What the agent has committed is out of the reach of others from now on.
   if (record.workspace !== null) await takeIntoPacks(record.workspace).catch(() => {});
   const ended = leave(record);

@@ -6,7 +6,7 @@ import { realOrResolved } from "../platform/paths.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { workTreeAround } from "../repository/git/folders.js";
 import { holdsCommittedFiles } from "../repository/git/headCommit.js";
-import { askGit } from "../repository/git/runner.js";
+import { localVariables } from "../repository/git/localVariables.js";
 import { checkEnv } from "./checkLaunch.js";
 import { bringEnvironment, leadingVariables, PYTHON_START } from "./pythonEnvironment.js";
 
@@ -52,8 +52,7 @@ async function withoutOtherRepository(
   folder: string,
 ): Promise<NodeJS.ProcessEnv> {
   if (!Object.keys(inherited).some(isGits)) return inherited;
-  const local = await askGit(folder, ["rev-parse", "--local-env-vars"]);
-  const names = local.ok ? local.value.split("\n") : null;
+  const names = await localVariables(folder);
   const others = Object.entries(inherited).filter(([name]) => {
     return !(names ? names.includes(name) : isGits(name));
   });

@@ -56,7 +56,7 @@ export async function missingSettingsOf(check: FailedCheck): Promise<MissingSett
     : { name, repository, copy, command: copyCommand(repository, copy, name) };
 }
 
-/** What was started, and what `dotenv` and its like report. It stands there whether tests fail or not. */
+/** What was started, and what `dotenv` reports. It stands there whether tests fail or not. */
 const SAID_ANYWAY =
   /^(?:[>$] |.*\binject(?:ing|ed) env \(\d+\)|.* if you're not configuring your environment separately).*$/gm;
 

@@ -97,8 +97,8 @@ function Body({ title, children }: Pick<Props, "title" | "children">) {
   useKeptFocus(place);
   useFocusOnText(place);
   return (
-    // Has the focus after a click and after the last step, so that the keyboard scrolls it. Without a name, a
-    // screen reader would then read all of it, and only afterwards what came of that step.
+    // Has the focus after a click and after the last step, so that the keyboard scrolls it. Without a
+    // name, a screen reader would then read all of it, and only afterwards what came of that step.
     <section ref={place} className="body" tabIndex={-1} aria-label={title}>
       {children}
     </section>
