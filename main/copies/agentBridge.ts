@@ -14,7 +14,7 @@ import { mergeBase } from "../repository/git/mergeBase.js";
 import { makeBranch } from "../repository/git/newBranch.js";
 import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { workTreeOf } from "../repository/git/topFolder.js";
-import { requireCommitted } from "../repository/git/trueObjects.js";
+import { requireReadableCommit } from "../repository/git/trueObjects.js";
 import { workTreeElsewhere } from "../repository/git/workTreeSetting.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
 import { assertExamIsCheckedOut } from "./examFiles.js";
@@ -110,7 +110,7 @@ export async function prepareWorkspace(
     );
   }
   const at = earlier ?? base;
-  if (at !== null) await requireCommitted(repo, at);
+  if (at !== null) await requireReadableCommit(repo, at);
   const madeFrom = earlier === null ? base : null;
   const hookFailure =
     madeFrom === null

@@ -7,6 +7,7 @@ import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { violationsOf } from "../verify/scopePolicy.js";
 import { observeChanges } from "./copyChanges.js";
+import { planMerge } from "./mergePlan.js";
 
 const FILES = 100_000;
 
@@ -56,6 +57,31 @@ describe("a copy with 30,000 files", () => {
       () => runGit(shop, ["status", "--porcelain"]),
     );
     return readMs / statusMs;
+  });
+});
+
+describe("a repository in which git has stored 6,000 objects one by one", () => {
+  const folder = makeTestFolder();
+  afterAll(async () => folder.remove());
+  const shops = ["single", "packed"].map((name) => {
+    const shop = makeTestRepository(path.join(folder.path, name));
+    const files = Array.from({ length: 6000 }, (_, index) => [
+      `part-${index % 60}/file-${index}.js`,
+      `${index}\n`.repeat(1000),
+    ]);
+    shop.commit(Object.fromEntries(files));
+    if (name === "packed") shop.git("gc", "--quiet", "--prune=now");
+    shop.git("checkout", "--quiet", "-b", "lane");
+    shop.commit({ "part-1/file-1.js": "changed\n" });
+    shop.git("checkout", "--quiet", "main");
+    return { repository: shop.top, commit: shop.git("rev-parse", "lane") };
+  });
+
+  benchLimit("planning a merge there, against one where they lie in a pack", 1.5, async () => {
+    const [singleMs = 0, packedMs = 0] = await medianMs(
+      ...shops.map((shop) => () => planMerge(shop, null)),
+    );
+    return singleMs / packedMs;
   });
 });
 

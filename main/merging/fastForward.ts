@@ -6,7 +6,7 @@ import { type GitFailure, required } from "../repository/git/answers.js";
 import { checkedOut } from "../repository/git/checkedOut.js";
 import { containsCommit } from "../repository/git/containsCommit.js";
 import type { GitOptions } from "../repository/git/runner.js";
-import { requireCommitted } from "../repository/git/trueObjects.js";
+import { requireReadable } from "../repository/git/trueObjects.js";
 import { askWhenFree, failedMerge, putBack } from "./mergedFiles.js";
 import { type LaneMerge, type MergePlan, refuseReplaced, wouldOverwriteText } from "./mergePlan.js";
 
@@ -59,7 +59,8 @@ export async function fastForward(
     const options: GitOptions = { variables, settings, realHistory: true, outputFolder };
     return askWhenFree(repository, [...FAST_FORWARD, commit], options, async () => {
       // An agent can have put files beside the packs since the commit was made.
-      await requireCommitted(repository, commit).catch(refuseReplaced);
+      const read = new Set([...plan.read, commit]);
+      await requireReadable(repository, read).catch(refuseReplaced);
       // Git would merge into whatever branch is checked out by then.
       await requireUnmoved(merge);
     });

@@ -1,11 +1,16 @@
 import path from "node:path";
 import type { ForeignCommits } from "../../common/verify/laneDiff.js";
-import { type CommitView, withPackedCommit } from "../copies/copyView.js";
+import { type CommitView, gitAt, withPackedCommit } from "../copies/copyView.js";
 import type { CheckoutSettings } from "../copies/dispatchPin.js";
-import { type ChangedEntry, SUBMODULE_MODE, utf8Name } from "../repository/git/lists.js";
-import { askGit } from "../repository/git/runner.js";
+import {
+  type ChangedEntry,
+  SUBMODULE_MODE,
+  trackedEntries,
+  utf8Name,
+} from "../repository/git/lists.js";
+import { askGit, runGit } from "../repository/git/runner.js";
 import { reasonAgainstSignature } from "../repository/git/signatures.js";
-import { ReplacedObjectsError } from "../repository/git/trueObjects.js";
+import { idsWithin, ReplacedObjectsError, requireReadable } from "../repository/git/trueObjects.js";
 import { foreignCommits } from "./laneHistory.js";
 import { entriesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
 
@@ -31,6 +36,8 @@ export interface MergePlan extends MergePreview {
   submodules: string[];
   /** All files that change, as the merge leaves them. */
   merged: readonly ChangedEntry[];
+  /** The ids of all that git itself reads for the merge. */
+  read: ReadonlySet<string>;
 }
 
 /** What a merge would change, and whether git can do it. Changes no file. */
@@ -46,13 +53,19 @@ export async function planMerge(
     const { into, onto, shared } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
-      return { ...preview, isMerged: false, obstacle, unpulled: null, submodules: [], merged: [] };
+      const nothing = { unpulled: null, submodules: [], merged: [], read: new Set<string>() };
+      return { ...preview, ...nothing, isMerged: false, obstacle };
     }
     const { before, after } = preview;
-    const [merged, { upstream: unpulled }] = await Promise.all([
+    const [merged, folders, attributes] = await Promise.all([
       entriesBetween(view, before, after),
-      foreignCommits(repository, into ?? "HEAD", commit),
+      idsWithin(gitAt(view, view.top), "--filter=blob:none", onto, commit, after),
+      // They say how git writes the files.
+      trackedEntries((ask) => runGit(repository, [...ask, "--", ":(glob)**/.gitattributes"])),
     ]);
+    const read = new Set([...folders, ...[...merged, ...attributes].map(({ id }) => id)]);
+    await requireReadable(repository, read);
+    const { upstream: unpulled } = await foreignCommits(repository, into ?? "HEAD", commit);
     const obstacle =
       shared === null
         ? `the lane and ${into} have no commit in common, and git merges no such branches`
@@ -62,7 +75,7 @@ export async function planMerge(
       mode === SUBMODULE_MODE ? utf8Name(name) : [],
     );
     const isMerged = shared === commit;
-    return { ...preview, isMerged, obstacle, unpulled, submodules, merged };
+    return { ...preview, isMerged, obstacle, unpulled, submodules, merged, read };
   });
   return await plan.catch(refuseReplaced);
 }

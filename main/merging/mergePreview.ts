@@ -98,7 +98,7 @@ export async function previewMerge(
   if (mergesIn !== undefined && conflicts.length === 0) {
     await takeIntoPacks(mergesIn, path.join(view.own, "objects"));
   }
-  const start = await startOfLane(view, repository, onto, shared);
+  const start = await startOfLane(view, onto, shared);
   const { before, differing } = await withoutUnseenWork(view, repository, onto, start);
   const changes = await changesBetween(view, before, tree);
   const names = new Set(changes.flatMap(({ paths }) => paths));
@@ -212,14 +212,16 @@ export async function entriesBetween(
  * Null when the start isn't known.
  */
 async function startOfLane(
-  { commit, origin }: CommitView,
-  repository: string,
+  view: CommitView,
   onto: string,
   shared: string | null,
 ): Promise<string | null> {
+  const { commit, origin, top } = view;
   if (!origin?.commit) return null;
   const beginning =
-    origin.commit === onto ? shared : orNull(await mergeBase(repository, commit, origin.commit));
+    origin.commit === onto
+      ? shared
+      : orNull(await mergeBase(top, commit, origin.commit, view.optionsAt(top)));
   return beginning ?? EMPTY_TREES[commit.length] ?? "";
 }
 

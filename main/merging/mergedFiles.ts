@@ -18,7 +18,7 @@ import {
   utf8Name,
 } from "../repository/git/lists.js";
 import { blobId } from "../repository/git/objectIds.js";
-import { takeIntoPacks } from "../repository/git/packs.js";
+import { deleteReplaced } from "../repository/git/packs.js";
 import {
   askGit,
   type GitOptions,
@@ -258,7 +258,7 @@ async function restore(repository: string, entries: readonly ChangedEntry[]): Pr
   const answer = await tryGit(repository, ask, { ...LISTING, input: listOf(free) });
   const filtered = new Set(attributesIn(answer ?? "").map(([name]) => name));
   // Agents can have replaced what git would read here. On a full disk, nothing can be done about that.
-  await takeIntoPacks(repository).catch(() => {});
+  await deleteReplaced(repository).catch(() => {});
   const write = (which: readonly string[]) => {
     const options = { ...BYTES, input: listOf(which) };
     return askGit(repository, ["checkout-index", "--quiet", "-z", "--stdin"], options);

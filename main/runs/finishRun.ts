@@ -1,5 +1,5 @@
 import { RUN_TAIL_MAX_CHARS, RUN_WORDS_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
-import { takeIntoPacks } from "../repository/git/packs.js";
+import { deleteReplaced, takeIntoPacks } from "../repository/git/packs.js";
 import type { OutputReader } from "./agentOutput.js";
 import { type BrakeReservation, dropReservation } from "./brakeReservations.js";
 import { takeReturn, takeReturnLater } from "./lateReturns.js";
@@ -62,13 +62,19 @@ export async function finishRun(
     await leaveFolder(record);
     if (left.length === 0) record.tempDir = null;
   }
-  // What the agent has committed is out of the reach of others from now on.
-  if (record.workspace !== null) await takeIntoPacks(record.workspace).catch(() => {});
+  if (record.workspace !== null) await secureCommits(record.workspace).catch(() => {});
   const ended = leave(record);
   if (left.length > 0) watchWhatIsLeft({ record: ended, findProcesses, living: left });
   if (isWritten) return;
   await takeReturnLater(ended, write);
   await leaveFolder(ended);
+}
+
+/** What the agent has committed is out of the reach of others from now on. */
+async function secureCommits(workspace: string): Promise<void> {
+  // The operator's own git could read what the agent has put beside the packs.
+  await deleteReplaced(workspace);
+  await takeIntoPacks(workspace);
 }
 
 /**

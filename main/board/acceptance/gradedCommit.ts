@@ -7,13 +7,13 @@ import { type Exam, examOf } from "../../copies/examFiles.js";
 import { ignoredNames } from "../../copies/ignoreLists.js";
 import type { ChangeTimes, ChecksOutput } from "../../copies/leftByChecks.js";
 import { sortByWriter, timesBeforeChecks, uncommittedIn } from "../../copies/uncommitted.js";
-import { previewMerge } from "../../merging/mergePreview.js";
+import { entriesBetween, previewMerge } from "../../merging/mergePreview.js";
 import { orNull, required } from "../../repository/git/answers.js";
 import { containsCommit } from "../../repository/git/containsCommit.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
 import { commitAt, headCommit } from "../../repository/git/headCommit.js";
 import { runGit } from "../../repository/git/runner.js";
-import { ReplacedObjectsError } from "../../repository/git/trueObjects.js";
+import { ReplacedObjectsError, requireReadable } from "../../repository/git/trueObjects.js";
 import { loadVerifyConfig } from "../../verify/verifyConfig.js";
 import { changedScripts } from "./changedScripts.js";
 import { type MergeNote, noteOfMerge } from "./mergeNote.js";
@@ -39,10 +39,18 @@ export async function findWork(
   const exam = await resolveExamPin(lookup, graded);
   const earlier = originOf(lookup)?.byChecks;
   const read = async (view: CopyView) => {
+    await clearChanged(view);
     return { head: view.commit, times: timesBeforeChecks(await uncommittedIn(view), earlier) };
   };
   const content = await atItsCommit(workspace, lookup, read).catch((error) => ({ error }));
   return { exam, content };
+}
+
+/** Checks can ask git for what the task changed, and git may prefer what agents have put there. */
+async function clearChanged(view: CopyView): Promise<void> {
+  const start = view.origin?.commit;
+  const changed = start && (await entriesBetween(view, start, view.commit).catch(() => null));
+  await requireReadable(view.top, new Set((changed || view.tracked).map(({ id }) => id)));
 }
 
 /** What the checks were run on. */

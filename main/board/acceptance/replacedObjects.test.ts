@@ -65,6 +65,10 @@ test("a merge brings the text that was checked, whatever has taken its place sin
   expect(await verifyReturnedPacket(request)).toMatchObject({ allPassed: true });
   const { file, replace } = storedAt(shop, `cv/claude/${TASK}:part/list.txt`);
   replace("blob", "worse\n");
+  // Checks can ask git for the file too.
+  expect(await verifyReturnedPacket(request)).toMatchObject({ allPassed: true });
+  expect(existsSync(file)).toBe(false);
+  replace("blob", "worse\n");
   // The agent does it again while the merge is under way.
   copyFileSync(file, `${shop.top}-worse`);
   const again = `#!/bin/sh\nmkdir -p '${path.dirname(file)}'\ncp '${shop.top}-worse' '${file}'\n`;
@@ -73,6 +77,8 @@ test("a merge brings the text that was checked, whatever has taken its place sin
   expect(await merge()).toMatchObject({ merged: true, gateGreen: true });
   expect(shop.git("show", "HEAD:part/list.txt")).toBe("sorted");
   expect(readFileSync(path.join(shop.top, "part/list.txt"), "utf8")).toBe("sorted\n");
+  // Older versions of git prefer the packs, but newer ones would have written this file.
+  expect(existsSync(file)).toBe(false);
 });
 
 test("a text that was replaced before Ostrand saw it isn't merged", async () => {

@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import {
   cpSync,
+  existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -16,7 +17,12 @@ import { makeTestFolder, makeTestRepository, type TestFolder } from "../testing/
 import { takeIntoPacks } from "./packs.js";
 import { runGit } from "./runner.js";
 import { stopTidying, tidyUp } from "./tidying.js";
-import { requireCommitted, requireHistory } from "./trueObjects.js";
+import {
+  requireCommitted,
+  requireHistory,
+  requireReadable,
+  requireReadableCommit,
+} from "./trueObjects.js";
 
 let root: TestFolder;
 beforeEach(() => {
@@ -71,26 +77,39 @@ test.each([
   await expect(requireHistory(clone, head, null)).resolves.toBeUndefined();
 });
 
-test("a file that git would prefer to another repository's object is found", async () => {
+test("what git would prefer to a pack is deleted before it reads that, and refused where it can't be", async () => {
   const { top, git, commit } = makeTestRepository(path.join(root.path, "shop"));
-  commit({ "list.txt": "sorted\n" });
+  commit({ "list.txt": "sorted\n", "other.txt": "" });
   const clone = path.join(root.path, "clone");
   git("clone", "--quiet", "--shared", top, clone);
-  const list = storedIn(clone, git("rev-parse", "HEAD:list.txt"));
-  mkdirSync(path.dirname(list), { recursive: true });
-  writeFileSync(list, deflateSync("blob 6\0worse\n"));
-  const head = git("rev-parse", "HEAD");
-  await expect(requireCommitted(clone, head)).rejects.toThrow("no longer has list.txt");
+  const revisions = ["HEAD", "HEAD:list.txt", "HEAD:other.txt"];
+  const [head = "", id = "", other = ""] = git("rev-parse", ...revisions).split("\n");
+  for (const place of [clone, top]) {
+    await requireCommitted(place, head);
+    const list = storedIn(place, id);
+    rmSync(list, { force: true });
+    mkdirSync(path.dirname(list), { recursive: true });
+    writeFileSync(list, deflateSync("blob 6\0worse\n"));
+    await requireReadable(place, new Set([other]));
+    expect(existsSync(list)).toBe(true);
+    await requireReadableCommit(place, head);
+    expect(existsSync(list)).toBe(false);
+    expect(git("-C", place, "cat-file", "blob", id)).toBe("sorted");
+    mkdirSync(list);
+    await expect(requireReadableCommit(place, head)).rejects.toThrow(`object ${id.slice(0, 8)}`);
+  }
 });
 
-test("nor does one count as harmless that can't be deleted", async () => {
-  const { top, git, commit, head } = makeTestRepository(path.join(root.path, "shop"));
-  commit({ "list.txt": "" });
-  await requireCommitted(top, await head());
-  const list = storedIn(top, git("rev-parse", "HEAD:list.txt"));
-  rmSync(list);
-  mkdirSync(list);
-  await expect(requireCommitted(top, await head())).rejects.toThrow("no longer has list.txt");
+test("nor is a copy made with what an agent stores in place of a text that wasn't fetched", async () => {
+  const { top, git } = makeTestRepository(path.join(root.path, "shop"));
+  git("config", "uploadpack.allowFilter", "true");
+  const clone = path.join(root.path, "clone");
+  git("clone", "--quiet", "--no-checkout", "--filter=blob:none", `file://${top}`, clone);
+  const [head = "", id = ""] = git("rev-parse", "HEAD", "HEAD:README.md").split("\n");
+  await requireReadableCommit(clone, head);
+  mkdirSync(path.dirname(storedIn(clone, id)), { recursive: true });
+  writeFileSync(storedIn(clone, id), deflateSync("blob 6\0worse\n"));
+  await expect(requireReadableCommit(clone, head)).rejects.toThrow("as committed");
 });
 
 test("a whole file stays beside a pack, which can be damaged or deleted by git", async () => {

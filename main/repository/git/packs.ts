@@ -24,55 +24,78 @@ import { askGit, type GitOptions } from "./runner.js";
 /**
  * An agent that may commit can replace and delete whatever git has stored in a file of its own, and git
  * doesn't compare an object with its id when it reads it. Packs are closed to agents. So objects are
- * taken into packs before an agent starts. New versions of git prefer a file to a pack, so one with
- * other content is deleted. `trueObjects.ts` tells whether a commit lies there.
+ * taken into packs before an agent starts. `trueObjects.ts` tells whether a commit lies there.
  */
 
 /** One after the other, so that no object is packed twice. */
 const packing = createKeyedQueue();
 
 /**
- * Packs what lies in no pack yet, unless its content isn't what its id says. Returns the ids of
- * those, where git would read the wrong content. `singles` is another folder with such objects; by
- * default, they are the repository's own.
+ * Packs what lies in no pack yet, unless its content isn't what its id says. `singles` is another
+ * folder with such objects; by default, they are the repository's own.
  */
-export async function takeIntoPacks(folder: string, singles?: string): Promise<string[]> {
+export async function takeIntoPacks(folder: string, singles?: string): Promise<void> {
   const { common } = await gitFoldersOf(folder);
   const objects = singles ?? path.join(common, "objects");
   const pack = () => packSingles(folder, objects);
   // Git may have moved some of them into a pack of its own meanwhile.
-  return await packing.run(common, () => pack().catch(pack));
+  await packing.run(common, () => pack().catch(pack));
 }
 
-async function packSingles(folder: string, objects: string): Promise<string[]> {
+async function packSingles(folder: string, objects: string): Promise<void> {
   const files = await singleObjects(objects);
   const ids = [...files.keys()];
   const [first] = ids;
-  if (first === undefined) return [];
-  return await withPacksAlone(folder, first, async (packs) => {
-    // Git prefers a file to what another repository lends, and that one may lose it.
+  if (first === undefined) return;
+  await withPacksAlone(folder, first, async (packs) => {
+    // Another repository can lose what it lends.
     await writeFile(path.join(packs.variables.GIT_OBJECT_DIRECTORY, "info", "alternates"), "");
-    const packed = new Set(required(await objectIds(folder, ids, packs)));
-    const whole: string[] = [];
-    const wrong: string[] = [];
-    await mapWithConcurrency([...files], AT_ONCE, async ([id, file]) => {
-      // A whole one stays: its pack can be damaged, or git may be about to delete that.
-      if (await isWhole(id, file)) whole.push(id);
-      else if (!(packed.has(id) && deleteUnfollowed(file)) && existsSync(file)) wrong.push(id);
-    });
-    const others = whole.filter((id) => !packed.has(id));
+    const packed = required(await objectIds(folder, ids, packs));
+    const others = new Map([...files].filter((_, at) => packed[at] === null));
+    const replaced = new Set(await replacedAmong(others));
+    const whole = [...others.keys()].filter((id) => !replaced.has(id));
     const from = { variables: { ...packs.variables, GIT_OBJECT_DIRECTORY: objects } };
-    if (others.length > 0) await makePack(folder, others, from, packs);
-    return wrong;
+    if (whole.length > 0) await makePack(folder, whole, from, packs);
   });
 }
 
-/** Whether git reads what was stored from each single object. */
-export async function areSinglesWhole(folder: string): Promise<boolean> {
+/**
+ * New versions of git can prefer a file to a pack. So before git itself reads these objects, by default
+ * all, each file with other content is deleted if a pack has the object. Returns the ids of those that
+ * stay.
+ */
+export async function deleteReplaced(folder: string, ids?: ReadonlySet<string>): Promise<string[]> {
   const { common } = await gitFoldersOf(folder);
-  const files = await singleObjects(path.join(common, "objects"));
-  const whole = await mapWithConcurrency([...files], AT_ONCE, (entry) => isWhole(...entry));
-  return !whole.includes(false);
+  // To list all of them would take longer than a merge's other questions to git.
+  const named = ids && Array.from(ids, (id) => [id, singleIn(common, id)] as const);
+  const read = named
+    ? new Map(named.filter(([, file]) => existsSync(file)))
+    : await singleObjects(path.join(common, "objects"));
+  // A whole one stays: its pack can be damaged, or git may be about to delete that.
+  const replaced = await replacedAmong(read);
+  const [first] = replaced;
+  if (first === undefined) return [];
+  const packed = await withPacksAlone(folder, first, (packs) => objectIds(folder, replaced, packs));
+  const inPacks = new Set(required(packed));
+  // Removes links in place of their folders.
+  if (ids) await singleObjects(path.join(common, "objects"));
+  return replaced.filter((id) => {
+    const file = read.get(id) ?? "";
+    return !(inPacks.has(id) && deleteUnfollowed(file)) && existsSync(file);
+  });
+}
+
+/** The file that git reads before a pack, if it is there. */
+export function singleIn(common: string, id: string): string {
+  return path.join(common, "objects", id.slice(0, 2), id.slice(2));
+}
+
+/** The ids of the files whose content isn't what they say. */
+async function replacedAmong(files: ReadonlyMap<string, string>): Promise<string[]> {
+  const replaced = await mapWithConcurrency([...files], AT_ONCE, async ([id, file]) =>
+    (await isWhole(id, file)) ? [] : id,
+  );
+  return replaced.flat();
 }
 
 const AT_ONCE = 32;

@@ -1,5 +1,5 @@
 import { gitFoldersOf } from "./folders.js";
-import { takeIntoPacks } from "./packs.js";
+import { deleteReplaced, takeIntoPacks } from "./packs.js";
 import { askGit } from "./runner.js";
 
 /** By the git folders that are being tidied. */
@@ -17,8 +17,9 @@ export async function tidyUp(folder: string, isFree: () => Promise<boolean>): Pr
   const { signal } = stop;
   const tidy = async () => {
     if (!(await isFree())) return;
-    // Removes links that were left.
+    // Removes links that were left, and what git would read while it makes new packs.
     await takeIntoPacks(folder);
+    await deleteReplaced(folder);
     if (signal.aborted) return;
     const settings = { "gc.autoDetach": "false" };
     await askGit(folder, ["gc", "--auto", "--quiet"], { settings, signal });
