@@ -104,8 +104,8 @@ const SMALL_BYTES = 64 * 1024;
 /** Larger files are read in pieces. With the usual size of these, it takes four times as long. */
 const PIECE_BYTES = 256 * 1024;
 
-/** How git begins an object, here with a size of less than a gigabyte. */
-const BEGINNING = /^(?:blob|tree|commit|tag) (0|[1-9]\d{0,8})\0/;
+/** How git begins an object, here with a size of less than ten gigabytes. */
+const BEGINNING = /^(?:blob|tree|commit|tag) (0|[1-9]\d{0,9})\0/;
 
 /**
  * False if what is stored is damaged, or another object. One that git can't read would end the whole
