@@ -328,7 +328,7 @@ test("shows the new text and changes after returned work was sent back", async (
 });
 
 test("continues blocked and parked tasks from their drawer", async () => {
-  await agentReturns("BLOCKED", "Which way?");
+  await agentReturns("IN_PROGRESS", "Which way?");
   const { app, page, row, drawer, press } = await runInDrawer();
   await drawer.getByText("Codex returned this unfinished — it couldn’t go on.").waitFor();
   await drawer.getByText("“Which way?”").waitFor();

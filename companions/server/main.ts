@@ -3,6 +3,7 @@ import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
 import { z } from "zod";
 import { OBJECTIVE_MAX, TITLE_MAX } from "../../common/board/packet/newTask.js";
+import { isProgressNote } from "../../common/board/packet/returns.js";
 import { ARRIVAL_GRADE_STATES } from "../../common/board/packet/states.js";
 import { PRODUCT_NAME } from "../../common/product.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
@@ -59,7 +60,7 @@ server.registerTool(
       dispatch_id,
       verdict: words.min(1).describe("What came of the task, in a sentence or two"),
       state: z
-        .enum([...ARRIVAL_GRADE_STATES])
+        .enum([...ARRIVAL_GRADE_STATES].filter((state) => !isProgressNote(state)))
         .optional()
         .describe("RETURNED unless you say otherwise; BLOCKED when you can't go on"),
       report: words.optional().describe("The path of a report that you wrote"),

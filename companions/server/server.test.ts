@@ -87,6 +87,8 @@ test("an agent that can't go on hears what its next return has to wait for", asy
     (await call("corvane_submit_return", { dispatch_id, verdict: "Done.", ...work })).text;
   const waiting = async () => (await call("corvane_get_task")).text;
   expect(await waiting()).toContain(dispatch_id);
+  // With this State, it would hand nothing back.
+  expect(await submit({ state: "IN_PROGRESS" })).toContain('"BLOCKED"');
   expect(await submit({ state: "BLOCKED", verdict: "No key." })).toContain("reviews it now");
   expect(await submit({})).toContain(
     `${TASK} is still blocked. The operator sees your return and has to unblock it first.`,

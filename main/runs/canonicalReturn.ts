@@ -26,9 +26,12 @@ const RETURN_STATES: ReadonlySet<string> = new Set([
 
 /**
  * An agent's instructions offer these States too. They say that it goes on, so they count only in the
- * block with which it ends.
+ * block with which it ends, and mean another one there: work that isn't done waits for an answer.
  */
-const GOES_ON: ReadonlySet<string> = new Set(["READY", "IN_PROGRESS"]);
+const GOES_ON: ReadonlyMap<string, string> = new Map([
+  ["READY", "RETURNED_UNREVIEWED"],
+  ["IN_PROGRESS", "BLOCKED"],
+]);
 
 /**
  * Keys that the record reads as a task or dispatch id. `dispatch_id` may stay, since it proves
@@ -54,7 +57,7 @@ export function canonicalRunReturn(
   body: string,
   taskId: string,
   agent: string,
-  states = RETURN_STATES,
+  states: Pick<ReadonlySet<string>, "has"> = RETURN_STATES,
 ): string | null {
   const text = body.trim().replaceAll("\r\n", "\n");
   if (FORBIDDEN.test(text) || repairsToSpaceOrControl(text)) return null;
@@ -84,7 +87,7 @@ export function canonicalNote(body: string, taskId: string, agent: string): stri
 
 /** The return that such a block is when the agent ends with it. */
 export function noteAsReturn(note: string): string {
-  return note.replace(/^state=.*/m, "state=RETURNED_UNREVIEWED");
+  return note.replace(/^state=(.*)/m, (_, state) => `state=${GOES_ON.get(state)}`);
 }
 
 /** The value of the first `state=` line. */

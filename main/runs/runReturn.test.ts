@@ -175,7 +175,8 @@ const QUOTE = "`".repeat(4);
 /** What the packet holds afterwards of an agent that says in a block how far it is. */
 test.each<[string, { says?: string; adds?: string; before?: string; status?: RunStatus }, string]>([
   ["ends with it", { says: `Done.\n${note("READY")}` }, "RETURNED_UNREVIEWED So far"],
-  ["ends with it in its copy", { adds: note("IN_PROGRESS") }, "RETURNED_UNREVIEWED So far"],
+  ["ends with it in its copy", { adds: note("READY") }, "RETURNED_UNREVIEWED So far"],
+  ["ends half-way", { says: note("IN_PROGRESS") }, "BLOCKED So far"],
   ["goes on", { says: `${note("READY")}I go on.\n` }, ""],
   ["returned before", { says: fenced(...GOOD) + note("READY") }, "RETURNED Done"],
   ["returned in its copy", { says: note("READY"), adds: fenced(...GOOD) }, "RETURNED Done"],
