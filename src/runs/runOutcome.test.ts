@@ -56,6 +56,7 @@ const SIGNAL = "TAVRIN_SIGNAL:\ntask=TASK-0042\nstate=RETURNED\nverdict=Sorted\n
 test.each([
   ["a verdict over two lines", `Done.\n\`\`\`text\n${SIGNAL}\n\`\`\`\n`, true],
   ["no fence", `${SIGNAL}\n\nThat was it.\n`, true],
+  ["the dot of its window", `● ${SIGNAL}\n`, true],
   ["words behind it", `\`\`\`text\n${SIGNAL}\n\`\`\`\nI go on.\n`, false],
   ["only its name", "I can't write the TAVRIN_SIGNAL: it is closed.\n", false],
 ])("an agent ended with a return that can't be read: %s", (_, words, isTold) => {

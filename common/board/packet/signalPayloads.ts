@@ -60,7 +60,7 @@ export function* everySignalBlock(raw: string): Generator<SignalOccurrence> {
 export function closingSignal(text: string): string | undefined {
   const lines = text.trimEnd().split("\n");
   const words = lines.map((line) => line.trim());
-  const begin = words.lastIndexOf(`${SIGNAL_MARKER}:`);
+  const begin = words.findLastIndex((line) => MARKER_LINE_RE.test(line));
   const end = words.indexOf(FENCE, begin);
   const isLast = begin !== -1 && (end === -1 || end === lines.length - 1);
   return isLast ? lines.slice(begin).join("\n") : undefined;
