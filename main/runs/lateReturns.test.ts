@@ -1,6 +1,7 @@
 import {
   appendFileSync,
   existsSync,
+  mkdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -114,12 +115,17 @@ test.each<[string, (left: LeftRun) => unknown, string[]]>([
   expect(left.verdicts()).toEqual(["Earlier", ...expected]);
 });
 
+/** As after a crash of the application that started it. */
+function disown({ tempDir }: RunRecord): void {
+  const marker = path.join(tempDir ?? "", ".cv-run.json");
+  const recorded = JSON.parse(readFileSync(marker, "utf8"));
+  writeFileSync(marker, JSON.stringify({ ...recorded, ownerPid: 99999999 }));
+}
+
 test("a clean-up leaves a return in the run's folder while its board isn't connected", async () => {
   const { run, copy, board, verdicts } = await leftRun();
   appendFileSync(copy, returned("Done"));
-  const marker = path.join(run.tempDir ?? "", ".cv-run.json");
-  const recorded = JSON.parse(readFileSync(marker, "utf8"));
-  writeFileSync(marker, JSON.stringify({ ...recorded, ownerPid: 99999999 }));
+  disown(run);
   renameSync(board, `${board}.away`);
   const reason = expect.stringContaining("its agent's return can't be written into the task yet");
   expect(await sweepRunTempDirs()).toMatchObject({ removed: [], skipped: [{ reason }] });
@@ -128,3 +134,20 @@ test("a clean-up leaves a return in the run's folder while its board isn't conne
   expect(existsSync(copy)).toBe(false);
   expect(verdicts()).toEqual(["Earlier", "Done"]);
 });
+
+test.each<[string, (folder: string) => void, boolean]>([
+  ["nothing", () => {}, true],
+  ["words in its instructions", (to) => appendFileSync(path.join(to, "d1-execute.md"), "?"), false],
+  ["a report", (to) => writeFileSync(path.join(to, "report.md"), "Done"), false],
+  ["a folder", (to) => mkdirSync(path.join(to, "reports")), false],
+])(
+  "a clean-up after the board was deleted, where the agent left %s",
+  async (_, leave, isRemoved) => {
+    const { run, copy, board } = await leftRun();
+    leave(path.dirname(copy));
+    disown(run);
+    rmSync(board, { recursive: true });
+    await sweepRunTempDirs();
+    expect(existsSync(copy)).toBe(!isRemoved);
+  },
+);

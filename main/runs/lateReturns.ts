@@ -5,7 +5,7 @@ import { requireStartedBoard } from "../record/boardPathSafety.js";
 import { readRunHistory } from "./runHistory.js";
 import { activeRuns, emitRun, finishedRuns, queuedRuns, saveRunToHistory } from "./runRecords.js";
 import { ingestRunReturn } from "./runReturn.js";
-import { closeReturn, readOpenReturn } from "./stagedTaskFiles.js";
+import { closeReturn, isUntouched, readOpenReturn } from "./stagedTaskFiles.js";
 
 type WriteReturn = () => Promise<RunReturnLane | null>;
 
@@ -49,7 +49,8 @@ export async function takeLeftReturn(run: RunRecord): Promise<boolean> {
   if (tempDir === null || !open) return true;
   const { packetPath, packetAtStart, stagedPacketPath } = open;
   const isNewest = await isNewestRun(run);
-  if (isNewest === undefined) return false;
+  // The board may be gone for good.
+  if (isNewest === undefined) return await isUntouched(open);
   if (isNewest) {
     await takeReturn(run, () =>
       ingestRunReturn(run, packetPath, packetAtStart, { stagedPacketPath }),

@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { membersOf, parseJson } from "../../common/lib/json.js";
 import { readForeignText } from "../platform/foreignText.js";
@@ -34,10 +34,11 @@ export async function stageTaskFiles(
   if (!staged) return null;
   try {
     await mkdir(stageDir, { recursive: true, mode: 0o700 });
-    await writeFile(staged.handoff, await readForeignText(handoffPath), { mode: 0o600 });
+    const handoffAtStart = await readForeignText(handoffPath);
     const packetAtStart = await readForeignText(packetPath);
+    await writeFile(staged.handoff, handoffAtStart, { mode: 0o600 });
     await writeFile(staged.packet, packetAtStart, { mode: 0o600 });
-    const atStart = JSON.stringify({ packetPath, packetAtStart });
+    const atStart = JSON.stringify({ packetPath, packetAtStart, handoffAtStart });
     await writeFile(path.join(tempDir, AT_START), atStart, { mode: 0o600 });
     return stageDir;
   } catch {
@@ -48,24 +49,40 @@ export async function stageTaskFiles(
 const stageDirOf = (tempDir: string) => path.join(tempDir, "task");
 
 /**
- * The packet as it was at the run's start. Without it, nobody could tell later what its agent has
- * added. It lies there until the agent's return was taken.
+ * Both files as they were at the run's start. Without them, nobody could tell later what its agent
+ * has added. They lie there until the agent's return was taken.
  */
 const AT_START = "packet-at-start.json";
 
 export interface OpenReturn {
   packetPath: string;
   packetAtStart: string;
+  /** Earlier versions didn't note it. */
+  handoffAtStart: unknown;
   stagedPacketPath: string;
 }
 
 /** What is needed to take a run's return from its folder. Undefined when that was done. */
 export async function readOpenReturn(tempDir: string): Promise<OpenReturn | undefined> {
   const atStart = await readForeignText(path.join(tempDir, AT_START)).catch(() => "");
-  const { packetPath, packetAtStart } = membersOf(parseJson(atStart));
+  const { packetPath, packetAtStart, handoffAtStart } = membersOf(parseJson(atStart));
   if (typeof packetPath !== "string" || typeof packetAtStart !== "string") return undefined;
   const stagedPacketPath = path.join(stageDirOf(tempDir), path.basename(packetPath));
-  return { packetPath, packetAtStart, stagedPacketPath };
+  return { packetPath, packetAtStart, handoffAtStart, stagedPacketPath };
+}
+
+/** Whether the agent has left nothing there but the two files as it got them. */
+export async function isUntouched(open: OpenReturn): Promise<boolean> {
+  const stageDir = path.dirname(open.stagedPacketPath);
+  try {
+    for (const name of await readdir(stageDir)) {
+      const text = await readForeignText(path.join(stageDir, name));
+      if (text !== open.packetAtStart && text !== open.handoffAtStart) return false;
+    }
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 export async function closeReturn(tempDir: string): Promise<void> {
