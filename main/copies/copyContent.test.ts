@@ -467,7 +467,9 @@ describe("a copy without hidden changes equals its commit", () => {
     // The operator brought it for the checks.
     copy.write({ ".env": "SECRET=1\n" });
     expect(await beyond(copy)).toEqual([]);
-    copy.write({ "fixtures/server.pem": "" });
+    copy.write({ ".env": "SECRET=2\n" });
+    expect(await beyond(copy)).toEqual([".env"]);
+    copy.write({ ".env": "SECRET=1\n", "fixtures/server.pem": "" });
     copy.commit({});
     expect(await beyond(copy)).toEqual(["fixtures/server.pem"]);
   });

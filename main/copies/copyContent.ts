@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { readdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { isSecretFile } from "../../common/lib/secretFileNames.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
@@ -18,6 +18,7 @@ import { ignoredSecrets } from "./ignoredSecrets.js";
 import { newlyConverted } from "./ignoreLists.js";
 import { changeTimes, isAsLeftBy, isIn } from "./leftByChecks.js";
 import { namesMadeByTools } from "./madeByTools.js";
+import { onlyHere } from "./onlyHere.js";
 
 /**
  * Finds what a copy contains beyond a commit. Checks see these files, but a merge of the commit
@@ -41,8 +42,6 @@ export interface CopyContent {
   ignored: string[];
   /** New files that tools made for themselves. */
   madeByTools: ReadonlySet<string>;
-  /** New files that the operator's own folder has too, and that are never work. */
-  brought: readonly string[];
 }
 
 /** A submodule whose content differs from its commit. */
@@ -78,7 +77,7 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const isNew = (entry: StatusEntry) => entry.code === "??" || isIgnored(entry);
   const madeByTools = await namesMadeByTools(view, entries.filter(isNew), hiding);
   const brought = await broughtByOperator(view, entries);
-  const content: CopyContent = { beyond: [], byChecks: [], ignored: [], madeByTools, brought };
+  const content: CopyContent = { beyond: [], byChecks: [], ignored: [], madeByTools };
   for (const entry of entries) {
     const { name } = entry;
     if (madeByTools.has(name) || brought.includes(name)) continue;
@@ -107,11 +106,11 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
 }
 
 /**
- * His `.env`, for example, which a check needs. Where only the repository's own ignore list names it,
- * the copy would differ from its commit for ever, and the advice would be to commit the file.
+ * The operator's own `.env`, for example, which a check needs. Where only the repository's own ignore list
+ * names it, the copy would differ from its commit for ever, and the advice would be to commit the file.
  */
 async function broughtByOperator(
-  { repository }: CopyView,
+  { top, repository }: CopyView,
   entries: readonly StatusEntry[],
 ): Promise<string[]> {
   const secrets = entries.flatMap(({ code, name }) =>
@@ -119,7 +118,8 @@ async function broughtByOperator(
   );
   if (repository === null || secrets.length === 0) return [];
   const his = await ignoredSecrets(repository);
-  return secrets.filter((name) => his.includes(name));
+  const others = await onlyHere(top, await realpath(repository), secrets).catch(() => secrets);
+  return secrets.filter((name) => his.includes(name) && !others.includes(name));
 }
 
 const LOOKS_AT_ONCE = 100;

@@ -3,10 +3,7 @@ import { SECRET_PATHSPECS } from "../repository/firstCommitRules.js";
 import { namesIn } from "../repository/git/lists.js";
 import { tryGit } from "../repository/git/runner.js";
 
-/**
- * The operator's files with passwords or keys, such as `.env`, that git ignores. A copy has one only
- * if he brought it there, and it is never work.
- */
+/** The operator's files with passwords or keys, such as `.env`, that git ignores. A new copy has none. */
 export async function ignoredSecrets(repository: string): Promise<string[]> {
   // With the last option, git doesn't search folders that are ignored as a whole, such as those of
   // packages.

@@ -117,7 +117,7 @@ it("removes a copy once the operator has the files that are ignored only since i
   copy.write({ "target/CACHEDIR.TAG": tag, "target/debug/shop": "" });
   const found = async () => (await planWorktreeReclaim(shop.top, inHours(48))).entries[1];
   symlinkSync(path.join(copy.top, "dist"), path.join(shop.top, "dist"));
-  expect(await found()).toMatchObject({ dirtySample: ["dist/", ".env"] });
+  expect(await found()).toMatchObject({ dirtySample: [".env", "dist/"] });
   copy.write({ ".env": "A=1" });
   rmSync(path.join(shop.top, "dist"));
   shop.write({ "dist/app.js": "BUILT", "dist/maps/app.map": "{}" });
