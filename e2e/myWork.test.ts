@@ -1,3 +1,4 @@
+import { execSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { appendFile, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -21,6 +22,7 @@ import {
   openListWorkshop,
   openTask,
   openTaskForm,
+  openWorkshop,
   pressKey,
   pressNext,
   printReturn,
@@ -130,6 +132,29 @@ test("shows how to commit what git refused to the agent, and leads from there to
     await pressNext(page, step);
   }
   await drawer.getByText(/^Landed cv\/codex/).waitFor();
+});
+
+test("shows above the verdict which file a failed check may lack, and how to bring it", async () => {
+  const files = { ".gitignore": ".env\n", "list.txt": "unsorted\n" };
+  ({ board, repository } = await openWorkshop(["grep", "-qs", "sorted", ".env"], files, machine));
+  repository.write({ ".env": "LIST=sorted\n" });
+  await agentReturns("REVIEW_READY", "The list is in order.");
+  const { page, drawer } = await runInDrawer();
+  await page.setViewportSize({ width: 1366, height: 768 });
+  await pressNext(page, "Run checks");
+  await waitForNext(page, "Request changes");
+  const hint = drawer.getByText(/^This copy lacks \.env, because git ignores it\./);
+  const inOrder = ["Run checks", "copy command", "Accept", "Request changes"];
+  const buttons = inOrder.map((name) => drawer.getByRole("button", { name, exact: true }));
+  for (const part of [hint, ...buttons]) expect(await part.evaluate(isOnTop)).toBe(true);
+  const tops = await Promise.all(buttons.map(async (button) => (await button.boundingBox())?.y));
+  expect(tops).toEqual(tops.toSorted((a = 0, b = 0) => a - b));
+  const [, command = ""] =
+    /run “(.+)” and check again/.exec((await hint.textContent()) ?? "") ?? [];
+  execSync(command, { cwd: "/" });
+  await pressKey(drawer, "Run checks");
+  await waitForNext(page, "Accept");
+  expect(await hint.count()).toBe(0);
 });
 
 test("names and focuses each step of a task with many problems", async () => {

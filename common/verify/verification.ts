@@ -26,7 +26,9 @@ export interface CheckResult {
   outputTail: string;
   timedOut: boolean;
   kind: CheckKind;
-  /** For a check that couldn't run: a command that may help, from any folder. */
+  /** What the copy lacks, for a check that may have failed only because of that. */
+  hint?: string;
+  /** A command that may help, from any folder. */
   remedy?: string;
   /** The check was stopped, but some of its processes may still be running. */
   stopUnconfirmed?: true;

@@ -21,7 +21,7 @@ import {
   importNote,
   importProblem,
   lookupProblem,
-  missingSettingsProblem,
+  missingSettingsHint,
   missingToolProblem,
   noTestsProblem,
   notRecognizedProblem,
@@ -85,6 +85,7 @@ export async function runCheck(workspace: string, check: VerifyCheck): Promise<C
     kind: outcome.kind,
     ...(outcome.stopUnconfirmed && { stopUnconfirmed: true }),
     ...(outcome.inputNotes && { inputNotes: outcome.inputNotes }),
+    ...(outcome.hint && { hint: outcome.hint }),
     ...(outcome.remedy && { remedy: outcome.remedy }),
   };
 }
@@ -92,7 +93,7 @@ export async function runCheck(workspace: string, check: VerifyCheck): Promise<C
 type Outcome = Pick<CheckResult, "kind" | "outputTail" | Additions> & {
   exitCode?: number | null;
 };
-type Additions = "stopUnconfirmed" | "inputNotes" | "remedy";
+type Additions = "stopUnconfirmed" | "inputNotes" | "hint" | "remedy";
 
 async function runToOutcome(
   workspace: string,
@@ -149,11 +150,9 @@ async function runToOutcome(
     return { kind: "infra", exitCode, outputTail, remedy };
   }
   const settings = await missingSettingsOf({ folder: workspace, environment, output });
-  if (settings) {
-    const outputTail = missingSettingsProblem(name, settings, output);
-    return { kind: "infra", exitCode, outputTail, remedy: settings.command ?? undefined };
-  }
-  return { kind: "fail", exitCode, outputTail: output };
+  const hint = settings ? missingSettingsHint(settings) : undefined;
+  const remedy = settings?.command ?? undefined;
+  return { kind: "fail", exitCode, outputTail: output, hint, remedy };
 }
 
 async function notesOnImports(

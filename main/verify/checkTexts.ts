@@ -1,6 +1,5 @@
 import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 import { commandInWords } from "../../common/repository/toldCommand.js";
-import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import { needsCmd } from "./checkLaunch.js";
@@ -119,16 +118,10 @@ export function missingToolProblem(
   return `could not run check "${check}": ${what}${where}. ${advice}${orElse}, then check again. This is not a test result.\n${endOf(output)}`;
 }
 
-/** For a check whose output names a file that git leaves out of copies, or a setting in it. */
-export function missingSettingsProblem(
-  check: string,
-  { name, repository, copy, command }: MissingSettings,
-  output: string,
-): string {
-  const advice = command === null ? `Copy it from ${repository} to ${copy}` : `Run “${command}”`;
-  const sentence = `could not run check "${check}": it seems to need ${name}, which only your own folder has, because git ignores it. ${advice}, then check again. The agent can read the file then. This is not a test result.`;
-  // Both paths can be long.
-  return `${sentence}\n${endOf(output, RUN_TAIL_MAX_CHARS - sentence.length - 2)}`;
+/** For a check that failed, and may have needed a file that git leaves out of copies. */
+export function missingSettingsHint({ name, repository, copy, command }: MissingSettings): string {
+  const advice = command === null ? `copy it from ${repository} to ${copy}` : `run “${command}”`;
+  return `This copy lacks ${name}, because git ignores it. If the check needs it, ${advice} and check again. The agent can read the file then.`;
 }
 
 export function noTestsProblem(check: string, output: string): string {
@@ -140,9 +133,9 @@ export function noTestsProblem(check: string, output: string): string {
 }
 
 /** Without the rest of a cut line, in which nobody could recognise a secret. */
-function endOf(output: string, room = QUOTED_OUTPUT_CHARS): string {
+function endOf(output: string): string {
   const text = output.trim();
-  const end = text.slice(-Math.max(1, Math.min(room, QUOTED_OUTPUT_CHARS)));
+  const end = text.slice(-QUOTED_OUTPUT_CHARS);
   return end === text ? text : end.replace(/^(?:.*\n|\S+)/, "");
 }
 

@@ -2,7 +2,6 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -40,42 +39,43 @@ const says = (output: string, exitCode = 1) => {
   return runCheck(copy.top, { name: "unit", command, timeoutMs: 60_000, env: { HOME_PAGE: "y" } });
 };
 
-it.each<[output: string, lacks: string | null]>([
+it.each<[output: string, lacks: string]>([
   ["Error: ENOENT: no such file or directory, open '.env'", ".env"],
-  ["node: .env: not found", ".env"],
-  ["Copy .env.example to .env.", ".env"],
   ["FileNotFoundError: 'backend/tls.key'", "backend/tls.key"],
-  ["ImproperlyConfigured: Set the DATABASE_URL environment variable", ".env"],
   ["KeyError: 'DATABASE_URL'", ".env"],
-  // A failure like any other
-  ["1 of 2 tests failed", null],
-  ["expected .env.example to hold PORT", null],
-  ["see /etc/shop/.env and shop.env", null],
-  ["MY_DATABASE_URL is wrong, and so are DATABASE_URLS", null],
-  ["PORT is taken, HOME_PAGE is wrong", null],
-  // What stands there whether the tests pass or not
-  ["[dotenv@17.2.3] injecting env (0) from .env -- tip: set DATABASE_URL\n1 failed", null],
-  ["◇ injected env (0) from .env\n1 failed", null],
-  ["> NODE_ENV=test jest\n1 failed", null],
-  ["> dotenv -e .env -- jest\n1 failed", null],
-  ["DATABASE_URL=sqlite:// pytest\n1 failed", null],
-  ["if (process.env.NODE_ENV !== 'production') {", null],
-])("a check that fails with “%s” lacks %s", async (output, lacks) => {
-  own.write({ ".env": SETTINGS, "backend/tls.key": "-----BEGIN", "node_modules/a/.env": "" });
-  const { kind, outputTail, remedy } = await says(output);
-  if (lacks === null) {
-    expect({ kind, outputTail, remedy }).toEqual({ kind: "fail", outputTail: output });
-    return;
-  }
-  expect(kind).toBe("infra");
-  expect(outputTail).toContain(`${lacks}, which only your own folder has`);
-  expect(outputTail).not.toMatch(/hunter2|NODE_ENV/);
-  expect(remedy).toBe(`cp "${own.top}/${lacks}" "${copy.top}/${lacks}"`);
+  ["KeyError: 'MAIL_HOST'", "backend/.env"],
+  ["TypeError: Invalid URL", ".env"],
+  ["see /etc/shop/.env.local and PORT", ".env"],
+  ["MY_MAIL_HOST is wrong, and so are MAIL_HOSTS", ".env"],
+])("a check that fails with “%s” may need %s", async (output, lacks) => {
+  const secrets = { "backend/tls.key": "-----BEGIN", "node_modules/a/.env": "" };
+  own.write({ ".env": SETTINGS, "backend/.env": "MAIL_HOST=x", ...secrets });
+  const { kind, outputTail, hint, remedy } = await says(output);
+  const command = `cp "${own.top}/${lacks}" "${copy.top}/${lacks}"`;
+  expect({ kind, outputTail, remedy }).toEqual({
+    kind: "fail",
+    outputTail: output,
+    remedy: command,
+  });
+  expect(hint).toBe(
+    `This copy lacks ${lacks}, because git ignores it. If the check needs it, run “${command}” and check again. The agent can read the file then.`,
+  );
 
-  // With the file in place, the same words are a failure, and a pass is one either way.
-  execFileSync("sh", ["-c", remedy ?? ""], { cwd: "/" });
-  expect(await says(output)).toMatchObject({ kind: "fail", outputTail: output });
+  execFileSync("sh", ["-c", command], { cwd: "/" });
+  expect((await says(output)).remedy).not.toBe(command);
   expect(await says(output, 0)).toMatchObject({ kind: "pass" });
+});
+
+it("misses no setting that stands in another file of the copy", async () => {
+  own.write({
+    ".env": SETTINGS,
+    ".env.production": SETTINGS,
+    ".env.local": `${SETTINGS}API_KEY=x`,
+  });
+  copy.write({ ".env": SETTINGS });
+  expect((await says("DATABASE_URL not found")).hint).toBeUndefined();
+  expect((await says("1 of 2 tests failed")).hint).toBeUndefined();
+  expect((await says("API_KEY not found")).hint).toContain("lacks .env.local,");
 });
 
 it("offers the file of the part that was tested", async () => {
@@ -89,52 +89,47 @@ it("offers the file of the part that was tested", async () => {
 
 it("offers no command that leads out of the copy", async () => {
   own.write({ "backend/.env": SETTINGS });
-  const lacking = "open 'backend/.env'";
-  expect(await says(lacking)).toMatchObject({ kind: "infra" });
+  const isOffered = async () => (await says("open 'backend/.env'")).hint !== undefined;
+  expect(await isOffered()).toBe(true);
   rmSync(path.join(copy.top, "backend"), { recursive: true });
-  expect(await says(lacking)).toMatchObject({ kind: "fail" });
+  expect(await isOffered()).toBe(false);
   const elsewhere = path.join(folder.path, "elsewhere");
   mkdirSync(elsewhere);
   symlinkSync(elsewhere, path.join(copy.top, "backend"));
-  expect(await says(lacking)).toMatchObject({ kind: "fail" });
+  expect(await isOffered()).toBe(false);
   rmSync(path.join(copy.top, "backend"));
   mkdirSync(path.join(copy.top, "backend"));
   symlinkSync(path.join(elsewhere, "new"), path.join(copy.top, "backend/.env"));
-  expect(await says(lacking)).toMatchObject({ kind: "fail" });
+  expect(await isOffered()).toBe(false);
 });
 
 it("judges by its name alone a file that it can't read", async () => {
-  const outputs = ["open '.env'", "DATABASE_URL not found"];
-  const kinds = async () => {
-    const results = [];
-    for (const output of outputs) results.push((await says(output)).kind);
-    return results;
+  const areOffered = async () => {
+    const results = [await says("open '.env'"), await says("DATABASE_URL not found")];
+    return results.map(({ hint }) => hint !== undefined);
   };
   const file = path.join(own.top, ".env");
   execFileSync("mkfifo", [path.join(folder.path, "pipe")]);
   symlinkSync(path.join(folder.path, "pipe"), file);
-  expect(await kinds()).toEqual(["infra", "fail"]);
+  expect(await areOffered()).toEqual([true, false]);
   rmSync(file);
   own.write({ ".env": `${"x".repeat(1024 * 1024)}\n${SETTINGS}` });
-  expect(await kinds()).toEqual(["infra", "fail"]);
+  expect(await areOffered()).toEqual([true, false]);
   rmSync(file);
   // A virtual environment can have this name too.
   own.write({ ".env/pyvenv.cfg": "", ".env/.env": SETTINGS });
-  expect(await kinds()).toEqual(["fail", "fail"]);
+  expect(await areOffered()).toEqual([false, false]);
 });
 
-it("names both folders where a shell would change their paths, however long they are", async () => {
-  const name = `my $hop ${"x".repeat(200)}`;
-  const renamed = [own, copy].map(({ top }) => top.replace("my shop", name));
+it("names both folders where a shell would change their paths", async () => {
+  const renamed = [own, copy].map(({ top }) => top.replace("my shop", "my $hop"));
   const [shop = "", place = ""] = renamed;
   renameSync(own.top, shop);
   renameSync(path.dirname(copy.top), path.dirname(place));
   [own, copy] = [repositoryAt(shop), repositoryAt(place)];
   own.git("worktree", "repair", place);
   own.write({ ".env": SETTINGS });
-  const { kind, outputTail, remedy } = await says(`${"1 failed\n".repeat(300)}open '.env'`);
-  expect({ kind, remedy }).toEqual({ kind: "infra", remedy: undefined });
-  expect(outputTail).toContain(`Copy it from ${shop} to ${place}, then check again.`);
-  // The page takes longer texts for cut ones, and leaves out their first line.
-  expect(outputTail.length).toBeLessThan(RUN_TAIL_MAX_CHARS);
+  const { hint, remedy } = await says("open '.env'");
+  expect(remedy).toBeUndefined();
+  expect(hint).toContain(`copy it from ${shop} to ${place} and check again.`);
 });

@@ -1,5 +1,6 @@
-import { lstat, realpath } from "node:fs/promises";
+import { lstat, readdir, realpath } from "node:fs/promises";
 import path from "node:path";
+import { isSecretFile } from "../../common/lib/secretFileNames.js";
 import { quotedForShell } from "../../common/repository/toldCommand.js";
 import { ignoredSecrets } from "../copies/ignoredSecrets.js";
 import { isMissing } from "../platform/heldFiles.js";
@@ -9,9 +10,8 @@ import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { isNamed } from "./missingTools.js";
 
 /**
- * Recognises checks that seem to have failed for want of a file with passwords or keys, such as `.env`.
- * Git ignores it, so a copy has none, and the agent can't be blamed for that. Once the copy has the
- * file, a failure is one again.
+ * Finds the file with passwords or keys, such as `.env`, that a failed check may have needed. Git
+ * ignores it, so a copy has none. Whether that was the cause, only the operator can tell.
  */
 
 interface FailedCheck {
@@ -32,33 +32,38 @@ export interface MissingSettings {
   command: string | null;
 }
 
-/** Null when the output names no such file, and no setting in one. */
+/** Null when the copy lacks nothing that the output names, and has the project's `.env`. */
 export async function missingSettingsOf(check: FailedCheck): Promise<MissingSettings | null> {
   const copy = realOrResolved(check.folder);
   const own = await repositoryOfCopy(copy);
   if (own === null) return null;
   const repository = realOrResolved(own);
-  const output = check.output.replace(SAID_ANYWAY, "").replaceAll("\\", "/");
+  const output = check.output.replaceAll("\\", "/");
   const isSaid = (name: string) => isNamed(name, copy.replaceAll("\\", "/"), output);
 
-  const files: string[] = [];
+  const lacked: { name: string; settings: readonly string[] }[] = [];
   for (const name of await ignoredSecrets(repository)) {
-    if (await isLacking(copy, name)) files.push(name);
+    if (!(await isLacking(copy, name))) continue;
+    const had = [...Object.keys(check.environment), ...(await declaredBeside(copy, name))];
+    const declared = await declaredIn(path.join(repository, name));
+    lacked.push({ name, settings: declared.filter((setting) => !had.includes(setting)) });
   }
   // Several parts of a project can have such a file. The output often names the one that was tested.
-  const sorted = [...files.filter((name) => isSaid(path.posix.dirname(name))), ...files];
-  const name =
-    files.find(isSaid) ??
-    sorted.find((file) => isSaid(path.posix.basename(file))) ??
-    (await firstWithSetting(repository, sorted, settingsIn(output, check.environment)));
-  return name === undefined
-    ? null
-    : { name, repository, copy, command: copyCommand(repository, copy, name) };
+  const sorted = [...lacked.filter(({ name }) => isSaid(path.posix.dirname(name))), ...lacked];
+  const named = new Set(output.match(NAMED_SETTING));
+  const found =
+    lacked.find(({ name }) => isSaid(name)) ??
+    sorted.find(({ name }) => isSaid(path.posix.basename(name))) ??
+    sorted.find(({ settings }) => settings.some((setting) => named.has(setting))) ??
+    // Many programs don't say which setting they miss.
+    lacked.find(({ name, settings }) => name === ".env" && settings.length > 0);
+  if (!found) return null;
+  const { name } = found;
+  return { name, repository, copy, command: copyCommand(repository, copy, name) };
 }
 
-/** What was started, and what `dotenv` reports. It stands there whether tests fail or not. */
-const SAID_ANYWAY =
-  /^(?:[>$] |.*\binject(?:ing|ed) env \(\d+\)|.* if you're not configuring your environment separately).*$/gm;
+/** Names of one word, such as `PORT`, stand in too many outputs. */
+const NAMED_SETTING = /\b[A-Z][A-Z0-9]*_[A-Z0-9_]+\b/g;
 
 async function isLacking(copy: string, name: string): Promise<boolean> {
   const place = path.join(copy, name);
@@ -68,37 +73,24 @@ async function isLacking(copy: string, name: string): Promise<boolean> {
   return await lstat(place).then(() => false, isMissing);
 }
 
-/** Names of one word, such as `PORT`, stand in too many outputs. */
-const SETTING = "[A-Z][A-Z0-9]*_[A-Z0-9_]+";
-/** One with a value isn't missing. */
-const NAMED_SETTING = new RegExp(`(?<!\\w)${SETTING}(?![\\w=])`, "g");
-const SETTING_IN_FILE = new RegExp(
-  `^[ \\t]*(?:export[ \\t]+)?["']?(${SETTING})["']?[ \\t]*[=:]`,
-  "gm",
-);
-
-function settingsIn(output: string, environment: NodeJS.ProcessEnv): ReadonlySet<string> {
-  const names = output.match(NAMED_SETTING) ?? [];
-  // Libraries ask for `NODE_ENV` and the like everywhere, and do without.
-  return new Set(names.filter((name) => !name.endsWith("_ENV") && !(name in environment)));
+/** Projects have several such files in one folder, with the same settings. */
+async function declaredBeside(copy: string, name: string): Promise<string[]> {
+  const folder = path.dirname(path.join(copy, name));
+  const names = await readdir(folder).catch(() => []);
+  const others = names.filter((other) => other.startsWith(".env") && isSecretFile(other));
+  const declared = others.slice(0, MOST_READ).map((other) => declaredIn(path.join(folder, other)));
+  return (await Promise.all(declared)).flat();
 }
 
+/** An agent can leave any number of them there. */
+const MOST_READ = 10;
+const DECLARED_SETTING = /^[ \t]*(?:export[ \t]+)?["']?(\w+)["']?[ \t]*[=:]/gm;
 /** Larger files hold other things than settings. */
 const SETTINGS_BYTES = 1024 * 1024;
 
-async function firstWithSetting(
-  repository: string,
-  files: readonly string[],
-  settings: ReadonlySet<string>,
-): Promise<string | undefined> {
-  if (settings.size === 0) return undefined;
-  for (const name of files) {
-    const file = path.join(repository, name);
-    const text = await readRegularFileUpTo(file, SETTINGS_BYTES).catch(() => "");
-    const declared = text.toString().matchAll(SETTING_IN_FILE);
-    if ([...declared].some(([, setting = ""]) => settings.has(setting))) return name;
-  }
-  return undefined;
+async function declaredIn(file: string): Promise<string[]> {
+  const text = await readRegularFileUpTo(file, SETTINGS_BYTES).catch(() => "");
+  return [...text.toString().matchAll(DECLARED_SETTING)].map(([, setting = ""]) => setting);
 }
 
 function copyCommand(repository: string, copy: string, name: string): string | null {

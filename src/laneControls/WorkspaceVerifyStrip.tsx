@@ -6,6 +6,7 @@ import { useCheckOutputs } from "../lanes/checkOutputs.js";
 import { normalizePathKey } from "../lanes/laneRecords.js";
 import { isVerifyAttempted, type VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
+import { classNames } from "../lib/classNames.js";
 import { useLaneAct } from "./acts/laneActs.js";
 import { runLaneChecks } from "./acts/verifyLane.js";
 import { CopyLink } from "./GitCommands.js";
@@ -43,13 +44,20 @@ export function WorkspaceVerifyStrip(props: Props) {
   if (isWebShell()) return null;
 
   const { tone, label, detail, canRun } = verifyStateBanner(state);
+  // Nobody blames the agent before he has read what its copy lacks.
+  const hinted = outputs.find(({ hint }) => hint);
+  const advised = state.kind === "infra_blocked" ? outputs[0] : hinted;
   const hasNews = state.kind === "running" || isVerifyAttempted(state);
   const request =
     boardFolderPath && packetPath && workspacePath
       ? { boardFolderPath, filePath: packetPath, taskId, workspacePath }
       : null;
   return (
-    <div className="stack verify-strip" data-testid="verify-strip" data-state={state.kind}>
+    <div
+      className={classNames("stack verify-strip", (props.isNext || hinted) && "in-sight")}
+      data-testid="verify-strip"
+      data-state={state.kind}
+    >
       <Banner
         tone={tone}
         // Before they have run, it would sound like an order.
@@ -68,11 +76,11 @@ export function WorkspaceVerifyStrip(props: Props) {
       >
         <div className="stack">
           <p>{running ?? detail}</p>
-          {/* Its output begins with why a check couldn't run, and what helps. */}
-          {state.kind === "infra_blocked" && outputs[0] && (
+          {advised && (
             <p>
-              {outputs[0].output.split("\n")[0]}{" "}
-              {outputs[0].remedy && <CopyLink text={outputs[0].remedy}>copy command</CopyLink>}
+              {/* The output begins with why a check couldn't run, and what helps. */}
+              {advised.hint ?? advised.output.split("\n")[0]}{" "}
+              {advised.remedy && <CopyLink text={advised.remedy}>copy command</CopyLink>}
             </p>
           )}
         </div>
@@ -87,11 +95,14 @@ export function WorkspaceVerifyStrip(props: Props) {
           {phase.note}
         </p>
       )}
-      {outputs.map(({ name, output }) => (
-        <Disclosure key={name} summary={`What ${name} printed last`}>
-          <Log>{output}</Log>
-        </Disclosure>
-      ))}
+      {outputs.map(
+        ({ name, output }) =>
+          output && (
+            <Disclosure key={name} summary={`What ${name} printed last`}>
+              <Log>{output}</Log>
+            </Disclosure>
+          ),
+      )}
     </div>
   );
 }

@@ -13,7 +13,9 @@ import { normalizePathKey } from "./laneRecords.js";
 interface CheckOutput {
   name: string;
   output: string;
-  /** A command that may let the check run. */
+  /** What the copy lacks, if the check may have failed only because of that. */
+  hint?: string | undefined;
+  /** A command that may help. */
   remedy?: string | undefined;
 }
 
@@ -32,7 +34,12 @@ const kept = createStore<ReadonlyMap<string, KeptOutputs>>()(() => new Map());
 const isKept = objectOf<KeptOutputs>({
   summary: isText,
   outputs: listOf(
-    objectOf<CheckOutput>({ name: isText, output: isText, remedy: optional(isText) }),
+    objectOf<CheckOutput>({
+      name: isText,
+      output: isText,
+      hint: optional(isText),
+      remedy: optional(isText),
+    }),
   ),
 });
 

@@ -40,10 +40,10 @@ export async function runLaneChecks(
   const note = answer.signalAppended ? warning : UNRECORDED;
   const outputs = answer.checks
     .filter(({ passed }) => !passed)
-    .map(({ name, outputTail, remedy }) => {
-      return { name, output: cleanRunTail(outputTail).trim(), remedy };
+    .map(({ name, outputTail, hint, remedy }) => {
+      return { name, output: cleanRunTail(outputTail).trim(), hint, remedy };
     })
-    .filter(({ output }) => output !== "");
+    .filter(({ output, hint }) => output !== "" || hint);
   const { summary } = answer;
   keepCheckOutputs(request.workspacePath, { summary, outputs });
   // Before that, the page would say that no checks have run.
