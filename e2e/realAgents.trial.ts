@@ -105,7 +105,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
     const { sandbox, inboxPath, mode, warning } = await app.ask("dispatchPacket", dispatch);
     copy = repositoryAt(sandbox?.workspace ?? "");
     // Codex has no network, so the operator gets a command.
-    const [, install] = /Run “(npm .+?)” first/.exec(warning ?? "") ?? [];
+    const [, install] = /Run “(.+?)” first/.exec(warning ?? "") ?? [];
     expect(install !== undefined).toBe(program === "codex" && dispatch.mode !== "continue");
     if (install) execSync(install, { cwd: "/", stdio: "pipe" });
     run = await app.ask("startAgentRun", {

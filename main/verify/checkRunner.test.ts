@@ -133,13 +133,8 @@ it("says what to do about a program that can't be started", async () => {
 });
 
 it.each<[what: string, script: string, kind: string, advice: string]>([
-  [
-    "a shell finds no program",
-    "exec sh -c tinytest",
-    "infra",
-    "The copy lacks it: run “npm --prefix",
-  ],
-  ["a shell that has translations finds none", "exec bash -c tinytest", "infra", "run “npm"],
+  ["a shell finds no program", "exec sh -c tinytest", "infra", "The copy lacks it: run “cd "],
+  ["a shell that has translations finds none", "exec bash -c tinytest", "infra", "run “cd "],
   [
     "a script finds no interpreter",
     "/usr/bin/env nosuch",
@@ -157,7 +152,7 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
     "Yarn finds nothing installed",
     'echo "Usage Error: Couldn\'t find the node_modules state file - run an install"; exit 1',
     "infra",
-    "The copy lacks them: run “npm --prefix",
+    "The copy lacks them: run “cd ",
   ],
   ["pnpm does", "echo 'Error: ERR_PNPM_VERIFY_DEPS_BEFORE_RUN'; exit 1", "infra", "lacks them"],
   ["a test fails", "echo 1 of 2 failed; exit 1", "fail", "1 of 2 failed"],

@@ -38,9 +38,9 @@ export async function missingPackagesOf(folder: string): Promise<PackageInstall 
 
 /** None of these commands may write a lock file, because that would count as the agent's work. */
 function installOf({ packageManager }: SourcePackage, folder: string): PackageInstall {
-  const install = (command: string, withFolder: (quoted: string) => string) => ({
+  const install = (command: string, onWindows?: (quoted: string) => string) => ({
     command,
-    told: toldCommand(folder, command, withFolder),
+    told: inFolder(folder, command, onWindows),
   });
   switch (packageManager) {
     case "pnpm":
@@ -54,8 +54,7 @@ function installOf({ packageManager }: SourcePackage, folder: string): PackageIn
         (place) => `bun install --cwd ${place} --frozen-lockfile`,
       );
     case "yarn":
-      // Only in the folder itself does Yarn find out which of its versions the project uses.
-      return install("yarn install", (place) => `cd ${place}${AND_THEN} yarn install`);
+      return install("yarn install");
     default: {
       const words = existsSync(path.join(folder, "package-lock.json"))
         ? "ci"
@@ -65,5 +64,18 @@ function installOf({ packageManager }: SourcePackage, folder: string): PackageIn
   }
 }
 
-/** PowerShell learned `&&` only in version 7. */
-const AND_THEN = process.platform === "win32" ? ";" : " &&";
+const IS_WINDOWS = process.platform === "win32";
+
+/**
+ * Only in the folder itself does Yarn find out which of its versions the project uses, and npm which
+ * settings the whole machine has. On Windows, no separator works in both shells.
+ */
+function inFolder(
+  folder: string,
+  command: string,
+  onWindows = (place: string) => `cd ${place}; ${command}`,
+): ToldCommand {
+  return toldCommand(folder, command, (place) =>
+    IS_WINDOWS ? onWindows(place) : `cd ${place} && ${command}`,
+  );
+}

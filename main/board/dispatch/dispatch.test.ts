@@ -596,7 +596,7 @@ test("an agent installs the packages that its copy lacks, unless it can't or may
   await judgeSettings({ copy }, { fingerprint, isTrusted: false }, folder.path);
   for (const agent of ["Codex", "Claude Code"]) {
     const { sandbox, warning, remedy, brief } = await sentTo(agent);
-    const command = `pnpm --dir "${sandbox?.workspace}" install --frozen-lockfile`;
+    const command = `cd "${sandbox?.workspace}" && pnpm install --frozen-lockfile`;
     expect(warning).toContain(`Run “${command}” first`);
     expect(remedy).toBe(command);
     expect(brief).not.toContain("pnpm");
