@@ -172,6 +172,48 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
   expect(await shell(script)).toMatchObject({ kind: isStillMissing ? "infra" : "fail" });
 });
 
+const UNLOADED = "PHP Warning:  require(/copy/tests/../vendor/autoload.php): Failed to open stream";
+const UNCHECKED = '* jason (Hex package)\n  the dependency is not available, run "mix deps.get"';
+
+it.each<[what: string, list: string, packages: string, output: string]>([
+  ["PHP", "composer.json", "vendor", "Could not open input file: vendor/bin/phpunit"],
+  ["a script of PHP", "composer.json", "vendor", UNLOADED],
+  [
+    "Composer",
+    "composer.json",
+    "vendor",
+    "sh: 1: phpunit: not found\nScript phpunit --colors=never tests handling the test event returned with error code 127",
+  ],
+  ["Elixir", "mix.exs", "deps", UNCHECKED],
+])("blames nobody for packages that %s lacks", async (_what, list, packages, output) => {
+  const command = {
+    "composer.json": `composer install --working-dir "${copy}"`,
+    "mix.exs": `cd "${copy}" && mix deps.get`,
+  }[list];
+  await writeFile(path.join(copy, "output"), output);
+  // Projects in PHP often have packages of Node.js too.
+  await writeFile(path.join(copy, "package.json"), '{"devDependencies":{"tinytest":"1"}}');
+  const says = () => shell("cat output; exit 1");
+  expect((await says()).remedy).not.toBe(command);
+  await writeFile(path.join(copy, list), "{}");
+  const lacking = await says();
+  expect(lacking).toMatchObject({ kind: "infra", remedy: command });
+  expect(lacking.outputTail).toContain(`The copy lacks them: run “${command}”, then check again.`);
+  expect(await shell("echo 1 failed in vendors; exit 1")).toMatchObject({ kind: "fail" });
+  await mkdir(path.join(copy, packages));
+  expect((await says()).remedy).not.toBe(command);
+});
+
+it("tells how to get a program that belongs to the packages which the copy lacks", async () => {
+  await writeFile(path.join(copy, "composer.json"), "{}");
+  const { kind, outputTail, remedy } = await run(["./vendor/bin/phpunit"]);
+  expect({ kind, remedy }).toEqual({
+    kind: "infra",
+    remedy: `composer install --working-dir "${copy}"`,
+  });
+  expect(outputTail).toContain("there is no program at ./vendor/bin/phpunit");
+});
+
 const PRINTED = "\n> shop@1.0.0 test\n> node a.js && tinytest run\n\n";
 const GERMAN = 'Der Befehl "tinytest" ist entweder falsch geschrieben oder\r\nkonnte nicht';
 

@@ -32,7 +32,7 @@ import {
 } from "./checkTexts.js";
 import { prepareEnvironment } from "./copyEnvironment.js";
 import { missingSettingsOf } from "./missingSettings.js";
-import { foundNoTests, missingToolOf } from "./missingTools.js";
+import { type EndedCheck, foundNoTests, missingToolOf } from "./missingTools.js";
 import { isPlainPath, type PythonNotes, readPythonNotes } from "./pythonNotes.js";
 import { pythonPathOf } from "./pythonSources.js";
 import type { VerifyCheck } from "./verifyConfig.js";
@@ -104,7 +104,11 @@ async function runToOutcome(
   const environment = await prepareEnvironment(workspace, { env: check.env, notes });
   throwIfChecksStopped();
   const started = startCheck(workspace, check, environment);
-  if (typeof started === "string") return { kind: "infra", outputTail: started };
+  if (typeof started === "string") {
+    // Its program can belong to the project's packages.
+    const unfound = { folder: workspace, command, exitCode: null, output: command[0], pythons: [] };
+    return (await toolOutcome(name, unfound, started)) ?? { kind: "infra", outputTail: started };
+  }
 
   const end = await untilCheckEnds(started, check.timeoutMs);
   if (end.kind === "not-started") {
@@ -142,17 +146,23 @@ async function runToOutcome(
     return { kind: "infra", exitCode, outputTail: noTestsProblem(name, output) };
   }
   const { pythons } = python;
-  const missing = await missingToolOf({ folder: workspace, command, exitCode, output, pythons });
-  if (missing) {
-    const outputTail = missingToolProblem(name, missing, output);
-    const { install } = missing;
-    const remedy = install?.folder === null ? install.text : undefined;
-    return { kind: "infra", exitCode, outputTail, remedy };
-  }
+  const ended = { folder: workspace, command, exitCode, output, pythons };
+  const lacking = await toolOutcome(name, ended, output);
+  if (lacking) return lacking;
   const settings = await missingSettingsOf({ folder: workspace, environment, output });
   const hint = settings ? missingSettingsHint(settings) : undefined;
   const remedy = settings?.command ?? undefined;
   return { kind: "fail", exitCode, outputTail: output, hint, remedy };
+}
+
+/** Null when nothing shows that something was missing. */
+async function toolOutcome(name: string, ended: EndedCheck, said: string): Promise<Outcome | null> {
+  const missing = await missingToolOf(ended);
+  if (!missing) return null;
+  const { install } = missing;
+  const remedy = install?.folder === null ? install.text : undefined;
+  const outputTail = missingToolProblem(name, missing, said);
+  return { kind: "infra", exitCode: ended.exitCode, outputTail, remedy };
 }
 
 async function notesOnImports(

@@ -13,14 +13,14 @@ import { askGit } from "../repository/git/runner.js";
 import { checkInputKind } from "./checkInputKeys.js";
 import { NOT_RECOGNIZED_CHARS, resolveCheckSpawn } from "./checkLaunch.js";
 import { cmdExtensions } from "./checkProgram.js";
-import { missingPackagesOf } from "./packageInstall.js";
+import { missingPackagesOf, otherInstallOf } from "./packageInstall.js";
 
 /**
  * Recognises checks that failed only because something isn't installed. A new copy holds the
  * commit's files alone, and the agent can't be blamed for that.
  */
 
-interface EndedCheck {
+export interface EndedCheck {
   /** The copy in which the check ran. */
   folder: string;
   command: readonly [string, ...string[]];
@@ -63,6 +63,8 @@ export async function missingToolOf(
     const manifest = path.join(folder, "Cargo.toml");
     return { name: null, install: toldCommand(manifest, "cargo fetch", fetch) };
   }
+  const other = otherInstallOf(folder, output);
+  if (other !== null) return { name: null, install: other };
   const packages = await missingPackagesOf(folder);
   const byCmd = packages !== null && resolveCheckSpawn(command, platform);
   const program = programNotFound(output) ?? (byCmd ? programNotFoundByCmd(output) : null);

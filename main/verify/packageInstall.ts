@@ -36,6 +36,23 @@ export async function missingPackagesOf(folder: string): Promise<PackageInstall 
   return hasSome ? null : await listedPackagesOf(folder);
 }
 
+/** The same for PHP and Elixir. Null unless the output of a check shows that the copy has none. */
+export function otherInstallOf(folder: string, output: string): ToldCommand | null {
+  const isThere = (name: string) => existsSync(path.join(folder, name));
+  const lacks = (list: string, packages: string, words: RegExp) =>
+    isThere(list) && !isThere(packages) && words.test(output);
+  if (lacks("composer.json", "vendor", WITHOUT_VENDOR)) {
+    const command = "composer install";
+    return toldCommand(folder, command, (place) => `${command} --working-dir ${place}`);
+  }
+  return lacks("mix.exs", "deps", WITHOUT_DEPS) ? inFolder(folder, "mix deps.get") : null;
+}
+
+/** A program or the list of classes that PHP didn't find there, and what Composer says of a program. */
+const WITHOUT_VENDOR =
+  /\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|^Script .+ handling the \S+ event returned with error code 127$/m;
+const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/m;
+
 /** None of these commands may write a lock file, because that would count as the agent's work. */
 function installOf({ packageManager }: SourcePackage, folder: string): PackageInstall {
   const install = (command: string, onWindows?: (quoted: string) => string) => ({
