@@ -1,5 +1,7 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { once } from "node:events";
+import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { promisify } from "node:util";
 import { endProcess } from "../tools/testFolders.js";
 import { type Machine, waitFor } from "./machine.js";
@@ -16,10 +18,31 @@ export interface Keyring {
 const run = promisify(execFile);
 const LOGIN_KEYRING = "/org/freedesktop/secrets/collection/login";
 
+const PROMPTER = "org.gnome.keyring.SystemPrompter.service";
+/**
+ * The only program that this session bus starts is the key store's dialog. The machine's own bus
+ * would also start the desktop's portals, which are slow here and mount a folder in the home.
+ */
+const BUS = `<busconfig>
+  <type>session</type>
+  <listen>unix:tmpdir=/tmp</listen>
+  <servicedir>.</servicedir>
+  <policy context="default">
+    <allow send_destination="*"/>
+    <allow eavesdrop="true"/>
+    <allow own="*"/>
+  </policy>
+</busconfig>`;
+
 /** Gives the machine a session bus with an unlocked keyring. Both end with the machine. */
 export async function openKeyring(machine: Machine): Promise<Keyring> {
-  const { environment } = machine;
-  const bus = spawn("dbus-daemon", ["--session", "--nofork", "--print-address=3"], {
+  const { environment, home } = machine;
+  const folder = join(home, "bus");
+  const settings = join(folder, "session.conf");
+  await mkdir(folder);
+  await symlink(join("/usr/share/dbus-1/services", PROMPTER), join(folder, PROMPTER));
+  await writeFile(settings, BUS);
+  const bus = spawn("dbus-daemon", [`--config-file=${settings}`, "--nofork", "--print-address=3"], {
     env: environment,
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
@@ -37,7 +60,6 @@ export async function openKeyring(machine: Machine): Promise<Keyring> {
       stdio: ["pipe", "ignore", "ignore"],
     });
     daemon.stdin?.end("password");
-    // Any other request would make the bus start a second key store, which would be locked.
     const isThere = ["org.freedesktop.DBus.NameHasOwner", "string:org.freedesktop.secrets"];
     await waitFor("the key store", async () => {
       const answer = await askBus("org.freedesktop.DBus", "/", isThere);
