@@ -153,3 +153,13 @@ test("asks once to unlock a locked key store, and keeps its contents", async () 
     storeAvailable: true,
   });
 });
+
+test("opens its page beside a locked key store, without a question", async () => {
+  const machine = await openMachine();
+  onTestFinished(machine.close);
+  machine.environment.XDG_CURRENT_DESKTOP = "GNOME";
+  const keyring = await openKeyring(machine);
+  await keyring.lock();
+  await machine.start();
+  expect(await keyring.isAsking()).toBe(false);
+});

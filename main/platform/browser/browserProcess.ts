@@ -156,6 +156,13 @@ function browserArguments(options: BrowserOptions): string[] {
     `--class=${SYSTEM_NAME}`,
     "--disable-gpu",
     "--disable-gpu-compositing",
+    // The desktop's key store may ask the operator for a password, and no page loads until he has
+    // answered. The browser keeps no secrets, so it needs no key. The second is for Macs.
+    "--password-store=basic",
+    "--use-mock-keychain",
+    // On Wayland, KDE centres a window in its first size, and nothing moves it afterwards. With this
+    // one, the main window then fits a common display, and dialogs stay readable on a small one.
+    "--window-size=1300,800",
     // With a new profile, the browser would contact servers of its maker within seconds.
     `--host-resolver-rules=MAP * ${reachable.join(" , ")}`,
     "--disable-background-networking",
