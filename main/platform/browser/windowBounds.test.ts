@@ -6,11 +6,13 @@ import { trackBounds } from "./windowBounds.js";
 
 afterEach(() => void vi.unstubAllEnvs());
 
-const FULL = { width: 1400, height: 900 };
+const OWN = { width: 1400, height: 900 };
+const DISPLAY = { width: 1920, height: 1080 };
+const HALF = { width: 960, height: 1080 };
 
 /** A window whose system can change its size, and may insist on that. */
-async function openWindow() {
-  let bounds: object = { left: 0, top: 0, ...FULL, windowState: "normal" };
+async function openWindow(size = OWN) {
+  let bounds: object = { left: 0, top: 0, ...size, windowState: "normal" };
   let insisted = {};
   const asked: object[] = [];
   const connection = {
@@ -18,6 +20,7 @@ async function openWindow() {
       if (method !== "Browser.setWindowBounds") return { windowId: 1, bounds };
       asked.push(params.bounds);
       bounds = { ...bounds, ...params.bounds, ...insisted };
+      if ("windowState" in params.bounds) bounds = { ...bounds, ...DISPLAY };
       return {};
     },
   } as unknown as ProtocolConnection;
@@ -45,13 +48,16 @@ test("enlarges a window that is too small, but only once if it fills half of a s
   expect([window.normal().width, asked.length]).toEqual([683, 2]);
 });
 
+const SMALLER = { width: 1356, height: 856 };
 test.each([
-  ["on Wayland, where the browser restores it too small", "wayland-0", FULL.width],
-  ["elsewhere, where the operator moved it to the side", "", 960],
-])("a window that was maximised, %s", async (_case, display, width) => {
+  ["gets its size back on Wayland, where the browser restores it too small", OWN, SMALLER, OWN],
+  ["keeps no half of the display that it had before", HALF, SMALLER, SMALLER],
+  ["can be moved to a side", OWN, HALF, HALF],
+  ["is left alone without Wayland", OWN, SMALLER, SMALLER, ""],
+])("a window that was maximised %s", async (_case, before, after, then, display = "wayland-0") => {
   vi.stubEnv("WAYLAND_DISPLAY", display);
-  const { window, change } = await openWindow();
+  const { window, change } = await openWindow(before);
   await window.setState("maximized");
-  await change({ windowState: "normal", width: 960 });
-  expect(window.normal().width).toBe(width);
+  await change({ windowState: "normal", ...after });
+  expect(window.normal()).toMatchObject(then);
 });

@@ -102,17 +102,20 @@ export async function trackBounds(
   }
 
   function take(now: Look): void {
-    const before = { state, normal };
+    const before = { state, normal, current };
     state = now.state;
     current = now.bounds;
     if (state === "normal") normal = now.bounds;
 
     if (state === "maximized" && before.state !== "maximized") events.emit("maximized", undefined);
     if (state === "normal" && before.state !== "normal") events.emit("restored", undefined);
-    // On Wayland, the browser restores a window smaller than it was, or in its first size. Elsewhere,
-    // the operator has moved it to a side of the display if its size is another one.
+    // On Wayland, the browser restores a window smaller than it was, or in its first size. A
+    // window as high as the maximised one fills a side of the display, so that isn't its own size.
     const wasMaximized = state === "normal" && before.state === "maximized";
-    if (wasMaximized && process.env.WAYLAND_DISPLAY) attempt(correctSize(before.normal));
+    const areLower = Math.max(normal.height, before.normal.height) < before.current.height;
+    if (wasMaximized && areLower && process.env.WAYLAND_DISPLAY) {
+      attempt(correctSize(before.normal));
+    }
     if (normal.x !== before.normal.x || normal.y !== before.normal.y) {
       events.emit("moved", undefined);
     }
