@@ -31,6 +31,8 @@ export interface LaneDiff {
   stat: string;
   /** Each changed or untracked file once: first those that existed before, then the new ones. */
   files: LaneDiffFile[];
+  /** A merge would bring nothing: what the agent changed isn't committed, if there is anything. */
+  bringsNothing: boolean;
   /** Files in which both branches changed the same lines, so that the work has to be sent back. */
   conflicts: string[];
   /** Files that differ between the operator's branch and his folder. */

@@ -17,6 +17,7 @@ const diff: LaneDiff = {
     { path: "key.test.ts", status: "M" },
     { path: "new.ts", status: "R", from: "old.ts" },
   ],
+  bringsNothing: false,
   conflicts: [],
   differing: [],
   movedFrom: null,

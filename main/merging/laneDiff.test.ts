@@ -46,6 +46,7 @@ it("is empty for an untouched copy", async () => {
     base: shop.git("rev-parse", "HEAD"),
     stat: "",
     files: [],
+    bringsNothing: true,
     conflicts: [],
     differing: [],
     movedFrom: null,
@@ -73,6 +74,15 @@ it("shows committed, staged and untracked work, whatever settings and attributes
   ]);
   expect(patch).toContain("\n-1\n+2\n");
   expect(uncommitted).toBe(true);
+});
+
+it("knows whether a merge would bring something, wherever the operator's branch is by now", async () => {
+  shop.commit({ "own.txt": "new\n" });
+  copy.write({ "a.txt": "2\n" });
+  expect(await diff()).toMatchObject({ uncommitted: true, bringsNothing: true });
+  copy.commit({ "B.txt": "edited\n" });
+  copy.write({ "a.txt": "3\n" });
+  expect(await diff()).toMatchObject({ uncommitted: true, bringsNothing: false });
 });
 
 it("names what tools made, so that it isn't committed along with the work", async () => {

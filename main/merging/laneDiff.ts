@@ -73,6 +73,7 @@ export async function computeLaneDiff(
       base: onto,
       stat: stats.join("").trimEnd(),
       files: changedFiles(merge.changes, beyond),
+      bringsNothing: merge.changes.length === 0,
       conflicts: conflicts.map(normalizeName),
       differing: differing.map(normalizeName),
       movedFrom,

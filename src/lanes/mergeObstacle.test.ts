@@ -25,6 +25,8 @@ test.each<[what: string, found: Partial<LaneDiff>, isChecked: boolean, MergeObst
     true,
     "uncommitted",
   ],
+  ["an edit beside a commit", { uncommitted: true }, false, undefined],
+  ["an edit alone", { uncommitted: true, bringsNothing: true }, false, "uncommitted"],
   ["a submodule's commit", { uncommitted: true, unpushed: ["lib"] }, false, "unpushed"],
   ["work on a branch of its own", { toMoveHere: "cv/claude/TASK-1" }, false, "otherBranch"],
   [

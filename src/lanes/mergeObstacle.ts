@@ -52,7 +52,7 @@ export function mergeObstacle(
     // Once an agent has committed some work, the rest may come from the checks, which agents run too.
     // Then only the operator's own run of them tells, unless he has accepted the work.
     const isToCheck = STEP_BY_CHECKS[kind] === "checks" && lane.stage !== "accepted";
-    const isItsWork = isCommitRefused || diff.commit === diff.base || !isToCheck;
+    const isItsWork = isCommitRefused || diff.bringsNothing || !isToCheck;
     if (isItsWork) return toCommit(isCommitRefused);
   }
   if (diff.toMoveHere !== undefined || checked === "otherBranch") return "otherBranch";

@@ -11,6 +11,7 @@ export function laneDiffOf(changes: Partial<LaneDiff> = {}): LaneDiff {
     base: "0123456789abcdef",
     stat: " a.ts | 1 +\n 1 file changed, 1 insertion(+)",
     files: [{ path: "a.ts", status: "M" }],
+    bringsNothing: false,
     conflicts: [],
     differing: [],
     movedFrom: null,
