@@ -63,6 +63,7 @@ export function ReasonForm(props: Props) {
         {props.note && <p>{props.note}</p>}
         <TextArea
           ref={field}
+          data-testid="reason"
           rows={3}
           aria-label={props.question}
           placeholder={props.question}

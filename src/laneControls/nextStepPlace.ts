@@ -20,6 +20,10 @@ const STEP_PLACES: Readonly<Record<StepButton, string>> = {
   settle: "[data-testid=lane-merge], [data-testid=lane-changes]",
 };
 
+/** The field of a form that the operator left open, where he goes on first. */
+export const openFormIn = (panel: HTMLElement) =>
+  panel.querySelector<HTMLElement>("[data-testid=reason]");
+
 /**
  * Finds the button of the next step, or the field of the form that it has opened, first among what is
  * about this agent. If it is inside "More", that is opened.

@@ -1,7 +1,9 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { useState } from "react";
 import { expect, test } from "vitest";
+import { laneDrafts } from "../laneControls/acts/laneDraftForms.js";
 import type { StepButton } from "../laneControls/nextStepPlace.js";
+import { ReasonForm } from "../laneControls/ReasonForm.js";
 import { TaskDrawer } from "./TaskDrawer.js";
 
 let finish: () => void;
@@ -26,7 +28,10 @@ function Verdict() {
   );
 }
 
-const drawer = (button: StepButton, { taskId = "TASK-0001", agent = "codex" } = {}) => (
+const drawer = (
+  button: StepButton,
+  { taskId = "TASK-0001", agent = "codex", form = <></> } = {},
+) => (
   <TaskDrawer
     taskId={taskId}
     title="Sort"
@@ -35,7 +40,12 @@ const drawer = (button: StepButton, { taskId = "TASK-0001", agent = "codex" } = 
     agent={agent}
     watch={null}
     review={null}
-    actions={<Verdict />}
+    actions={
+      <>
+        <Verdict />
+        {form}
+      </>
+    }
     onClose={() => {}}
     placeInList={() => null}
     onOpenNotes={undefined}
@@ -60,6 +70,22 @@ test("moves the focus to the next step as soon as its button can be pressed", as
   rerender(drawer("checks"));
   rerender(drawer("accept"));
   expect(document.activeElement).toBe(checks);
+});
+
+test("begins in the form that the operator left open", async () => {
+  const form = (
+    <ReasonForm
+      question="What must change?"
+      form={laneDrafts.changes}
+      place={{ boardFolderPath: "/board", taskId: "TASK-0001", lane: "TASK-0001::codex" }}
+      maxLength={100}
+      submit="Request changes"
+      onSubmit={async () => true}
+      onCancel={() => {}}
+    />
+  );
+  render(drawer("checks", { form }));
+  await waitFor(() => expect(document.activeElement?.ariaLabel).toBe("What must change?"));
 });
 
 test("leaves the focus on the text for whoever reads there with the space bar", () => {

@@ -4,7 +4,7 @@ import { Disclosure } from "../components/ui/Disclosure.js";
 import { Drawer } from "../components/ui/Drawer.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark, type MarkState } from "../components/ui/Mark.js";
-import { nextStepIn } from "../laneControls/nextStepPlace.js";
+import { nextStepIn, openFormIn } from "../laneControls/nextStepPlace.js";
 import { useFocusOnNextStep } from "../laneControls/useFocusOnNextStep.js";
 import { classNames } from "../lib/classNames.js";
 import { timeAgo } from "../lib/times.js";
@@ -60,7 +60,7 @@ export function TaskDrawer(props: Props) {
         </>
       }
       focus={{
-        begin: (panel) => nextStepIn(panel, button, agent) ?? panel,
+        begin: (panel) => openFormIn(panel) ?? nextStepIn(panel, button, agent) ?? panel,
         end: props.placeInList,
       }}
       contentKey={taskId}

@@ -3,7 +3,7 @@ import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { AutonomyBoundariesCard } from "../../boundaries/AutonomyBoundariesCard.js";
 import { Drawer } from "../../components/ui/Drawer.js";
 import { leadTo } from "../../components/ui/layerFocus.js";
-import { nextStepIn } from "../../laneControls/nextStepPlace.js";
+import { nextStepIn, openFormIn } from "../../laneControls/nextStepPlace.js";
 import { useFocusOnNextStep } from "../../laneControls/useFocusOnNextStep.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import { taskPanelCopy } from "../../project/taskPanelCopy.js";
@@ -33,7 +33,7 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
       title={taskPanelCopy.panelTitle}
       subtitle={taskPanelCopy.panelSubtitle}
       className="task-panel"
-      focus={{ begin: (panel) => firstInPanel(panel, facts) }}
+      focus={{ begin: (panel) => openFormIn(panel) ?? firstInPanel(panel, facts) }}
     >
       <Cards facts={facts}>
         <TaskSourceEditor project={project} />
