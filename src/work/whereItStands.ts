@@ -414,13 +414,15 @@ function queued({ standing, agent }: StandingFacts): Guidance {
   return { ...QUEUED, stands: `This is queued — ${agent} hasn’t started it yet.` };
 }
 
+const OR_LOOK = "or look in its working notes at what it left";
+
 /** The agent ran, or said that it can't go on. */
 function ended({ run, standing, agent }: StandingFacts): Guidance {
   const isBlocked = standing.lanes[0]?.returned !== undefined;
   const next = standing.acts[0] === "handOver" ? `Hand it to ${agent} again` : "Run it again";
   return {
     stands: isBlocked ? unfinishedText(agent) : howItEnded(run),
-    steps: stepsFrom(`${next}, or look at what it left`, "It returns for your review", ACCEPT_IT),
+    steps: stepsFrom(`${next}, ${OR_LOOK}`, "It returns for your review", ACCEPT_IT),
     action: "check",
     actionLabel: "Look at its run",
   };
@@ -474,7 +476,7 @@ const BY_RUN: Readonly<Partial<Record<RunStatus, Guidance>>> = {
   },
   stopping: {
     stands: "The agent was asked to stop, and may still be working on this.",
-    steps: stepsFrom("The run stops", "Run it again, or review what it left"),
+    steps: stepsFrom("The run stops", `Run it again, ${OR_LOOK}`),
     action: "watch",
     actionLabel: "Wait until it has stopped",
   },
