@@ -106,7 +106,7 @@ interface RailProps {
 function RailConsole({ summary, failure, list }: RailProps) {
   const [expanded, setExpanded] = useState(false);
   if (!summary) return failure;
-  const { line, mark, note } = summary;
+  const { line, who, duration, mark, note } = summary;
   const usual = expanded ? "Collapse the run console" : "Expand the run console";
   return (
     <section className="run-console rail-variant" aria-label="Agent runs">
@@ -114,12 +114,12 @@ function RailConsole({ summary, failure, list }: RailProps) {
         <Mark state={mark} />
         <button
           type="button"
-          className="cut"
           aria-expanded={expanded}
           title={note ? `${line} — ${note}` : usual}
           onClick={() => setExpanded(!expanded)}
         >
-          {line}
+          <span className="cut">{who}</span>
+          {duration && <span> · {duration}</span>}
         </button>
         <SummaryAct summary={summary} />
       </div>

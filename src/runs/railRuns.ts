@@ -21,6 +21,10 @@ export function consoleRuns(runs: readonly RunRecord[]): RunRecord[] {
 /** All current runs, summarized on one line. */
 export interface RunConsoleSummary {
   line: string;
+  /** The line's beginning, which ends with the agent's name. */
+  who: string;
+  /** The line's end, if the run is live. */
+  duration?: string;
   liveCount: number;
   /**
    * The run that the line describes: the newest one whose agent may be working, if there is one.
@@ -56,11 +60,15 @@ export function runConsoleSummary(
     canStop: isAtWork(primary),
   };
   if (live.length === 0) {
-    return { ...facts, line: agent, note: endedNote(primary) };
+    return { ...facts, line: agent, who: agent, note: endedNote(primary) };
   }
+  const who = `${countNoun(live.length, "run")} · ${agent}`;
+  const duration = runDurationText(primary, nowMs);
   return {
     ...facts,
-    line: `${countNoun(live.length, "run")} · ${agent} · ${runDurationText(primary, nowMs)}`,
+    line: `${who} · ${duration}`,
+    who,
+    duration,
     note: primary.status === "running" ? null : label,
   };
 }
