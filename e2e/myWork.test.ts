@@ -342,7 +342,9 @@ test("shows the new text and changes after returned work was sent back", async (
   await drawer.getByText("+sorted: First round.").waitFor();
 
   await agentReturns("REVIEW_READY", "Second round.");
-  await press("Request changes");
+  // Only the first of these clicks counts, and not what stands there afterwards.
+  const requestChanges = drawer.getByRole("button", { name: "Request changes" });
+  await requestChanges.click({ clickCount: 3, delay: 30 });
   await page.keyboard.type("Sort it downwards.");
   await press("Request changes");
   await press(/^Run Codex now/);

@@ -231,7 +231,6 @@ function SupervisedRun({ agent, bridge, folderPath, launch }: SupervisedProps) {
         <Button
           kind="primary"
           busy={isRequesting}
-          single
           disabled={phase.kind === "recorded" || !isCommandReady(approval)}
           onClick={() => void launch.run(agent)}
         >

@@ -87,7 +87,6 @@ function IconConsole({ summary, unreadable, onOpen }: IconProps) {
         <Button
           kind="quiet"
           icon={Square}
-          single
           aria-label={stopLabel}
           title={stopLabel}
           onClick={() => stopRun(run)}
@@ -138,7 +137,7 @@ function SummaryAct({ summary }: { summary: RunConsoleSummary }) {
   const { primary, canStop, liveCount } = summary;
   if (canStop) {
     return (
-      <Button kind="quiet" small single onClick={() => stopRun(primary)}>
+      <Button kind="quiet" small onClick={() => stopRun(primary)}>
         Stop
       </Button>
     );

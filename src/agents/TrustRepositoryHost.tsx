@@ -22,9 +22,7 @@ export function TrustRepositoryHost() {
       footer={
         <>
           <Button onClick={() => answer(null)}>Cancel</Button>
-          <Button single onClick={() => answer("trust")}>
-            Trust this repository
-          </Button>
+          <Button onClick={() => answer("trust")}>Trust this repository</Button>
           <Button kind="primary" onClick={() => answer("without")}>
             Start without its settings
           </Button>

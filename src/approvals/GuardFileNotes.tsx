@@ -87,7 +87,7 @@ export function MilderRulesQuestion({ guard, origin }: { guard: GuardSettings; o
           <Button small disabled={isBlocked} onClick={() => void save(asShipped, origin)}>
             No
           </Button>
-          <Button small single disabled={isBlocked} onClick={() => void save(unconfirmed, origin)}>
+          <Button small disabled={isBlocked} onClick={() => void save(unconfirmed, origin)}>
             Yes, it may
           </Button>
         </p>

@@ -24,11 +24,7 @@ export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
         role="button"
         tabIndex={0}
         data-task={taskId}
-        onClick={(event) => {
-          // The second half of a double click would close the drawer, like each click beside it.
-          if (event.detail > 1) event.stopPropagation();
-          onSelect(taskId);
-        }}
+        onClick={() => onSelect(taskId)}
         onKeyDown={(event) => {
           if (event.key !== "Enter" && event.key !== " ") return;
           event.preventDefault();

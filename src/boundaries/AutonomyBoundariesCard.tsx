@@ -102,7 +102,6 @@ function Rules({ rules, onChange }: { rules: readonly BoundaryRule[]; onChange: 
           <Button
             kind="quiet"
             small
-            single
             title="Remove this boundary rule"
             onClick={() => onChange(removeBoundaryRule(id))}
           >

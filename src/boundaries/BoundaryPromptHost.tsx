@@ -33,7 +33,7 @@ function BoundaryConfirmDialog({ request, onDecide }: Props) {
       footer={
         <>
           <Button onClick={() => onDecide(false)}>{decline}</Button>
-          <Button kind="primary" single onClick={() => onDecide(true)}>
+          <Button kind="primary" onClick={() => onDecide(true)}>
             {approve}
           </Button>
         </>

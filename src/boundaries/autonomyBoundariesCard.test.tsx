@@ -37,9 +37,9 @@ test("a double click removes one rule, not also the one that takes its place", (
   press("Add rule");
   press("Add rule");
   for (const detail of [1, 2]) {
-    fireEvent.click(screen.getAllByRole("button", { name: "Remove" })[0] as HTMLElement, {
-      detail,
-    });
+    const [remove] = screen.getAllByRole("button", { name: "Remove" });
+    fireEvent.mouseDown(remove as HTMLElement, { detail });
+    fireEvent.click(remove as HTMLElement, { detail });
   }
   expect(readBoundaryRules()).toMatchObject({ rules: [{ verb: "ask-first" }] });
 });

@@ -25,9 +25,7 @@ export function WhoseBoardHost() {
       footer={
         <>
           <Button onClick={() => answer(false)}>No</Button>
-          <Button single onClick={() => answer(true)}>
-            Yes, it is mine
-          </Button>
+          <Button onClick={() => answer(true)}>Yes, it is mine</Button>
         </>
       }
     >

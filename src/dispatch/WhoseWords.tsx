@@ -38,7 +38,7 @@ export function OthersParts({ taskIds }: { taskIds: readonly string[] }) {
               Ostrand doesn’t look at the work in {withHiddenAsCodes(folder)}, which may not be
               yours.
             </span>
-            <Button small single onClick={() => void takeAsOwn({ repositories: [folder] })}>
+            <Button small onClick={() => void takeAsOwn({ repositories: [folder] })}>
               It is mine
             </Button>
           </p>
@@ -51,7 +51,6 @@ export function OthersParts({ taskIds }: { taskIds: readonly string[] }) {
             <span className="hint">Your agents don’t get these words.</span>
             <Button
               small
-              single
               onClick={() =>
                 void takeAsOwn(
                   { orders: found.orders.map(({ id }) => id) },

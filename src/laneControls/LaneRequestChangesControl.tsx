@@ -99,8 +99,6 @@ export function LaneRequestChangesControl(props: Props) {
             busy={isBusy}
             disabled={disabled || !request}
             title="Send this work back with a required reason. It is saved to the record and written into the agent's new task instructions."
-            // Once the work is accepted, this takes the place of "Accept".
-            single
             onClick={press}
           >
             {labelOf(phase?.kind)}

@@ -80,7 +80,6 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
         <Button
           kind={isSecond || isRunning ? "plain" : "primary"}
           busy={phase.kind in BUSY_LABELS}
-          single
           disabled={!onRun}
           title={isAgain ? runAgainTitle(agent.label, getsNewWords) : firstRunTitle(agent.label)}
           onClick={() => onRun?.(run)}
@@ -124,7 +123,6 @@ function HandOver({ phase, isSecond, onRun, getsNewWords }: HandOverProps) {
           <Button
             kind={isSecond ? "plain" : "primary"}
             busy={isWriting}
-            single
             disabled={!onRun}
             onClick={() => onRun?.(run)}
           >

@@ -92,7 +92,6 @@ function Promotion({
           small={!isNext}
           kind={isNext && !problem ? "primary" : "plain"}
           busy={isMerging}
-          single
           disabled={disabled}
           onClick={() => void merge()}
         >

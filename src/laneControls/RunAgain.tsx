@@ -42,7 +42,7 @@ function RunAgainButton({ again, ...look }: Omit<Props, "run"> & { again: RunOff
   const { isLaunching, agent, request, press } = again;
   const title = runAgainTitle(agent, useLacksNewerWords(request));
   return (
-    <Button {...look} busy={isLaunching} single title={title} onClick={press}>
+    <Button {...look} busy={isLaunching} title={title} onClick={press}>
       {isLaunching ? "Launching…" : runAgainLabel}
     </Button>
   );

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { safeAgentSlug } from "../../common/board/lanes.js";
-import { isTextField, pressedByMouse } from "../components/ui/layerFocus.js";
+import { isTextField } from "../components/ui/layerFocus.js";
+import { pressedByMouse } from "../lib/presses.js";
 import type { StepButton } from "./nextStepPlace.js";
 
 interface Step {

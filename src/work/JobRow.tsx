@@ -54,8 +54,7 @@ export const JobRow = memo(function JobRow(props: Props) {
       mark={jobMarks[state]}
       title={title}
       selected={selected}
-      // The second half of a double click would close it again.
-      onClick={({ detail }) => detail < 2 && onOpen(card)}
+      onClick={() => onOpen(card)}
       detail={details.map((detail, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: they have no state
         <Fragment key={index}>
@@ -68,7 +67,6 @@ export const JobRow = memo(function JobRow(props: Props) {
           <Button
             kind="quiet"
             small
-            single
             busy={isParking}
             title="Park this — chain-records a DEFERRED ('no further action needed'). Starting the task again un-parks it."
             onClick={() => onPark(card)}

@@ -169,7 +169,7 @@ test("leads each click on a task into its drawer, and ignores the second half of
     const row = screen.getByRole("button", { name: new RegExp(`^${title}`) });
     for (const detail of [1, 2]) {
       fireEvent.pointerDown(row);
-      if (detail === 1) row.focus();
+      if (fireEvent.mouseDown(row, { detail })) row.focus();
       fireEvent.click(row, { detail });
     }
     const drawer = await screen.findByRole("dialog", { name: `Story for ${title}` });

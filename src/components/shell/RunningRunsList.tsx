@@ -60,7 +60,6 @@ export function RunningRunsList({ bridge }: { bridge: RunsBridge }) {
                 {bridge.stopAgentRun && (
                   <Button
                     small
-                    single
                     aria-label={copy.stopLabel(run.taskId, nameOnOpenBoard(run.agent))}
                     busy={stopping.has(run.runId)}
                     onClick={() => void stop(run)}

@@ -1,5 +1,7 @@
-import type { ComponentProps, MouseEvent } from "react";
+import type { ComponentProps } from "react";
 import { classNames } from "../../lib/classNames.js";
+// Of several quick clicks, only the first counts.
+import "../../lib/presses.js";
 import { Icon, type LucideIcon } from "./Icon.js";
 import { pressable } from "./pressable.js";
 import { Spinner } from "./Spinner.js";
@@ -17,11 +19,6 @@ interface Props extends ComponentProps<"button"> {
    * ignores clicks.
    */
   busy?: boolean;
-  /**
-   * Ignores the second press of a double click, which was meant for what stood in this place before.
-   * For what costs something or can't be undone.
-   */
-  single?: boolean;
 }
 
 /**
@@ -33,24 +30,18 @@ export function Button({
   small,
   icon,
   busy,
-  single,
   disabled,
   onClick,
   className,
   children,
   ...rest
 }: Props) {
-  const press =
-    onClick &&
-    ((event: MouseEvent<HTMLButtonElement>) => {
-      if (!single || event.detail < 2) onClick(event);
-    });
   const alone = children === undefined || children === null;
   return (
     <button
       type="button"
       {...rest}
-      {...pressable({ disabled, busy, onClick: press })}
+      {...pressable({ disabled, busy, onClick })}
       className={classNames(
         "button",
         kind !== "plain" && kind,

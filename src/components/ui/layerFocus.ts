@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { focusableElements } from "../../lib/focusable.js";
 import { focusNear, pathOf } from "../../lib/focusPlaces.js";
+import { ignoreRepeated, pressedByMouse } from "../../lib/presses.js";
 
 /**
  * The elements that last had the focus, newest first, each with its ancestors. The element that
@@ -17,22 +18,6 @@ document.addEventListener(
   true,
 );
 
-/**
- * Whether the operator pressed the mouse last, and not a key. Keys with which he reads on don't count:
- * the space bar also opens a task again that he has just closed, and would then decide on it.
- */
-let isByMouse = false;
-document.addEventListener("pointerdown", () => (isByMouse = true), true);
-document.addEventListener(
-  "keydown",
-  ({ key }) => {
-    if (["Tab", "Enter", "F6"].includes(key)) isByMouse = false;
-  },
-  true,
-);
-
-export const pressedByMouse = () => isByMouse;
-
 export const isTextField = (element: Element) => element.matches("input, textarea");
 
 /**
@@ -42,7 +27,8 @@ export const isTextField = (element: Element) => element.matches("input, textare
 export function leadTo(control: HTMLElement): void {
   // Also brings it in sight.
   control.focus();
-  if (isByMouse && !isTextField(control)) textAround(control)?.focus({ preventScroll: true });
+  if (pressedByMouse() && !isTextField(control))
+    textAround(control)?.focus({ preventScroll: true });
 }
 
 const textAround = (element: Element) =>
@@ -110,16 +96,15 @@ export interface LayerFocus {
 export function useLayerFocus({ begin, end }: LayerFocus = {}) {
   const before = useRef(visited);
   return {
+    onInteractOutside: ignoreRepeated,
     onOpenAutoFocus(event: Event): void {
-      document.addEventListener("mousedown", keepFocus, { capture: true, once: true });
       before.current = visited;
       const layer = event.currentTarget;
       if (!(layer instanceof HTMLElement)) return;
-      layer.addEventListener("click", pressNothing, { capture: true, once: true });
       const field =
         begin?.(layer) ??
         layer.querySelector<HTMLElement>(FIELDS) ??
-        (isByMouse && textAround(layer));
+        (pressedByMouse() && textAround(layer));
       if (!field) return;
       event.preventDefault();
       leadTo(field);
@@ -150,18 +135,6 @@ function goToEnd(field: HTMLTextAreaElement | HTMLInputElement): void {
   // An example is selected, so that typing replaces it. Only fields for text have a selection.
   if (selectionStart === null || selectionStart !== selectionEnd) return;
   field.setSelectionRange(value.length, value.length);
-}
-
-/** Many people double-click each button. The second half would take the focus out of the layer. */
-function keepFocus(event: MouseEvent): void {
-  if (event.detail > 1) event.preventDefault();
-}
-
-/** Or it would press what has just appeared there. */
-function pressNothing(event: MouseEvent): void {
-  if (event.detail < 2) return;
-  event.preventDefault();
-  event.stopPropagation();
 }
 
 const FIELDS =

@@ -94,16 +94,6 @@ test("closes one layer at a time with Escape, and restores the focus", async () 
   await waitFor(() => expect(focused()).toBe("Open the drawer"));
 });
 
-test("keeps the focus in its field when the button that opened it is double-clicked", async () => {
-  render(
-    <Dialog open onClose={() => {}} title="Dialog">
-      <TextInput aria-label="First field" />
-    </Dialog>,
-  );
-  const focusLeaves = (detail: number) => fireEvent.mouseDown(document.body, { detail });
-  expect([focusLeaves(2), focusLeaves(2)]).toEqual([false, true]);
-});
-
 test("begins on a drawer's text after a click, and stays there when a button in it is clicked", async () => {
   render(<Layers />);
   const opener = screen.getByRole("button", { name: "Open the drawer" });
@@ -111,12 +101,9 @@ test("begins on a drawer's text after a click, and stays there when a button in 
   fireEvent.click(opener, { detail: 1 });
   const text = await screen.findByRole("region", { name: "Drawer" });
   await waitFor(() => expect(document.activeElement).toBe(text));
-  // The second half of a double click was meant for the button that opened the drawer.
-  const button = screen.getByRole("button", { name: "Open the dialog" });
-  fireEvent.click(button, { detail: 2 });
-  expect(screen.queryByRole("dialog", { name: "Dialog" })).toBeNull();
 
-  fireEvent.mouseDown(button);
+  const button = screen.getByRole("button", { name: "Open the dialog" });
+  fireEvent.mouseDown(button, { detail: 1 });
   expect(document.activeElement).toBe(text);
   fireEvent.click(button, { detail: 1 });
   await waitFor(() => expect(document.activeElement?.ariaLabel).toBe("First field"));

@@ -18,7 +18,7 @@ export function RelaunchQuestionHost() {
       footer={
         <>
           <Button onClick={() => answer(false)}>Cancel</Button>
-          <Button kind="primary" single onClick={() => answer(true)}>
+          <Button kind="primary" onClick={() => answer(true)}>
             Relaunch agents
           </Button>
         </>

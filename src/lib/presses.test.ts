@@ -1,0 +1,35 @@
+import { fireEvent } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { pressedByMouse } from "./presses.js";
+
+test("counts only the first of several quick clicks on a button, wherever the others are", () => {
+  document.body.innerHTML = "<button>Run</button><button>Stop</button><p>A word</p>";
+  const [run, stop] = document.querySelectorAll("button");
+  const word = document.querySelector("p");
+  if (!run || !stop || !word) throw new Error("The page is empty.");
+  const press = vi.fn();
+  for (const button of [run, stop]) button.addEventListener("click", press);
+  /** Returns whether the browser moves the focus there or selects the word. */
+  const click = (place: Element, detail: number) => {
+    const isFollowed = fireEvent.mouseDown(place, { detail });
+    fireEvent.click(place, { detail });
+    return isFollowed;
+  };
+  const followed = [click(run, 1), click(run, 2), click(stop, 3), click(word, 4)];
+  expect(followed).toEqual([true, false, false, false]);
+  expect(press).toHaveBeenCalledTimes(1);
+  // The keyboard counts none.
+  for (const detail of [0, 0, 1]) click(run, detail);
+  expect(press).toHaveBeenCalledTimes(4);
+  // What has appeared where he selects a word.
+  expect([click(word, 1), click(word, 2), click(run, 3)]).toEqual([true, true, false]);
+  expect(press).toHaveBeenCalledTimes(4);
+});
+
+test("doesn't take a screen reader for the mouse", () => {
+  for (const detail of [1, 0]) {
+    fireEvent.pointerDown(document.body);
+    fireEvent.mouseDown(document.body, { detail });
+    expect(pressedByMouse()).toBe(detail === 1);
+  }
+});

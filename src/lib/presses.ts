@@ -1,0 +1,44 @@
+/** How the operator presses what is on the page: by mouse or by key, and how often in a row. */
+
+let isByMouse = false;
+/** Whether one of the last quick clicks was on a button, and whether there were several. */
+let isOnButton = false;
+let isRepeated = false;
+
+document.addEventListener("pointerdown", () => (isByMouse = true), true);
+document.addEventListener("keydown", noteKey, true);
+document.addEventListener("mousedown", noteClick, true);
+document.addEventListener("click", ignoreRepeated, true);
+
+/**
+ * Whether the operator pressed the mouse last, and not a key. Keys with which he reads on don't count:
+ * the space bar also opens a task again that he has just closed, and would then decide on it.
+ */
+export const pressedByMouse = () => isByMouse;
+
+function noteKey({ key }: KeyboardEvent): void {
+  if (["Tab", "Enter", "F6"].includes(key)) isByMouse = false;
+}
+
+function noteClick(event: MouseEvent): void {
+  const { detail, target } = event;
+  // A screen reader presses like a mouse, but without counting.
+  if (detail === 0) isByMouse = false;
+  const isHere = target instanceof Element && target.closest(BUTTONS) !== null;
+  isOnButton = isHere || (detail > 1 && isOnButton);
+  isRepeated = detail > 1 && isOnButton;
+  ignoreRepeated(event);
+}
+
+const BUTTONS = "button, summary, [role=button], [role=option], [role^=menuitem]";
+
+/**
+ * Many people double-click each button. Of several quick clicks, only the first counts: the others
+ * would press what has just appeared there, or take the focus out of what it has opened.
+ */
+export function ignoreRepeated(event: Event): void {
+  // A first click has 1 here, and a key 0.
+  if (!isRepeated || (event instanceof MouseEvent && event.detail < 2)) return;
+  event.preventDefault();
+  event.stopPropagation();
+}
