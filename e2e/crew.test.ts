@@ -84,6 +84,8 @@ test("lets two agents work on one task in separate copies, and merges their work
   await page.getByRole("button", { name: "Start local agents" }).click();
   for (const agent of ["codex", "claude"]) {
     await lane(page, agent).getByText("Result received — not checked yet").waitFor();
+    // With only one return to send back, the button below would open its form.
+    await lane(page, agent).getByRole("button", { name: "Request changes" }).waitFor();
   }
   await page.locator(".mission-status").getByText("All selected agents returned · 0/2").waitFor();
   const messages = await page.getByLabel("Messages").innerText();
