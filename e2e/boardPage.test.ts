@@ -66,6 +66,21 @@ test("checks returned work on the Board page, and accepts it in spite of the res
   );
 });
 
+test.each([1, 2])(
+  "opens another task with a click, or a double one, while one is open (%d)",
+  async (clickCount) => {
+    await createTask(app, board, "codex", { title: "Second" });
+    await card().click();
+    const drawer = page.getByRole("dialog");
+    await drawer.getByText(TASK).first().waitFor();
+    await page
+      .getByRole("main")
+      .getByRole("button", { name: /TASK-0002/ })
+      .click({ clickCount, position: { x: 20, y: 10 } });
+    await drawer.getByText("TASK-0002").first().waitFor();
+  },
+);
+
 test("holds and releases two agents on one task, one of them from another program", async () => {
   const dispatch = {
     boardFolderPath: board,

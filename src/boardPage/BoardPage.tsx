@@ -148,6 +148,7 @@ function Selected({ ledger, taskId, isListed, onClose }: SelectedProps) {
   }
   return (
     <LaneInspector
+      key={taskId}
       card={card}
       ops={ops}
       boardFolderPath={folderPath}
