@@ -34,7 +34,7 @@ export async function requireReadableCommit(folder: string, commit: string): Pro
   const ids = await withPacksAlone(folder, commit, (packs) =>
     idsWithin((ask) => runGit(folder, ask, { ...packs, ...OPTIONS }), commit),
   );
-  await requireReadable(folder, new Set(replaced.filter((id) => ids.has(id))));
+  refuseAny(replaced.filter((id) => ids.has(id)));
 }
 
 /**
@@ -42,7 +42,10 @@ export async function requireReadableCommit(folder: string, commit: string): Pro
  * have put there.
  */
 export async function requireReadable(folder: string, ids: ReadonlySet<string>): Promise<void> {
-  const replaced = await deleteReplaced(folder, ids);
+  refuseAny(await deleteReplaced(folder, ids));
+}
+
+function refuseAny(replaced: readonly string[]): void {
   if (replaced.length > 0) throw new ReplacedObjectsError(replaced.map(shortName));
 }
 
@@ -50,6 +53,7 @@ export async function requireReadable(folder: string, ids: ReadonlySet<string>):
 export async function idsWithin(git: BoundGit, ...revisions: string[]): Promise<Set<string>> {
   const list = ["rev-list", "--objects", "--no-walk", "--missing=print"];
   const text = await git([...list, ...revisions]);
+  // A question mark stands before those that git lacks.
   return new Set(Array.from(text.matchAll(/^\??([\da-f]+)/gm), ([, id = ""]) => id));
 }
 
