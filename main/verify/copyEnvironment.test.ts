@@ -306,12 +306,42 @@ if len(sys.argv) > 3:
   );
 });
 
-it("turns off a Go workspace above the copy, but not its own", async () => {
-  expect(await prepareEnvironment(copy.top)).not.toHaveProperty("GOWORK");
-  repositoryAt(folder.path).write({ "go.work": "" });
-  expect(await prepareEnvironment(copy.top)).toMatchObject({ GOWORK: "off" });
+it("lists the copy in place of the operator's folder where a Go workspace lies above both", async () => {
+  const goWork = async () => (await prepareEnvironment(copy.top)).GOWORK;
+  expect(await goWork()).toBeUndefined();
+  const above = repositoryAt(folder.path);
+  above.write({ "go.work": "go 1.21\n\nuse ./other\n" });
+  expect(await goWork()).toBe("off");
+  above.write({
+    "go.work": 'use (\n\t"./shöp/api" // ours\n\t./shared\n)\nreplace a.b/c => ../c\n',
+  });
+  expect(readFileSync((await goWork()) ?? "", "utf8")).toBe(
+    `use (\n\t"${copy.top}/api" // ours\n\t"${folder.path}/shared"\n)\nreplace a.b/c => "${path.resolve(folder.path, "../c")}"\n`,
+  );
   copy.write({ "go.work": "" });
-  expect(await prepareEnvironment(copy.top)).not.toHaveProperty("GOWORK");
+  expect(await goWork()).toBeUndefined();
+});
+
+it("leads programs that ask for their folder to the copy, unless a check wants it otherwise", async () => {
+  vi.stubEnv("PWD", own.top);
+  copy.write({ Makefile: "test:\n\t@echo $(PWD)\n" });
+  expect(await run(["make", "test"])).toMatchObject({ outputTail: `${copy.top}\n` });
+  expect(await run(["make", "test"], { PWD: "/" })).toMatchObject({ outputTail: "/\n" });
+});
+
+it("keeps what Cargo builds in the copy, where all of the operator's projects share a folder", async () => {
+  const home = { CARGO_HOME: path.join(folder.path, "cargo") };
+  const cargo = async (inherited: NodeJS.ProcessEnv = {}) =>
+    (await prepareEnvironment(copy.top, { inherited: { ...home, ...inherited } })).CARGO_TARGET_DIR;
+  // Projects inside this one have folders of their own.
+  expect(await cargo()).toBeUndefined();
+  expect(await cargo({ CARGO_TARGET_DIR: "/shared" })).toBe("target");
+  copy.write({ "Cargo.toml": "" });
+  expect(await cargo({ CARGO_BUILD_TARGET_DIR: "/shared" })).toBe(`${copy.top}/target`);
+  repositoryAt(folder.path).write({ "cargo/config.toml": '[build]\ntarget-dir = "/shared"\n' });
+  expect(await cargo()).toBe(`${copy.top}/target`);
+  copy.write({ ".cargo/config.toml": 'build.target-dir = "out"\n' });
+  expect(await cargo()).toBeUndefined();
 });
 
 it("finds the programs of the repository's virtual environment, unless another is active", async () => {

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { IN_ENGLISH } from "../platform/inEnglish.js";
@@ -7,7 +6,9 @@ import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { workTreeAround } from "../repository/git/folders.js";
 import { holdsCommittedFiles } from "../repository/git/headCommit.js";
 import { localVariables } from "../repository/git/localVariables.js";
+import { buildFolders } from "./buildFolders.js";
 import { checkEnv } from "./checkLaunch.js";
+import { goWorkspace } from "./goWorkspace.js";
 import { bringEnvironment, leadingVariables, PYTHON_START } from "./pythonEnvironment.js";
 
 /**
@@ -30,7 +31,9 @@ export async function prepareEnvironment(
   { env = null, inherited: given = process.env, notes }: Surroundings = {},
 ): Promise<NodeJS.ProcessEnv> {
   const { platform } = process;
-  const others = checkEnv(IN_ENGLISH, platform, await withoutOtherRepository(given, folder));
+  // Shells write it down by themselves. Without one, it would be the folder of this process.
+  const always = { ...IN_ENGLISH, ...(platform !== "win32" && { PWD: folder }) };
+  const others = checkEnv(always, platform, await withoutOtherRepository(given, folder));
   const copy = realOrResolved(folder);
   const own = await repositoryOfCopy(copy);
   if (own === null) return checkEnv(env, platform, others);
@@ -42,7 +45,11 @@ export async function prepareEnvironment(
     ...leadingVariables(repository, copy),
     ...(notes && { CORVANE_IMPORTS: notes }),
   };
-  const found = { ...(await bringEnvironment(repository, copy, inherited)), ...goWorkspace(copy) };
+  const found = {
+    ...(await bringEnvironment(repository, copy, inherited)),
+    ...(await buildFolders(copy, inherited)),
+    ...(await goWorkspace(repository, copy)),
+  };
   return checkEnv({ ...env, ...python }, platform, checkEnv(found, platform, inherited));
 }
 
@@ -78,13 +85,4 @@ async function withoutOtherEnvironment(
   // git. There, nothing or only settings are committed beside them.
   const isForAll = project === realOrResolved(homedir()) || !(await holdsCommittedFiles(beside));
   return isForAll ? inherited : others;
-}
-
-/** Go refuses to work in a folder that the `go.work` above it doesn't list. No such file lists a copy. */
-function goWorkspace(copy: string): Record<string, string> {
-  const isAbove = (folder: string): boolean => {
-    const parent = path.dirname(folder);
-    return parent !== folder && (existsSync(path.join(parent, "go.work")) || isAbove(parent));
-  };
-  return !existsSync(path.join(copy, "go.work")) && isAbove(copy) ? { GOWORK: "off" } : {};
 }

@@ -20,6 +20,7 @@ import {
 } from "../../copies/agentBridge.js";
 import type { DispatchPin } from "../../copies/dispatchPin.js";
 import { emptySubmodules } from "../../copies/emptySubmodules.js";
+import { linkNeighbours } from "../../copies/neighbours.js";
 import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { conflictOfCopy, REBASE_ON } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
@@ -107,6 +108,7 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
       // Other boards choose another name from now on.
       await noteBoardOfCopy(workspace, canonicalLockPath(boardFolderPath));
       await bringEnvironmentsOfParts(repo, workspace);
+      await linkNeighbours(repo, workspace);
     }
     const exam = await captureConfigPin(workspace, branch, { ahead: checkInputs, madeFrom });
     const madeOn = created ? orNull(await currentBranch(repo)) : null;

@@ -1,0 +1,42 @@
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import path from "node:path";
+import { readRegularFile } from "../platform/regularFiles.js";
+
+/**
+ * Some tools keep what they have built in one place for several folders of a project. A check would then
+ * test what the operator has built, and he would run what an agent wrote. With these variables, they keep
+ * it in the copy.
+ */
+export async function buildFolders(
+  copy: string,
+  inherited: NodeJS.ProcessEnv,
+): Promise<Record<string, string>> {
+  return {
+    // Both are seen from the top of the tool's own project, and ignored by git in every project.
+    TURBO_CACHE_DIR: ".turbo/cache",
+    NX_CACHE_DIRECTORY: "node_modules/.cache/nx",
+    ...((await sharesCargoFolder(copy, inherited)) && cargoFolder(copy)),
+  };
+}
+
+/** Without such a setting, Cargo finds the right folder by itself, also for a project inside another. */
+async function sharesCargoFolder(copy: string, inherited: NodeJS.ProcessEnv): Promise<boolean> {
+  if (Object.keys(inherited).some((name) => CARGO_VARIABLE.test(name))) return true;
+  const home = inherited.CARGO_HOME || path.join(homedir(), ".cargo");
+  return (await namesFolder(home)) && !(await namesFolder(path.join(copy, ".cargo")));
+}
+
+const CARGO_VARIABLE = /^CARGO_(?:BUILD_)?(?:TARGET|BUILD)_DIR$/;
+const CARGO_SETTING = /^\s*(?:build\s*\.\s*)?(?:target|build)-dir\s*=/m;
+
+async function namesFolder(settings: string): Promise<boolean> {
+  const file = path.join(settings, "config.toml");
+  return CARGO_SETTING.test(await readRegularFile(file, "utf8").catch(() => ""));
+}
+
+function cargoFolder(copy: string): Record<string, string> {
+  // Seen from where Cargo starts, if the project lies deeper.
+  const folder = existsSync(path.join(copy, "Cargo.toml")) ? path.join(copy, "target") : "target";
+  return { CARGO_TARGET_DIR: folder, CARGO_BUILD_BUILD_DIR: folder };
+}
