@@ -7,14 +7,17 @@ import { runProgram } from "./processes.js";
  * Windows, where this can't be found out.
  */
 export async function isWorkedIn(folder: string): Promise<boolean> {
-  const folders = process.platform === "linux" ? await linuxFolders() : await listedFolders();
-  return folders.some((other) => isPathInside(other, folder));
+  const isLinux = process.platform === "linux";
+  const folders = isLinux ? (await linuxFolders()).values() : await listedFolders();
+  return [...folders].some((other) => isPathInside(other, folder));
 }
 
-async function linuxFolders(): Promise<string[]> {
+/** The current folder of each process, by its id. Only Linux has them in files. */
+export async function linuxFolders(): Promise<Map<string, string>> {
   const pids = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
   // Processes of other users can't be read, and some end meanwhile.
-  return await Promise.all(pids.map((pid) => readlink(`/proc/${pid}/cwd`).catch(() => "")));
+  const folderOf = (pid: string) => readlink(`/proc/${pid}/cwd`).catch(() => "");
+  return new Map(await Promise.all(pids.map(async (pid) => [pid, await folderOf(pid)] as const)));
 }
 
 async function listedFolders(): Promise<string[]> {

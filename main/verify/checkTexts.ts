@@ -189,6 +189,17 @@ export function outdatedNote(
   return `${check} imported ${name} from ${from} and not from the copy, so it didn’t see this work — give the check PYTHONPATH "${pythonPath}" in .corvane/verify.json`;
 }
 
+/** For a check whose tests may have opened the page of other work. */
+export function usedServerNote(check: string, ports: readonly number[]): string {
+  const used = `port${ports.length > 1 ? "s" : ""} ${joinWithAnd(ports.map(String))}`;
+  return `while “${check}” ran, somebody used ${used}, where a server of your own folder or of another copy answers. If these tests use it, stop it and run them again, since they didn’t see this work`;
+}
+
+/** The same beside a failure, where the window shows no caveats. */
+export function usedServerHint(note: string): string {
+  return `Before you send this work back: ${note}.`;
+}
+
 const MAY_STILL_RUN =
   "Ostrand stopped it and the processes it could find, but can’t confirm that every process it started has ended: some may still be running on this computer";
 

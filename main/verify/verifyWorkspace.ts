@@ -30,6 +30,7 @@ import {
   unusablePinProblem,
 } from "./checkInputTexts.js";
 import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
+import { withCopyNotes } from "./copyNotes.js";
 import { npmSettingsKeys } from "./npmSettingsFiles.js";
 import { linkProblem } from "./operatorsFolder.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
@@ -125,9 +126,9 @@ async function runOnCopy(
 ): Promise<CheckResult> {
   const problem = await linkProblem(runCopy, check);
   if (problem !== null) return notRun(check, problem);
-  return comparing
-    ? await runCheckAgainstInputs(runCopy, check, comparing)
-    : await runCheck(runCopy, check);
+  return await withCopyNotes(runCopy, () =>
+    comparing ? runCheckAgainstInputs(runCopy, check, comparing) : runCheck(runCopy, check),
+  );
 }
 
 function notRun({ name, command }: VerifyCheck, reason: string, begun?: number): CheckResult {
