@@ -1,5 +1,5 @@
 import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
-import { commandInWords } from "../../common/repository/toldCommand.js";
+import { commandInWords, type ToldCommand } from "../../common/repository/toldCommand.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import { needsCmd } from "./checkLaunch.js";
@@ -198,6 +198,11 @@ export function usedServerNote(check: string, ports: readonly number[]): string 
 /** The same beside a failure, where the window shows no caveats. */
 export function usedServerHint(note: string): string {
   return `Before you send this work back: ${note}.`;
+}
+
+/** For a check that passed without the files of submodules. */
+export function emptySubmodulesNote(names: readonly string[], fetch: ToldCommand): string {
+  return `the copy lacks the files of ${namesInWords(names)}, because git leaves submodules empty there. If the checks need them, run ${commandInWords(fetch)} and check again`;
 }
 
 const MAY_STILL_RUN =

@@ -68,3 +68,19 @@ it.runIf(process.platform === "linux")(
     });
   },
 );
+
+it("says which submodules a passed check had to do without, and how to get them", async () => {
+  const theme = makeTestRepository(path.join(folder.path, "theme"), { "page.html": "" });
+  const allowed = ["-c", "protocol.file.allow=always"];
+  shop.git(...allowed, "submodule", "--quiet", "add", theme.top, "themes/plain");
+  shop.commit({});
+  const copy = await copyOf("TASK-1");
+  expect(await check(copy, "")).toMatchObject({
+    kind: "pass",
+    inputNotes: [
+      `the copy lacks the files of themes/plain, because git leaves submodules empty there. If the checks need them, run “git -C "${copy}" submodule update --init” and check again`,
+    ],
+  });
+  shop.git(...allowed, "-C", copy, "submodule", "--quiet", "update", "--init");
+  expect(await check(copy, "")).not.toHaveProperty("inputNotes");
+});
