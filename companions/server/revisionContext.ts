@@ -16,19 +16,20 @@ export async function revisionContext(connection: Connection, dispatchId: string
     connection.board,
   );
   const dispatch = await operatorsDispatch(connection, dispatchId);
-  const { taskId, agent, copy = "", chainPosition, record } = dispatch;
+  const { taskId, agent, copy = "", chainPosition } = dispatch;
   const { records } = await readBoard(connection);
-  // A request from before counts only if the dispatch passed it on. Any other is settled.
-  const since = record.revisionReason === undefined ? chainPosition : 0;
-  const request = records
-    .slice(since)
-    .findLast(
-      (each) =>
-        each.type === "request_changes" &&
-        isOwnOrder(connection.board, each) &&
-        each.taskId === taskId &&
-        safeAgentSlug(textOrAbsent(each.agent) ?? agent) === safeAgentSlug(agent),
-    );
+  const requests: string[] = [];
+  records.forEach((each, index) => {
+    const { type, reason, at } = each;
+    const lane = textOrAbsent(each.agentId) ?? textOrAbsent(each.agent) ?? agent;
+    if (each.taskId !== taskId || safeAgentSlug(lane) !== safeAgentSlug(agent)) return;
+    if (!isOwnOrder(connection.board, each)) return;
+    // Earlier requests are settled by an accept, and by a dispatch that didn't pass one on.
+    const isNewStart = type === "dispatch" && each.revisionReason === undefined;
+    const isAccept = type === "accept" || type === "accept_override";
+    if (isAccept || (isNewStart && index < chainPosition)) requests.length = 0;
+    else if (type === "request_changes") requests.push([at, reason].join(": "));
+  });
   const lastReturn = latestLaneReturns.find(
     (entry) => entry.taskId === taskId && entry.agent === safeAgentSlug(agent),
   );
@@ -36,8 +37,8 @@ export async function revisionContext(connection: Connection, dispatchId: string
     (entry) => entry.taskId === taskId && sameWorkspacePath(entry.workspace, copy),
   );
   return [
-    "## What the operator asked for",
-    textOrAbsent(request?.reason) ?? "No changes, beyond what your brief says.",
+    "## What the operator asked for (oldest first)",
+    ...(requests.length > 0 ? requests : ["No changes, beyond what your brief says."]),
     "## Your last return",
     lastReturn ? returnText(lastReturn) : "None is on the record.",
     "## The last checks",

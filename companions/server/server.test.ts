@@ -180,6 +180,32 @@ test("an agent learns why its task was sent back, and can ask for a hold", async
   expect(context.text).toContain("No changes, beyond what your brief says.");
 });
 
+test("an agent that is sent back again hears all requests, until its work is accepted", async () => {
+  const { call, request, dispatch, records } = await startWork();
+  const act = { ...request, agentId: "claude", verdict: "Seen" };
+  const dispatchId = async () => (await records()).findLast(({ type }) => type === "dispatch")?.id;
+  const asked = async () => {
+    const dispatch_id = await dispatchId();
+    const { text } = await call("corvane_get_revision_context", { dispatch_id });
+    return text.match(/Mend [a-z]+/g);
+  };
+  const sendBack = async (reason: string) => {
+    await call("corvane_submit_return", { dispatch_id: await dispatchId(), verdict: "Done." });
+    await appendPacketEvent({ ...act, action: "request_changes", changeRequestReason: reason });
+    await dispatch({ mode: "continue", revision: { reason, requestedAt: "2026-03-02" } });
+  };
+  await sendBack("Mend edges");
+  await sendBack("Mend corners");
+  expect(await asked()).toEqual(["Mend edges", "Mend corners"]);
+
+  await call("corvane_submit_return", { dispatch_id: await dispatchId(), verdict: "Done." });
+  await verifyReturnedPacket(request);
+  await appendPacketEvent({ ...act, action: "accept", state: "AUDITED" });
+  expect(await asked()).toBeNull();
+  await sendBack("Mend lines");
+  expect(await asked()).toEqual(["Mend lines"]);
+});
+
 test("an agent proposes a task and says what is true of the project", async () => {
   const board = await makeBoard();
   const { home, server } = await connectTool(board);
