@@ -6,15 +6,17 @@ test("agents see the operator's environment, not the one of a package script", (
   const bin = (folder: string) => join(folder, "node_modules", ".bin");
   const gyp = join("npm", "run-script", "lib", "node-gyp-bin");
   const own = [bin("/home/me/agents"), "/usr/bin", bin("/home/me"), "/bin"];
+  const kept = { HOME: "/home/me", NPM_TOKEN: "x", npm_token: "x", NPM_CONFIG_REGISTRY: "/x" };
   const environment: NodeJS.ProcessEnv = {
+    ...kept,
     npm_package_name: "ostrand",
-    NPM_CONFIG_PREFIX: "/x",
+    npm_config_prefix: "/x",
+    npm_execpath: "/x",
     NODE_ENV: "production",
-    HOME: "/home/me",
     PATH: [bin("/work"), bin("/"), gyp, ...own].join(delimiter),
   };
   leaveNpmEnvironment(environment);
-  expect(environment).toEqual({ HOME: "/home/me", PATH: own.join(delimiter) });
+  expect(environment).toEqual({ ...kept, PATH: own.join(delimiter) });
   leaveNpmEnvironment(environment);
   expect(environment.PATH).toBe(own.join(delimiter));
 });

@@ -8,7 +8,7 @@ import { delimiter, join } from "node:path";
 export function leaveNpmEnvironment(environment = process.env): void {
   delete environment.NODE_ENV;
   for (const name of Object.keys(environment)) {
-    if (name.toLowerCase().startsWith("npm_")) delete environment[name];
+    if (SET_BY_NPM.test(name)) delete environment[name];
   }
   const folders = environment.PATH?.split(delimiter) ?? [];
   const other = folders.findIndex((folder) => !isLikeNpms(folder));
@@ -17,6 +17,12 @@ export function leaveNpmEnvironment(environment = process.env): void {
   const last = folders.slice(0, other).findLastIndex((folder) => folder.endsWith(LAST_OF_NPM));
   if (last >= 0) environment.PATH = folders.slice(last + 1).join(delimiter);
 }
+
+/**
+ * Others are the operator's own, such as `NPM_TOKEN`. So are npm's settings in capitals, which npm reads
+ * but doesn't write.
+ */
+const SET_BY_NPM = /^npm_(?:config_|package_|lifecycle_|(?:command|execpath|node_execpath)$)/;
 
 const LAST_OF_NPM = "node-gyp-bin";
 
