@@ -95,6 +95,29 @@ it("ends what a finished check left behind in its group", async () => {
   while (isProcessAlive(left)) await pause(10);
 });
 
+it.each([
+  [0, "pass"],
+  [3, "fail"],
+])(
+  "ends a server that a check left, with exit code %i, and keeps all that it wrote",
+  async (exitCode, kind) => {
+    const result = await shell(`sleep 60 & echo $! > pid; seq 20000 >&2; exit ${exitCode}`);
+    expect(result).toMatchObject({ kind, exitCode, timedOut: false });
+    expect(result.outputTail).toMatch(/\n20000\n$/);
+    expect(isProcessAlive(await writtenPid("pid"))).toBe(false);
+  },
+);
+
+it("counts a check that ended just before its time limit, though its server is still there", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const done = shell("sleep 60 & echo $$ > pid", 900);
+  const check = await writtenPid("pid");
+  while (isProcessAlive(check)) await pause(10);
+  await vi.advanceTimersByTimeAsync(950);
+  expect(await done).toMatchObject({ kind: "pass", timedOut: false });
+});
+
 it("never starts a program of the copy by its bare name", async () => {
   const planted = path.join(copy, "npm");
   await writeFile(planted, "#!/bin/sh\necho planted\n");

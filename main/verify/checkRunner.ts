@@ -6,7 +6,7 @@ import { withClosedFolder } from "../platform/closedFolder.js";
 import { afterTimeAwake } from "../platform/deadlines.js";
 import { pathValue } from "../platform/findProgram.js";
 import { errorCodeOf, pause } from "../platform/heldFiles.js";
-import { type StartedProgram, startProgram } from "../platform/processes.js";
+import { hasExited, type StartedProgram, startProgram } from "../platform/processes.js";
 import { killProcessTreeAtOnce, killRestOfGroup } from "../platform/processStops.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import {
@@ -50,6 +50,8 @@ const OUTPUT_CAP_BYTES = 8 * 1024 * 1024;
 export const OUTPUT_TAIL_CHARS = 2000;
 /** How long to wait after a stop for the processes to end, and then for the output to close. */
 const CLOSE_GRACE_MS = 5000;
+/** How long what a check has left in the background may still write. */
+const BACKGROUND_GRACE_MS = 1000;
 const APP_STOP_WAIT_MS = 5000;
 
 let checksStopping = false;
@@ -249,15 +251,25 @@ function untilCheckEnds(child: StartedProgram, timeoutMs: number): Promise<Check
       return stopped;
     };
     const stopForQuit = () => stop("quit");
-    const cancelLimit = afterTimeAwake(timeoutMs, () => void stop("timeout"));
+    let hasEndedInTime = false;
+    const cancelLimit = afterTimeAwake(timeoutMs, () => {
+      hasEndedInTime = hasExited(child);
+      void stop("timeout");
+    });
     if (child.pid !== undefined) liveChecks.add(stopForQuit);
 
     child.on("error", (error) => {
       if (child.pid === undefined) settle({ kind: "not-started", code: codeOrMessage(error) });
     });
+    child.on("exit", () => {
+      // A server in the background would keep the outputs open until the time limit.
+      const endRest = () => child.pid && killRestOfGroup(child.pid);
+      const timer = setTimeout(endRest, BACKGROUND_GRACE_MS);
+      child.on("close", () => clearTimeout(timer));
+    });
     child.on("close", (exitCode) => {
       closed = true;
-      if (stopped || child.pid === undefined) return;
+      if ((stopped && !hasEndedInTime) || child.pid === undefined) return;
       killRestOfGroup(child.pid);
       const written = outputs.reduce((sum, { characters }) => sum + characters, 0);
       settle({ kind: "ended", exitCode, output: outputSoFar(), written });
