@@ -464,12 +464,10 @@ describe("a copy without hidden changes equals its commit", () => {
     expect(await makeRepository(top, { homeDir: folder.path })).toMatchObject({ state: "made" });
     const copy = await makeCopy();
     copy.write({ "node_modules/.bin/a": "", "node_modules/a/index.js": "" });
-    // The operator brought it for the checks.
-    copy.write({ ".env": "SECRET=1\n" });
+    // The operator brought the first for the checks and has changed it, and the second exists only here.
+    copy.write({ ".env": "SECRET=2\n", "api/.env.local": "SECRET=3\n" });
     expect(await beyond(copy)).toEqual([]);
-    copy.write({ ".env": "SECRET=2\n" });
-    expect(await beyond(copy)).toEqual([".env"]);
-    copy.write({ ".env": "SECRET=1\n", "fixtures/server.pem": "" });
+    copy.write({ "fixtures/server.pem": "" });
     copy.commit({});
     expect(await beyond(copy)).toEqual(["fixtures/server.pem"]);
   });

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readdir, realpath } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { isSecretFile } from "../../common/lib/secretFileNames.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
@@ -15,10 +15,9 @@ import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 import { foldersAround } from "./folderNames.js";
 import { ignoredSecrets } from "./ignoredSecrets.js";
-import { newlyConverted } from "./ignoreLists.js";
+import { ignoredNames, newlyConverted } from "./ignoreLists.js";
 import { changeTimes, isAsLeftBy, isIn } from "./leftByChecks.js";
 import { namesMadeByTools } from "./madeByTools.js";
-import { onlyHere } from "./onlyHere.js";
 
 /**
  * Finds what a copy contains beyond a commit. Checks see these files, but a merge of the commit
@@ -40,6 +39,8 @@ export interface CopyContent {
   byChecks: BeyondEntry[];
   /** Files that the commit's own ignore lists exclude, without dependencies. */
   ignored: string[];
+  /** New files with passwords or keys that aren't work, though the commit's lists don't name them. */
+  secrets: readonly string[];
   /** New files that tools made for themselves. */
   madeByTools: ReadonlySet<string>;
 }
@@ -76,11 +77,11 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   );
   const isNew = (entry: StatusEntry) => entry.code === "??" || isIgnored(entry);
   const madeByTools = await namesMadeByTools(view, entries.filter(isNew), hiding);
-  const brought = await broughtByOperator(view, entries);
-  const content: CopyContent = { beyond: [], byChecks: [], ignored: [], madeByTools };
+  const secrets = await ignoredSecretsIn(view, entries);
+  const content: CopyContent = { beyond: [], byChecks: [], ignored: [], secrets, madeByTools };
   for (const entry of entries) {
     const { name } = entry;
-    if (madeByTools.has(name) || brought.includes(name)) continue;
+    if (madeByTools.has(name) || secrets.includes(name)) continue;
     // Only ignore lists that belong to the commit count. One that is itself ignored doesn't.
     const isHidden =
       dependencyFolderOf(name) !== null || foldersAround(name).some((folder) => hiding.has(folder));
@@ -106,20 +107,22 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
 }
 
 /**
- * The operator's own `.env`, for example, which a check needs. Where only the repository's own ignore list
- * names it, the copy would differ from its commit for ever, and the advice would be to commit the file.
+ * An ignored `.env` is never work, or the advice would be to commit the passwords. Where only the
+ * repository's own list names other such files, they can be work, unless the operator has one of that name.
  */
-async function broughtByOperator(
+async function ignoredSecretsIn(
   { top, repository }: CopyView,
   entries: readonly StatusEntry[],
 ): Promise<string[]> {
   const secrets = entries.flatMap(({ code, name }) =>
     code === "??" && isSecretFile(name) ? name : [],
   );
-  if (repository === null || secrets.length === 0) return [];
-  const his = await ignoredSecrets(repository);
-  const others = await onlyHere(top, await realpath(repository), secrets).catch(() => secrets);
-  return secrets.filter((name) => his.includes(name) && !others.includes(name));
+  if (secrets.length === 0) return [];
+  const his = repository === null ? [] : await ignoredSecrets(repository);
+  const ignored = await ignoredNames((...ask) => runGit(top, ...ask), secrets);
+  const isSettings = (name: string) => path.posix.basename(name).startsWith(".env");
+  const isIgnored = (name: string) => his.includes(name) || (isSettings(name) && ignored.has(name));
+  return secrets.filter(isIgnored);
 }
 
 const LOOKS_AT_ONCE = 100;

@@ -335,8 +335,8 @@ async function dirtyEntries(folder: string, repo: string): Promise<string[] | nu
     const start = noted ?? orNull(await mergeBase(repo, commit, "HEAD"));
     const origin = { commit: start, checkout: null };
     return await withCopyView({ folder, commit, origin }, async (view) => {
-      const { beyond, ignored } = await compareWithHead(view);
-      const leftOut = await newlyIgnored(view, ignored);
+      const { beyond, ignored, secrets } = await compareWithHead(view);
+      const leftOut = [...(await newlyIgnored(view, ignored)), ...secrets];
       const own = await onlyHere(view.top, await realpath(repo), leftOut);
       return [...beyond.map(({ name }) => name), ...own];
     });

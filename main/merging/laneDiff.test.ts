@@ -94,6 +94,9 @@ it("names what tools made, so that it isn't committed along with the work", asyn
   });
   expect((await diff()).toLeaveOut).toEqual([]);
   copy.write({ "env/pyvenv.cfg": "", "env/lib/a.py": "", "node_modules/.package-lock.json": "" });
+  // The operator ignores it, but hasn't committed his list.
+  shop.write({ ".gitignore": ".env\n", ".env": "A=1" });
+  copy.write({ ".env": "A=2" });
   const { toLeaveOut } = await diff();
   copy.git("add", "--all", ...toLeaveOut.map((folder) => `:(exclude)${folder}`));
   const staged = copy.git("diff", "--cached", "--name-only").split("\n");

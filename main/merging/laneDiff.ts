@@ -94,12 +94,12 @@ export async function computeLaneDiff(
   });
 }
 
-/** What only tools and the checks made, unless git ignores it anyway. */
+/** What only tools and the checks made, and a `.env`, unless git ignores it anyway. */
 async function namesToLeaveOut(
   { top, tracked }: CopyView,
-  { beyond, byChecks, madeByTools }: CopyContent,
+  { beyond, byChecks, secrets, madeByTools }: CopyContent,
 ): Promise<string[]> {
-  const made = [...madeByTools, ...byChecks.map(({ name }) => name)];
+  const made = [...madeByTools, ...secrets, ...byChecks.map(({ name }) => name)];
   const work = [...tracked, ...beyond].map(({ name }) => name);
   const names = inWholeFolders(made, work);
   const ignored = await ignoredNames((...ask) => runGit(top, ...ask), names);
