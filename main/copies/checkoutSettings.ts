@@ -4,7 +4,7 @@ import path from "node:path";
 import { isJsonObject, type JsonValue } from "../../common/lib/json.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
-import { runGit } from "../repository/git/runner.js";
+import { runGit, tryGit } from "../repository/git/runner.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
 
 /**
@@ -75,9 +75,23 @@ export async function readCheckout(copy: string): Promise<Checkout> {
 }
 
 function ownAttributesFile(set: string | undefined): string {
-  if (set !== undefined) return set.replace(/^~(?=[\\/])/, homedir());
+  return set?.replace(/^~(?=[\\/])/, homedir()) ?? usualPlace("attributes");
+}
+
+/** Where git looks for a file of the operator's if his settings name none. */
+function usualPlace(name: string): string {
   const settings = process.env.XDG_CONFIG_HOME || path.join(homedir(), ".config");
-  return path.join(settings, "git", "attributes");
+  return path.join(settings, "git", name);
+}
+
+/**
+ * The operator's ignore list for all repositories, which often names what his editor writes. A list that
+ * only the repository's settings name may be an agent's.
+ */
+export async function ownIgnoreList(repository: string): Promise<string> {
+  const ask = ["config", "--global", "--includes", "--type=path", "--get", "core.excludesFile"];
+  const set = (await tryGit(repository, ask))?.trimEnd() ?? usualPlace("ignore");
+  return set === "" ? "" : await textOf(path.resolve(repository, set));
 }
 
 const LIST_MAX_BYTES = 1024 * 1024;

@@ -14,6 +14,7 @@ import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { pause } from "../platform/heldFiles.js";
 import { makeRepository } from "../repository/repositoryMake.js";
+import { setGitSettings } from "../repository/testing/gitSettings.js";
 import {
   fetchMissingWith,
   makeTestFolder,
@@ -431,6 +432,20 @@ describe("a copy without hidden changes equals its commit", () => {
       () => {
         mkdirSync(path.join(shop.top, ".git/info"), { recursive: true });
         appendFileSync(path.join(shop.top, ".git/info/attributes"), "*.ipynb filter=strip\n");
+      },
+    ],
+    [
+      "with what the operator's own ignore list names, as editors leave it",
+      (copy) => {
+        copy.write({ "src/.a.js.swp": "", ".vscode/settings.json": "", ".env": "SECRET=1\n" });
+        copy.write(
+          within(".idea", { ".gitignore": "/shelf/\n", "modules.xml": "", "shelf/a": "" }),
+        );
+      },
+      () => {
+        const list = path.join(folder.path, "ignore");
+        writeFileSync(list, "*.swp\n.vscode/\n.idea/\n.env\n");
+        setGitSettings(path.join(folder.path, "gitconfig"), `[core]\nexcludesFile = ${list}\n`);
       },
     ],
     ["with a submodule that wasn't fetched", () => {}, addLibrary],

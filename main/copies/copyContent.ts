@@ -12,10 +12,10 @@ import {
 } from "../repository/git/lists.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
-import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
+import { type CopyAtCommit, type CopyView, ownIgnores, withCopyView } from "./copyView.js";
 import { foldersAround } from "./folderNames.js";
 import { ignoredSecrets } from "./ignoredSecrets.js";
-import { ignoredNames, newlyConverted } from "./ignoreLists.js";
+import { ignoredNames, ignoringLists, newlyConverted } from "./ignoreLists.js";
 import { changeTimes, isAsLeftBy, isIn } from "./leftByChecks.js";
 import { namesMadeByTools } from "./madeByTools.js";
 
@@ -111,18 +111,20 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
  * repository's own list names other such files, they can be work, unless the operator has one of that name.
  */
 async function ignoredSecretsIn(
-  { top, repository }: CopyView,
+  { git, top, own, repository }: CopyView,
   entries: readonly StatusEntry[],
 ): Promise<string[]> {
-  const secrets = entries.flatMap(({ code, name }) =>
-    code === "??" && isSecretFile(name) ? name : [],
-  );
-  if (secrets.length === 0) return [];
+  const secretsOf = (kind: string) =>
+    entries.flatMap(({ code, name }) => (code === kind && isSecretFile(name) ? name : []));
+  const lists = await ignoringLists(git, secretsOf("!!"));
+  const byOwnList = [...lists].flatMap(([name, list]) => (list === ownIgnores(own) ? name : []));
+  const others = secretsOf("??");
+  if (others.length === 0) return byOwnList;
   const his = repository === null ? [] : await ignoredSecrets(repository);
-  const ignored = await ignoredNames((...ask) => runGit(top, ...ask), secrets);
+  const ignored = await ignoredNames((...ask) => runGit(top, ...ask), others);
   const isSettings = (name: string) => path.posix.basename(name).startsWith(".env");
   const isIgnored = (name: string) => his.includes(name) || (isSettings(name) && ignored.has(name));
-  return secrets.filter(isIgnored);
+  return [...byOwnList, ...others.filter(isIgnored)];
 }
 
 const LOOKS_AT_ONCE = 100;

@@ -16,7 +16,7 @@ import {
 import { linkPacks } from "../repository/git/packs.js";
 import { type GitOptions, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { requireCommitted } from "../repository/git/trueObjects.js";
-import { type FileSettings, readFileSettings } from "./checkoutSettings.js";
+import { type FileSettings, ownIgnoreList, readFileSettings } from "./checkoutSettings.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
 import type { ChecksOutput } from "./leftByChecks.js";
 
@@ -106,7 +106,8 @@ async function openView(
   const checkout = operators === null ? settings : withFiltersElsewhere(settings);
   const objects =
     outerRepository === undefined ? path.join(own, "packs") : path.join(common, "objects");
-  await layOutGitFolder(own, commit, checkout, { common, objects });
+  const ignored = await ownIgnoreList(operators ?? top);
+  await layOutGitFolder(own, commit, checkout, { common, objects, ignored });
   if (outerRepository === undefined) {
     await linkPacks(objects, common);
     await requireCommitted(repository ?? top, commit);
@@ -167,6 +168,9 @@ export function gitAt(view: CommitView, folder: string): BoundGit {
   };
 }
 
+/** The operator's ignore list for all repositories, in a separate git folder. */
+export const ownIgnores = (own: string) => path.join(own, "ignore");
+
 /** File managers create these when the operator opens a folder. */
 const LEFT_BY_FILE_MANAGERS = ".DS_Store\nThumbs.db\ndesktop.ini\n";
 
@@ -174,7 +178,7 @@ async function layOutGitFolder(
   own: string,
   commit: string,
   checkout: FileSettings,
-  { common, objects }: { common: string; objects: string },
+  { common, objects, ignored }: { common: string; objects: string; ignored: string },
 ): Promise<void> {
   for (const folder of ["refs", "objects/info", "info", "empty", "no-hooks"]) {
     await mkdir(path.join(own, folder), { recursive: true });
@@ -189,6 +193,7 @@ async function layOutGitFolder(
     "info/attributes": `${repositoryAttributes}\n* !diff\n`,
     "info/sparse-checkout": checkout.sparse ?? "",
     attributes: ownAttributes,
+    ignore: ignored,
     // Where the history of a shallow repository ends.
     shallow: await readRegularFile(path.join(common, "shallow"), "utf8").catch(() => ""),
     none: "",
@@ -214,7 +219,7 @@ function settingsText(
       commitGraph: "false",
       // Keeps names in other scripts readable in a patch.
       quotePath: "false",
-      excludesFile: path.join(own, "none"),
+      excludesFile: ownIgnores(own),
       hooksPath: path.join(own, "no-hooks"),
       attributesFile: path.join(own, "attributes"),
       ...(sparse !== null && { sparseCheckout: "true" }),

@@ -10,6 +10,7 @@ import {
 } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished } from "vitest";
+import { setGitSettings } from "../repository/testing/gitSettings.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -115,10 +116,16 @@ it("removes a copy once the operator has the files that are ignored only since i
   copy.write({ ".env": "A=2" });
   const tag = "Signature: 8a477f597d28d172789f06886806bc55\n# A cache\n";
   copy.write({ "target/CACHEDIR.TAG": tag, "target/debug/shop": "" });
+  // So does the operator's own list for all repositories.
+  const list = path.join(folder.path, "ignore");
+  writeFileSync(list, "*.swp\n.env.local\n");
+  setGitSettings(path.join(folder.path, "gitconfig"), `[core]\nexcludesFile = ${list}\n`);
+  copy.write({ ".a.swp": "", ".env.local": "A=2" });
   const found = async () => (await planWorktreeReclaim(shop.top, inHours(48))).entries[1];
   symlinkSync(path.join(copy.top, "dist"), path.join(shop.top, "dist"));
-  expect(await found()).toMatchObject({ dirtySample: [".env", "dist/"] });
+  expect(await found()).toMatchObject({ dirtySample: ["dist/", ".env.local", ".env"] });
   copy.write({ ".env": "A=1" });
+  shop.write({ ".env.local": "A=2" });
   rmSync(path.join(shop.top, "dist"));
   shop.write({ "dist/app.js": "BUILT", "dist/maps/app.map": "{}" });
   expect(await found()).toMatchObject({ dirtySample: ["dist/"] });
