@@ -444,7 +444,7 @@ describe("a copy without hidden changes equals its commit", () => {
       },
       () => {
         const list = path.join(folder.path, "ignore");
-        writeFileSync(list, "*.swp\n.vscode/\n.idea/\n.env\n");
+        writeFileSync(list, "*.swp\n.vscode/\n.idea/*\n.env\n");
         setGitSettings(path.join(folder.path, "gitconfig"), `[core]\nexcludesFile = ${list}\n`);
       },
     ],

@@ -15,7 +15,7 @@ import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { type CopyAtCommit, type CopyView, ownIgnores, withCopyView } from "./copyView.js";
 import { foldersAround } from "./folderNames.js";
 import { ignoredSecrets } from "./ignoredSecrets.js";
-import { ignoredNames, ignoringLists, newlyConverted } from "./ignoreLists.js";
+import { ignoredNames, ignoringLists, namesIgnoredBy, newlyConverted } from "./ignoreLists.js";
 import { changeTimes, isAsLeftBy, isIn } from "./leftByChecks.js";
 import { namesMadeByTools } from "./madeByTools.js";
 
@@ -79,12 +79,15 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const madeByTools = await namesMadeByTools(view, entries.filter(isNew), hiding);
   const secrets = await ignoredSecretsIn(view, entries);
   const content: CopyContent = { beyond: [], byChecks: [], ignored: [], secrets, madeByTools };
-  for (const entry of entries) {
+  const others = entries.filter(({ name }) => !madeByTools.has(name) && !secrets.includes(name));
+  // Only ignore lists that belong to the commit count. One that is itself ignored doesn't.
+  const isBesideHiding = (name: string) => foldersAround(name).some((folder) => hiding.has(folder));
+  const doubtful = others.flatMap(({ name }) => (isBesideHiding(name) ? name : []));
+  const byCommit = new Set(await namesIgnoredBy(view, view.commit, doubtful));
+  for (const entry of others) {
     const { name } = entry;
-    if (madeByTools.has(name) || secrets.includes(name)) continue;
-    // Only ignore lists that belong to the commit count. One that is itself ignored doesn't.
     const isHidden =
-      dependencyFolderOf(name) !== null || foldersAround(name).some((folder) => hiding.has(folder));
+      dependencyFolderOf(name) !== null || (isBesideHiding(name) && !byCommit.has(name));
     if (!isIgnored(entry)) content.beyond.push(entry);
     else if (isHidden) {
       content.beyond.push({ ...entry, code: "??" });

@@ -15,7 +15,13 @@ export async function namesIgnoredAt(copy: CopyAtCommit, names: string[]): Promi
   return await withCopyView(copy, (view) => namesIgnoredBy(view, copy.commit, names));
 }
 
-async function namesIgnoredBy(view: CopyView, commit: string, names: string[]): Promise<string[]> {
+/** The same for an open view, which can be one of another commit. */
+export async function namesIgnoredBy(
+  view: CopyView,
+  commit: string,
+  names: string[],
+): Promise<string[]> {
+  if (names.length === 0) return [];
   const variables = await layOutLists(view, commit, ".gitignore");
   // A pattern for a folder matches only if the folder exists, so a file inside it is asked about.
   const asked = names.map((name) => (name.endsWith("/") ? `${name}x` : name));
@@ -128,7 +134,7 @@ async function layOutLists(
   commit: string,
   list: string,
 ): Promise<Record<string, string>> {
-  const folder = path.join(own, `lists${list}`);
+  const folder = path.join(own, `${commit}${list}`);
   await mkdir(folder);
   const variables = { GIT_WORK_TREE: folder, GIT_INDEX_FILE: `${folder}.index` };
   await git(["read-tree", commit], { variables });
