@@ -12,6 +12,7 @@ test("agents see the operator's environment, not the one of a package script", (
     npm_package_name: "ostrand",
     npm_config_prefix: "/x",
     npm_execpath: "/x",
+    INIT_CWD: "/work",
     NODE_ENV: "production",
     PATH: [bin("/work"), bin("/"), gyp, ...own].join(delimiter),
   };

@@ -19,10 +19,11 @@ export function leaveNpmEnvironment(environment = process.env): void {
 }
 
 /**
- * Others are the operator's own, such as `NPM_TOKEN`. So are npm's settings in capitals, which npm reads
- * but doesn't write.
+ * The last one is this project's folder. Others are the operator's own, such as `NPM_TOKEN`. So are npm's
+ * settings in capitals, which npm reads but doesn't write.
  */
-const SET_BY_NPM = /^npm_(?:config_|package_|lifecycle_|(?:command|execpath|node_execpath)$)/;
+const SET_BY_NPM =
+  /^(?:npm_(?:config_|package_|lifecycle_|(?:command|execpath|node_execpath)$)|INIT_CWD$)/;
 
 const LAST_OF_NPM = "node-gyp-bin";
 
