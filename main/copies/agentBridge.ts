@@ -157,7 +157,7 @@ async function makeFolderOfCopies(folder: string): Promise<void> {
     await mkdir(folder, { recursive: true });
   } catch (error) {
     throw new AgentBridgeError(
-      `copies lie beside their repository, in ${folder}, and that folder can't be made: ${whyNotWritten(error)}. Make ${path.dirname(folder)} writable, or move the repository`,
+      `copies lie beside their repository, in ${folder}, and that folder can't be made: ${whyNotWritten(error)}. Work in a clone of it in a folder of your own, or move it there`,
     );
   }
 }
