@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { isPathInside } from "../platform/paths.js";
@@ -35,12 +36,30 @@ export async function linkedPackage(
 }
 
 /**
+ * Composer's packages that really lie in the repository. The project's own classes are loaded from
+ * beside them. Null if there are none.
+ */
+export async function linkedVendor(
+  copy: string,
+  repository: string,
+): Promise<{ from: string; folder: string } | null> {
+  for (const vendor of await linkedInstallations(copy, "composer.json")) {
+    const folder = path.join(copy, path.dirname(vendor));
+    const from = await realpath(path.join(copy, vendor));
+    // Other languages have folders of this name too.
+    const isComposers = existsSync(path.join(folder, "composer.json"));
+    if (isComposers && isPathInside(from, repository)) return { from, folder };
+  }
+  return null;
+}
+
+/**
  * The folders for installed packages that really lie outside the copy. An installation would delete
  * what is there.
  */
-export async function linkedInstallations(copy: string): Promise<string[]> {
+export async function linkedInstallations(copy: string, list?: PackageList): Promise<string[]> {
   const places = await Promise.all(
-    (await installationsIn(copy)).map(async (installed) => {
+    (await installationsIn(copy, list)).map(async (installed) => {
       const place = await realpath(path.join(copy, installed)).catch(() => copy);
       return isPathInside(place, copy) ? [] : [installed];
     }),
@@ -48,11 +67,18 @@ export async function linkedInstallations(copy: string): Promise<string[]> {
   return places.flat();
 }
 
+/** By the file that lists the packages. */
+const INSTALLED = { "package.json": "node_modules", "composer.json": "vendor" } as const;
+type PackageList = keyof typeof INSTALLED;
+
 /** Where the packages of the project and of its parts are installed. */
-async function installationsIn(copy: string): Promise<string[]> {
-  const files = await askGit(copy, ["ls-files", "-z", "--", ":(glob)**/package.json"]);
+async function installationsIn(
+  copy: string,
+  list: PackageList = "package.json",
+): Promise<string[]> {
+  const files = await askGit(copy, ["ls-files", "-z", "--", `:(glob)**/${list}`]);
   const parts = files.ok ? namesIn(files.value).map((name) => path.posix.dirname(name)) : [];
-  return [...new Set([".", ...parts])].map((part) => path.posix.join(part, "node_modules"));
+  return [...new Set([".", ...parts])].map((part) => path.posix.join(part, INSTALLED[list]));
 }
 
 /** The packages that are links. No others can lead to sources elsewhere. */

@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import {
@@ -26,6 +26,22 @@ function makeCopy(files: Record<string, string>): { own: string; copy: string } 
 type Command = [string, ...string[]];
 const ask = (copy: string, command: Command) =>
   linkProblem(copy, { name: "unit", command, env: null, timeoutMs: 1 });
+
+it("classes of PHP that Composer finds in the operator's folder stop the check", async () => {
+  const { own, copy } = makeCopy({ "api/composer.json": "{}", "go.mod": "" });
+  for (const vendor of ["vendor", "api/vendor"]) mkdirSync(path.join(own, vendor));
+  symlinkSync(path.join(own, "vendor"), path.join(copy, "vendor"));
+  const test: Command = ["composer", "test"];
+  expect(await ask(copy, test)).toBeNull();
+  symlinkSync(path.join(own, "api/vendor"), path.join(copy, "api/vendor"));
+  const text = await ask(copy, test);
+  expect(text).toContain(`vendor is loaded from ${own}/api/vendor. That is your own folder`);
+  expect(text).toContain(`Run “rm vendor” in ${copy}/api, then “composer install”, then check`);
+  expect(await ask(copy, ["go", "test"])).toBeNull();
+  rmSync(path.join(copy, "api/vendor"));
+  mkdirSync(path.join(copy, "api/vendor"));
+  expect(await ask(copy, test)).toBeNull();
+});
 
 describe("packages of Node.js", () => {
   const FILES = {

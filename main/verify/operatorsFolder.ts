@@ -2,13 +2,13 @@ import { realOrResolved } from "../platform/paths.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { checkInputKind } from "./checkInputKeys.js";
 import { linkedInstallationProblem, linkedPackageProblem } from "./checkTexts.js";
-import { linkedInstallations, linkedPackage } from "./linkedPackages.js";
+import { linkedInstallations, linkedPackage, linkedVendor } from "./linkedPackages.js";
 import { packageInstallOf } from "./packageInstall.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
 /**
- * Why a check would load packages of Node.js through links from the operator's own folder, with what
- * helps. Null if it wouldn't.
+ * Why a check would load the project's own packages or classes through links from the operator's
+ * folder, with what helps. Null if it wouldn't.
  */
 export async function linkProblem(
   folder: string,
@@ -21,15 +21,23 @@ export async function linkProblem(
     const links = await linkedInstallations(copy);
     if (links.length > 0) return linkedInstallationProblem(name, links, copy);
   }
-  const repository = await repositoryOfCopy(copy);
-  const linked = repository && (await linkedPackage(copy, realOrResolved(repository)));
-  if (!linked) return null;
-  return linkedPackageProblem(name, linked, copy, (await packageInstallOf(copy)).command);
+  const own = await repositoryOfCopy(copy);
+  if (own === null) return null;
+  const repository = realOrResolved(own);
+  const linked = await linkedPackage(copy, repository);
+  if (linked) {
+    return linkedPackageProblem(name, linked, copy, (await packageInstallOf(copy)).command);
+  }
+  const vendor = await linkedVendor(copy, repository);
+  if (vendor === null) return null;
+  const { from, folder: part } = vendor;
+  const links = { name: "vendor", from, links: ["vendor"] };
+  return linkedPackageProblem(name, links, part, "composer install");
 }
 
 /** With these words, package managers first delete what is installed. */
 const INSTALLING = ["ci", "clean-install", "install", "i"];
 
-/** Programs that don't read packages of Node.js. Others, such as `make`, may start one that does. */
+/** Programs that don't read such packages. Others, such as `make`, may start one that does. */
 const OTHER_KINDS: ReadonlySet<ReturnType<typeof checkInputKind>> = new Set(["uv", "go", "rust"]);
 const PYTHON_TESTS = /^(?:.*[\\/])?(?:pytest|unittest|coverage)(?:\.exe)?$/;
