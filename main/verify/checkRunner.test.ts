@@ -201,6 +201,7 @@ const UNCHECKED = '* jason (Hex package)\n  the dependency is not available, run
 it.each<[what: string, list: string, packages: string, output: string]>([
   ["PHP", "composer.json", "vendor", "Could not open input file: vendor/bin/phpunit"],
   ["a script of PHP", "composer.json", "vendor", UNLOADED],
+  ["PHPUnit", "composer.json", "vendor", 'Cannot open file "/copy/vendor/autoload.php".'],
   [
     "Composer",
     "composer.json",
@@ -222,7 +223,9 @@ it.each<[what: string, list: string, packages: string, output: string]>([
   const lacking = await says();
   expect(lacking).toMatchObject({ kind: "infra", remedy: command });
   expect(lacking.outputTail).toContain(`The copy lacks them: run “${command}”, then check again.`);
-  expect(await shell("echo 1 failed in vendors; exit 1")).toMatchObject({ kind: "fail" });
+  // Composer prints what it starts, also where the packages lie elsewhere.
+  const tested = "echo '> lib/vendor/bin/phpunit tests'; echo 1 not found in vendors; exit 1";
+  expect(await shell(tested)).toMatchObject({ kind: "fail" });
   await mkdir(path.join(copy, packages));
   expect((await says()).remedy).not.toBe(command);
 });

@@ -108,7 +108,8 @@ async function runToOutcome(
   const started = startCheck(workspace, check, environment);
   if (typeof started === "string") {
     // Its program can belong to the project's packages.
-    const unfound = { folder: workspace, command, exitCode: null, output: command[0], pythons: [] };
+    const output = `${command[0]}: not found`;
+    const unfound = { folder: workspace, command, exitCode: null, output, pythons: [] };
     return (await toolOutcome(name, unfound, started)) ?? { kind: "infra", outputTail: started };
   }
 

@@ -48,9 +48,12 @@ export function otherInstallOf(folder: string, output: string): ToldCommand | nu
   return lacks("mix.exs", "deps", WITHOUT_DEPS) ? inFolder(folder, "mix deps.get") : null;
 }
 
-/** A program or the list of classes that PHP didn't find there, and what Composer says of a program. */
+/**
+ * A line that says that a program or the list of classes wasn't found there, and what Composer says
+ * of a program. It also prints the path of each one that it starts.
+ */
 const WITHOUT_VENDOR =
-  /\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|^Script .+ handling the \S+ event returned with error code 127$/m;
+  /^(?=.*(?:not (?:be )?found|o such file|(?:not|to) open|Failed opening|ENOENT|missing)).*\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|^Script .+ handling the \S+ event returned with error code 127$/m;
 const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/m;
 
 /** None of these commands may write a lock file, because that would count as the agent's work. */
