@@ -195,6 +195,26 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
   expect(await shell(script)).toMatchObject({ kind: isStillMissing ? "infra" : "fail" });
 });
 
+it("tells how to get the packages of the part that a check names, and excuses no failure", async () => {
+  const { git, write } = repositoryAt(copy);
+  git("init", "--quiet");
+  const listed = '{"devDependencies":{"tinytest":"1"}}';
+  write({ "api/package.json": listed, "api/package-lock.json": "", "web/package.json": listed });
+  git("add", "--all");
+  const command = `cd "${copy}/api" && npm ci`;
+  const hint = `This copy lacks packages. If the check needs them, run “${command}” and check again.`;
+  const lacking = `echo "Cannot find package 'x' imported from ${copy}/api/a.js"; exit 1`;
+  expect(await shell(lacking)).toMatchObject({ kind: "fail", hint, remedy: command });
+  const start = "cd api; echo '> tinytest run'; tinytest";
+  expect(await shell(start)).toMatchObject({ kind: "infra", remedy: command });
+  for (const other of ["cd api; tinytest", "echo 1 failed in api; exit 1"]) {
+    expect((await shell(other)).remedy).toBeUndefined();
+  }
+  // One installation at the top serves all parts.
+  write({ "package.json": '{"workspaces":["api","web"]}', "node_modules/x/index.js": "" });
+  expect((await shell(lacking)).remedy).toBeUndefined();
+});
+
 const UNLOADED = "PHP Warning:  require(/copy/tests/../vendor/autoload.php): Failed to open stream";
 const UNCHECKED = '* jason (Hex package)\n  the dependency is not available, run "mix deps.get"';
 

@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import type { ToldCommand } from "../../common/repository/toldCommand.js";
 import type { CheckResult } from "../../common/verify/verification.js";
 import { withClosedFolder } from "../platform/closedFolder.js";
 import { afterTimeAwake } from "../platform/deadlines.js";
@@ -21,6 +22,7 @@ import {
   importNote,
   importProblem,
   lookupProblem,
+  missingPackagesHint,
   missingSettingsHint,
   missingToolProblem,
   noTestsProblem,
@@ -32,7 +34,7 @@ import {
 } from "./checkTexts.js";
 import { prepareEnvironment } from "./copyEnvironment.js";
 import { missingSettingsOf } from "./missingSettings.js";
-import { type EndedCheck, foundNoTests, missingToolOf } from "./missingTools.js";
+import { type EndedCheck, foundNoTests, installOfPart, missingToolOf } from "./missingTools.js";
 import { isPlainPath, type PythonNotes, readPythonNotes } from "./pythonNotes.js";
 import { pythonPathOf } from "./pythonSources.js";
 import type { VerifyCheck } from "./verifyConfig.js";
@@ -152,6 +154,11 @@ async function runToOutcome(
   const ended = { folder: workspace, command, exitCode, output, pythons };
   const lacking = await toolOutcome(name, ended, output);
   if (lacking) return lacking;
+  const packages = await installOfPart(ended);
+  if (packages) {
+    const hint = missingPackagesHint(packages);
+    return { kind: "fail", exitCode, outputTail: output, hint, remedy: remedyOf(packages) };
+  }
   const settings = await missingSettingsOf({ folder: workspace, environment, output });
   const hint = settings ? missingSettingsHint(settings) : undefined;
   const remedy = settings?.command ?? undefined;
@@ -162,10 +169,14 @@ async function runToOutcome(
 async function toolOutcome(name: string, ended: EndedCheck, said: string): Promise<Outcome | null> {
   const missing = await missingToolOf(ended);
   if (!missing) return null;
-  const { install } = missing;
-  const remedy = install?.folder === null ? install.text : undefined;
   const outputTail = missingToolProblem(name, missing, said);
+  const remedy = remedyOf(missing.install);
   return { kind: "infra", exitCode: ended.exitCode, outputTail, remedy };
+}
+
+/** Undefined if the command works only in its folder. */
+function remedyOf(install: ToldCommand | null): string | undefined {
+  return install?.folder === null ? install.text : undefined;
 }
 
 async function notesOnImports(

@@ -124,6 +124,11 @@ export function missingSettingsHint({ name, repository, copy, command }: Missing
   return `This copy lacks ${name}, because git ignores it. If the check needs it, ${advice} and check again. The agent can read the file then.`;
 }
 
+/** For a check that failed, and may have needed packages of a part of the project. */
+export function missingPackagesHint(install: ToldCommand): string {
+  return `This copy lacks packages. If the check needs them, run ${commandInWords(install)} and check again.`;
+}
+
 export function noTestsProblem(check: string, output: string): string {
   // Python's unittest says it in capitals, and finds tests by other names.
   const names = /\bno tests ran\b/.test(output)

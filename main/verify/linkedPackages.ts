@@ -76,9 +76,14 @@ async function installationsIn(
   copy: string,
   list: PackageList = "package.json",
 ): Promise<string[]> {
+  const parts = new Set([".", ...(await foldersWith(copy, list))]);
+  return [...parts].map((part) => path.posix.join(part, INSTALLED[list]));
+}
+
+/** The folders of the project that list packages, relative to the copy. */
+export async function foldersWith(copy: string, list: PackageList): Promise<string[]> {
   const files = await askGit(copy, ["ls-files", "-z", "--", `:(glob)**/${list}`]);
-  const parts = files.ok ? namesIn(files.value).map((name) => path.posix.dirname(name)) : [];
-  return [...new Set([".", ...parts])].map((part) => path.posix.join(part, INSTALLED[list]));
+  return files.ok ? namesIn(files.value).map((name) => path.posix.dirname(name)) : [];
 }
 
 /** The packages that are links. No others can lead to sources elsewhere. */

@@ -13,7 +13,7 @@ import { askGit } from "../repository/git/runner.js";
 import { checkInputKind } from "./checkInputKeys.js";
 import { NOT_RECOGNIZED_CHARS, resolveCheckSpawn } from "./checkLaunch.js";
 import { cmdExtensions } from "./checkProgram.js";
-import { missingPackagesOf, otherInstallOf } from "./packageInstall.js";
+import { missingPackagesOf, missingPackagesOfPart, otherInstallOf } from "./packageInstall.js";
 
 /**
  * Recognises checks that failed only because something isn't installed. A new copy holds the
@@ -70,9 +70,28 @@ export async function missingToolOf(
   const program = programNotFound(output) ?? (byCmd ? programNotFoundByCmd(output) : null);
   const isLacking = packages !== null && (program !== null || LACKS_PACKAGES.test(output));
   const isMissing = exitCode === SHELL_FOUND_NOTHING && program !== null;
-  if (isLacking || isMissing) return { name: program, install: packages?.told ?? null };
+  if (isLacking || isMissing) {
+    return { name: program, install: packages?.told ?? (await installOfPart(ended)) };
+  }
   const submodule = (await emptySubmodules(folder)).find((name) => isNamed(name, folder, output));
   return submodule === undefined ? null : { name: submodule, install: fetchSubmodules(folder) };
+}
+
+/**
+ * Brings the packages of the part that a check names, if it may have needed them. Their absence
+ * excuses no failed check, since tests of other parts can say such words too.
+ */
+export async function installOfPart(ended: EndedCheck): Promise<ToldCommand | null> {
+  const { folder, command, output } = ended;
+  const program = programNotFound(output);
+  // Package managers print what they start. Programs that others start don't lie in packages.
+  const isStarted = (line: string) =>
+    /^[>$] /.test(line) && line.split(/\s/).includes(program ?? "");
+  const isLacking = program ? output.split("\n").some(isStarted) : LACKS_PACKAGES.test(output);
+  if (!isLacking) return null;
+  const said = `${command.join(" ")}\n${output}`;
+  const isMeant = (part: string) => isNamed(part, folder, said);
+  return (await missingPackagesOfPart(folder, isMeant))?.told ?? null;
 }
 
 /** Gets the files of a copy's submodules. */

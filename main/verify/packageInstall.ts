@@ -3,6 +3,7 @@ import path from "node:path";
 import { isJsonObject } from "../../common/lib/json.js";
 import { type ToldCommand, toldCommand } from "../../common/repository/toldCommand.js";
 import { readPackage, type SourcePackage } from "../sources/packageManager.js";
+import { foldersWith } from "./linkedPackages.js";
 
 /** How the packages of a project in Node.js get into a copy. */
 interface PackageInstall {
@@ -19,13 +20,17 @@ export async function packageInstallOf(folder: string): Promise<PackageInstall> 
 /** Null if the copy lists no packages. */
 export async function listedPackagesOf(folder: string): Promise<PackageInstall | null> {
   const found = await readPackage(folder);
-  const { dependencies, devDependencies, workspaces } = found.packageJson;
+  const { dependencies, devDependencies } = found.packageJson;
   const isListed = [dependencies, devDependencies].some(
     (listed) => isJsonObject(listed) && Object.keys(listed).length > 0,
   );
-  // An installation also links the packages of such a project to each other.
-  const hasParts = workspaces !== undefined || existsSync(path.join(folder, "pnpm-workspace.yaml"));
-  return isListed || hasParts ? installOf(found, folder) : null;
+  return isListed || installsParts(found, folder) ? installOf(found, folder) : null;
+}
+
+/** An installation also brings the packages of the project's parts, and links these to each other. */
+function installsParts({ packageJson }: SourcePackage, folder: string): boolean {
+  const { workspaces } = packageJson;
+  return workspaces !== undefined || existsSync(path.join(folder, "pnpm-workspace.yaml"));
 }
 
 /** Null if the copy lists no packages, or has some. */
@@ -34,6 +39,19 @@ export async function missingPackagesOf(folder: string): Promise<PackageInstall 
   const places = ["node_modules", ".pnp.cjs"];
   const hasSome = places.some((name) => existsSync(path.join(folder, name)));
   return hasSome ? null : await listedPackagesOf(folder);
+}
+
+/** The same for a part of the project that is installed by itself, such as `backend`. */
+export async function missingPackagesOfPart(
+  folder: string,
+  isMeant: (part: string) => boolean,
+): Promise<PackageInstall | null> {
+  if (installsParts(await readPackage(folder), folder)) return null;
+  for (const part of (await foldersWith(folder, "package.json")).filter(isMeant)) {
+    const missing = await missingPackagesOf(path.join(folder, part));
+    if (missing) return missing;
+  }
+  return null;
 }
 
 /** The same for PHP and Elixir. Null unless the output of a check shows that the copy has none. */
