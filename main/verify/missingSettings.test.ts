@@ -45,6 +45,7 @@ it.each<[output: string, lacks: string]>([
   ["KeyError: 'DATABASE_URL'", ".env"],
   ["KeyError: 'MAIL_HOST'", "backend/.env"],
   ["TypeError: Invalid URL", ".env"],
+  ["TypeError: Invalid URL\n    at backend/app.js:1", "backend/.env"],
   ["see /etc/shop/.env.local and PORT", ".env"],
   ["MY_MAIL_HOST is wrong, and so are MAIL_HOSTS", ".env"],
 ])("a check that fails with “%s” may need %s", async (output, lacks) => {

@@ -32,7 +32,10 @@ export interface MissingSettings {
   command: string | null;
 }
 
-/** Null when the copy lacks nothing that the output names, and has the project's `.env`. */
+/**
+ * Null when the copy lacks nothing that the output names, and has the `.env` of the project and of
+ * the part that was tested.
+ */
 export async function missingSettingsOf(check: FailedCheck): Promise<MissingSettings | null> {
   const copy = realOrResolved(check.folder);
   const own = await repositoryOfCopy(copy);
@@ -56,7 +59,10 @@ export async function missingSettingsOf(check: FailedCheck): Promise<MissingSett
     sorted.find(({ name }) => isSaid(path.posix.basename(name))) ??
     sorted.find(({ settings }) => settings.some((setting) => named.has(setting))) ??
     // Many programs don't say which setting they miss.
-    lacked.find(({ name, settings }) => name === ".env" && settings.length > 0);
+    sorted.find(({ name, settings }) => {
+      const { dir, base } = path.posix.parse(name);
+      return base === ".env" && settings.length > 0 && (dir === "" || isSaid(dir));
+    });
   if (!found) return null;
   const { name } = found;
   return { name, repository, copy, command: copyCommand(repository, copy, name) };
