@@ -88,6 +88,24 @@ it("leaves out virtual environments of Python, whatever their names", async () =
   expect(shop.git("status", "--porcelain")).toBe("");
 });
 
+it("leaves out what CMake has built, but no folder that holds anything else", async () => {
+  const made = [
+    "CMakeCache.txt",
+    "CMakeFiles/a.dir/a.cpp.o",
+    "Makefile",
+    "shop",
+    "lib/libshop.so.1",
+  ];
+  // Beginners also start CMake among their sources.
+  for (const place of ["", "src/", "my [build]/", "build/"]) {
+    shop.write(Object.fromEntries(made.map((name) => [`${place}${name}`, ""])));
+  }
+  shop.write({ "build/_deps/json-src/json.cpp": "", "src/a.cpp": "", "CMakeLists.txt": "" });
+  expect(await make()).toMatchObject({ state: "made", leftOut: true });
+  const saved = [...made, "CMakeLists.txt", ...made.map((name) => `src/${name}`), "src/a.cpp"];
+  expect(committed()).toEqual(saved.sort());
+});
+
 it.each(["", "backend/"])(
   "saves a project that lies in its own virtual environment %s",
   async (place) => {

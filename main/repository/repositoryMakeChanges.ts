@@ -14,10 +14,12 @@ import {
   type WriteStep,
 } from "./firstCommitFiles.js";
 import {
+  BUILD_OUTPUT,
   dependencyFolderOf,
   EXCLUDE_BLOCK,
   EXCLUDE_MARKER,
   excludingEnvironment,
+  excludingFolder,
 } from "./firstCommitRules.js";
 import type { GitAnswer, GitFailure } from "./git/answers.js";
 import { gitFilePaths } from "./git/gitFolder.js";
@@ -115,24 +117,57 @@ async function writeExclude(
   if (text.includes(EXCLUDE_MARKER)) return;
   const environments = await pythonEnvironments(top);
   if (!environments.ok) throw fail(failureAt("exclude", environments));
-  const block = EXCLUDE_BLOCK + environments.folders.map(excludingEnvironment).join("");
+  const builds = await buildFolders(top);
+  if (!builds.ok) throw fail(failureAt("exclude", builds));
+  const own = [
+    ...environments.folders.map(excludingEnvironment),
+    ...builds.folders.map(excludingFolder),
+  ];
+  const block = EXCLUDE_BLOCK + own.join("");
   const written = await appendToExclude(file, block).catch((error: Error) => error);
   if (written instanceof Error) throw fail({ step: "exclude", detail: written.message });
   if (written === TIMED_OUT) throw tooSlow();
 }
 
+type FoundFolders = { ok: true; folders: string[] } | GitFailure;
+
 /** The folders in which Python keeps a project's packages. They can have any name. */
-async function pythonEnvironments(
-  top: string,
-): Promise<{ ok: true; folders: string[] } | GitFailure> {
-  const list = ["--others", "--exclude-standard", "--", ":(glob)*/**/pyvenv.cfg"];
-  const found = await listNames(top, list, { holdOthers: true });
+async function pythonEnvironments(top: string): Promise<FoundFolders> {
+  const found = await listUnsaved(top, ":(glob)*/**/pyvenv.cfg");
   if (!found.ok) return found;
-  const folders = found.others.map((name) => path.posix.dirname(name.toString()));
+  const folders = found.names.map((name) => path.posix.dirname(name));
   return {
     ok: true,
     folders: folders.filter((folder) => dependencyFolderOf(`${folder}/a`) === null),
   };
+}
+
+/**
+ * The folders into which CMake builds the project. In a copy, such a folder would still build and
+ * test the sources for which it was made.
+ */
+async function buildFolders(top: string): Promise<FoundFolders> {
+  const found = await listUnsaved(top, ":(glob)*/**/CMakeCache.txt");
+  if (!found.ok) return found;
+  const folders: string[] = [];
+  for (const folder of found.names.map((name) => path.posix.dirname(name))) {
+    if (folders.some((outer) => folder.startsWith(`${outer}/`))) continue;
+    const inside = await listUnsaved(top, `:(literal)${folder}`);
+    if (!inside.ok) return inside;
+    const isOutput = inside.names.every((name) => BUILD_OUTPUT.test(name.slice(folder.length)));
+    if (isOutput && inside.isWhole) folders.push(folder);
+  }
+  return { ok: true, folders };
+}
+
+async function listUnsaved(
+  top: string,
+  pathspec: string,
+): Promise<{ ok: true; names: string[]; isWhole: boolean } | GitFailure> {
+  const list = ["--others", "--exclude-standard", "--", pathspec];
+  const found = await listNames(top, list, { holdOthers: true });
+  if (!found.ok) return found;
+  return { ok: true, names: found.others.map(String), isWhole: !found.incomplete };
 }
 
 async function saveSetting(
