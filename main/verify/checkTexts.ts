@@ -1,3 +1,4 @@
+import path from "node:path";
 import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 import { commandInWords, type ToldCommand } from "../../common/repository/toldCommand.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
@@ -155,6 +156,16 @@ export function linkedPackageProblem(
   return `could not run check "${check}": through a link in the copy, ${name} is loaded from ${from}. That is your own folder, so the check wouldn’t see this work. Run “${removal(links)}” in ${copy}, then “${install}”, then check again. This is not a test result.`;
 }
 
+/** For a check that would build or test other sources than the copy's. */
+export function buildElsewhereProblem(check: string, build: string, sources: string): string {
+  return `could not run check "${check}": ${path.posix.join(build, "CMakeCache.txt")} was committed, and leads CMake to ${sources}. That isn’t the copy, so the check wouldn’t see this work. In your own folder, take what CMake made out of the repository (“git rm -r --cached …”), name it in .gitignore, and commit both. Merge that into the copy, run “cmake -S . -B ${shellWord(build)}” there, then check again. This is not a test result.`;
+}
+
+/** For a check that builds or tests in a folder which git leaves out of copies. */
+export function missingBuildProblem(check: string, build: string, copy: string): string {
+  return `could not run check "${check}": CMake hasn’t set up ${build} in the copy yet. Run “cmake -S . -B ${shellWord(build)}” in ${copy}, then check again. This is not a test result.`;
+}
+
 /** For a check that installs packages where their folders are links to others. */
 export function linkedInstallationProblem(
   check: string,
@@ -164,15 +175,18 @@ export function linkedInstallationProblem(
   return `could not run check "${check}": packages are installed through a link out of the copy, and the check would delete them there. Run “${removal(links)}” in ${copy}, then check again. This is not a test result.`;
 }
 
-/** Removes links, and nothing that they lead to. Agents can choose parts of their names. */
+/** Removes links, and nothing that they lead to. */
 function removal(links: readonly string[]): string {
-  const isWindows = process.platform === "win32";
-  const words = links.map((link) => {
-    const place = isWindows ? link.replaceAll("/", "\\") : link;
-    if (/^[\w./\\@-]+$/.test(place)) return place;
-    return isWindows ? `"${place}"` : `'${place.replaceAll("'", "'\\''")}'`;
-  });
-  return [isWindows ? "cmd /c rmdir" : "rm", ...words].join(" ");
+  return [IS_WINDOWS ? "cmd /c rmdir" : "rm", ...links.map(shellWord)].join(" ");
+}
+
+const IS_WINDOWS = process.platform === "win32";
+
+/** A path in the copy as a shell takes it. Agents can choose parts of its name. */
+function shellWord(name: string): string {
+  const place = IS_WINDOWS ? name.replaceAll("/", "\\") : name;
+  if (/^[\w./\\@-]+$/.test(place)) return place;
+  return IS_WINDOWS ? `"${place}"` : `'${place.replaceAll("'", "'\\''")}'`;
 }
 
 /** For a check that imported a file of the operator's folder although the copy has its own. */

@@ -80,9 +80,9 @@ async function installationsIn(
   return [...parts].map((part) => path.posix.join(part, INSTALLED[list]));
 }
 
-/** The folders of the project that list packages, relative to the copy. */
-export async function foldersWith(copy: string, list: PackageList): Promise<string[]> {
-  const files = await askGit(copy, ["ls-files", "-z", "--", `:(glob)**/${list}`]);
+/** The folders that hold a committed file of this name, relative to the copy. */
+export async function foldersWith(copy: string, file: string): Promise<string[]> {
+  const files = await askGit(copy, ["ls-files", "-z", "--", `:(glob)**/${file}`]);
   return files.ok ? namesIn(files.value).map((name) => path.posix.dirname(name)) : [];
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import {
@@ -6,7 +6,7 @@ import {
   makeTestRepository,
   type TestFolder,
 } from "../repository/testing/testRepository.js";
-import { linkProblem } from "./operatorsFolder.js";
+import { elsewhereProblem } from "./operatorsFolder.js";
 
 let folder: TestFolder;
 beforeEach(() => {
@@ -25,7 +25,7 @@ function makeCopy(files: Record<string, string>): { own: string; copy: string } 
 
 type Command = [string, ...string[]];
 const ask = (copy: string, command: Command) =>
-  linkProblem(copy, { name: "unit", command, env: null, timeoutMs: 1 });
+  elsewhereProblem(copy, { name: "unit", command, env: null, timeoutMs: 1 });
 
 it("classes of PHP that Composer finds in the operator's folder stop the check", async () => {
   const { own, copy } = makeCopy({ "api/composer.json": "{}", "go.mod": "" });
@@ -40,6 +40,37 @@ it("classes of PHP that Composer finds in the operator's folder stop the check",
   expect(await ask(copy, ["go", "test"])).toBeNull();
   rmSync(path.join(copy, "api/vendor"));
   mkdirSync(path.join(copy, "api/vendor"));
+  expect(await ask(copy, test)).toBeNull();
+});
+
+it("a committed build folder of CMake that names other sources stops the check", async () => {
+  const { own, copy } = makeCopy({ "build/CMakeCache.txt": "" });
+  const build: Command = ["cmake", "--build", "build"];
+  const name = (sources: string) => {
+    const line = `CMAKE_HOME_DIRECTORY:INTERNAL=${sources}\n`;
+    writeFileSync(path.join(copy, "build/CMakeCache.txt"), line);
+  };
+  for (const harmless of [copy, path.join(folder.path, "gone")]) {
+    name(harmless);
+    expect(await ask(copy, build)).toBeNull();
+  }
+  name(own);
+  expect(await ask(copy, build)).toContain(
+    `build/CMakeCache.txt was committed, and leads CMake to ${own}.`,
+  );
+  expect(await ask(copy, ["make", "-B", "test"])).not.toBeNull();
+  expect(await ask(copy, ["sh", "-c", "cmake -B build; cmake --build build"])).not.toBeNull();
+  expect(await ask(copy, ["sh", "-c", "cmake -B out && cmake --build out"])).toBeNull();
+  expect(await ask(copy, ["cargo", "test"])).toBeNull();
+});
+
+it("a build folder of CMake that the copy lacks stops the check, since no tests in it would pass", async () => {
+  const { copy } = makeCopy({ "CMakeLists.txt": "", "build/.gitkeep": "" });
+  const test: Command = ["ctest", "--test-dir", "build", "-V"];
+  expect(await ask(copy, test)).toContain(`Run “cmake -S . -B build” in ${copy}, then check`);
+  expect(await ask(copy, ["cmake", "--build", "--preset", "a"])).toBeNull();
+  // That of a part has no cache of its own.
+  writeFileSync(path.join(copy, "build/CTestTestfile.cmake"), "");
   expect(await ask(copy, test)).toBeNull();
 });
 

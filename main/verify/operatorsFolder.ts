@@ -2,18 +2,17 @@ import { realOrResolved } from "../platform/paths.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { checkInputKind } from "./checkInputKeys.js";
 import { linkedInstallationProblem, linkedPackageProblem } from "./checkTexts.js";
+import { buildProblem } from "./cmakeBuild.js";
 import { linkedInstallations, linkedPackage, linkedVendor } from "./linkedPackages.js";
 import { packageInstallOf } from "./packageInstall.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
 /**
- * Why a check would load the project's own packages or classes through links from the operator's
- * folder, with what helps. Null if it wouldn't.
+ * Why a check wouldn't judge the copy but sources elsewhere, such as the operator's own, or nothing at
+ * all, with what helps. Null if it would.
  */
-export async function linkProblem(
-  folder: string,
-  { name, command }: VerifyCheck,
-): Promise<string | null> {
+export async function elsewhereProblem(folder: string, check: VerifyCheck): Promise<string | null> {
+  const { name, command } = check;
   const copy = realOrResolved(folder);
   const kind = checkInputKind(command[0]);
   if (OTHER_KINDS.has(kind) || command.some((word) => PYTHON_TESTS.test(word))) return null;
@@ -21,6 +20,8 @@ export async function linkProblem(
     const links = await linkedInstallations(copy);
     if (links.length > 0) return linkedInstallationProblem(name, links, copy);
   }
+  const problem = await buildProblem(copy, check);
+  if (problem !== null) return problem;
   const own = await repositoryOfCopy(copy);
   if (own === null) return null;
   const repository = realOrResolved(own);

@@ -32,7 +32,7 @@ import {
 import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
 import { withCopyNotes } from "./copyNotes.js";
 import { npmSettingsKeys } from "./npmSettingsFiles.js";
-import { linkProblem } from "./operatorsFolder.js";
+import { elsewhereProblem } from "./operatorsFolder.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
 
 /** What the inputs of the checks are compared with. */
@@ -124,7 +124,7 @@ async function runOnCopy(
   check: VerifyCheck,
   comparing: Compared | null,
 ): Promise<CheckResult> {
-  const problem = await linkProblem(runCopy, check);
+  const problem = await elsewhereProblem(runCopy, check);
   if (problem !== null) return notRun(check, problem);
   return await withCopyNotes(runCopy, () =>
     comparing ? runCheckAgainstInputs(runCopy, check, comparing) : runCheck(runCopy, check),

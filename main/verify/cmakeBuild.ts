@@ -1,0 +1,51 @@
+import { existsSync } from "node:fs";
+import { realpath } from "node:fs/promises";
+import path from "node:path";
+import { isPathInside } from "../platform/paths.js";
+import { readRegularFileUpTo } from "../platform/regularFiles.js";
+import { buildElsewhereProblem, missingBuildProblem } from "./checkTexts.js";
+import { foldersWith } from "./linkedPackages.js";
+import { isNamed } from "./missingTools.js";
+import type { VerifyCheck } from "./verifyConfig.js";
+
+/**
+ * Why a check can't build or test the copy with CMake, with what helps. Null if nothing shows that. A
+ * build folder belongs to the sources for which it was made, wherever it lies.
+ */
+export async function buildProblem(
+  copy: string,
+  { name, command }: VerifyCheck,
+): Promise<string | null> {
+  const missing = missingBuild(copy, command);
+  if (missing !== null) return missingBuildProblem(name, missing, copy);
+  const words = command.join(" ");
+  const makesOwn = /\bcmake\s[^;&|]*-B/.test(words);
+  for (const folder of await foldersWith(copy, "CMakeCache.txt")) {
+    if (makesOwn && !isNamed(folder, copy, words)) continue;
+    const sources = await sourcesOf(path.join(copy, folder), copy);
+    if (!isPathInside(sources, copy)) return buildElsewhereProblem(name, folder, sources);
+  }
+  return null;
+}
+
+const CACHE_BYTES = 4 * 1024 * 1024;
+const SOURCES = /^CMAKE_HOME_DIRECTORY:INTERNAL=(.+?)\r?$/m;
+
+/** The copy if they are gone, since a build of them fails by itself. */
+async function sourcesOf(build: string, copy: string): Promise<string> {
+  const cache = path.join(build, "CMakeCache.txt");
+  const text = await readRegularFileUpTo(cache, CACHE_BYTES).catch(() => "");
+  const [, named = copy] = SOURCES.exec(text.toString()) ?? [];
+  return await realpath(named).catch(() => copy);
+}
+
+/** The folder that CMake would need. In an empty one, `ctest` finds no tests, and is content. */
+function missingBuild(copy: string, [program, ...words]: VerifyCheck["command"]): string | null {
+  if (!/^(?:.*[\\/])?c(?:make|test)(?:\.exe)?$/.test(program)) return null;
+  const named = /^--(?:build|test-dir)$/;
+  const folder = words.find((word, at) => named.test(words[at - 1] ?? "") && !word.startsWith("-"));
+  if (folder === undefined) return null;
+  const made = ["CMakeCache.txt", "CTestTestfile.cmake"];
+  const isMade = made.some((name) => existsSync(path.resolve(copy, folder, name)));
+  return isMade || !existsSync(path.join(copy, "CMakeLists.txt")) ? null : folder;
+}
