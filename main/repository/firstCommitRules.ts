@@ -104,19 +104,6 @@ function startOfPattern(folder: string): string {
   return `/${folder.replace(/[\\*?[]/g, "\\$&").replaceAll("\n", "?")}/`;
 }
 
-/**
- * What CMake, editors and compilers write into a build folder. Programs have no ending. Anything
- * else there may be work, since beginners start CMake among their sources too.
- */
-export const BUILD_OUTPUT = new RegExp(
-  [
-    "/(?:CMakeFiles|Testing|_deps|vcpkg_installed|\\.cmake|\\.qt|[^/]+_autogen|[^/]+\\.dir)/",
-    "/(?:CMakeCache\\.txt|install_manifest\\.txt|compile_commands\\.json|DartConfiguration\\.tcl)$",
-    "/(?:[^./]+|\\.ninja_\\w+|[^/]+\\.(?:cmake|ninja|log|sln|vcxproj(?:\\.\\w+)?))$",
-    "/[^/]+\\.(?:o|obj|a|lib|so[.\\d]*|dylib|dll|exe|exp|ilk|pdb)$",
-  ].join("|"),
-);
-
 const DEPENDENCY_FOLDER_NAMES: readonly string[] = LEFT_OUT_DEPENDENCIES;
 
 /** The dependency folder that contains a file, or null. */

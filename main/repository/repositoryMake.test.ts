@@ -88,21 +88,16 @@ it("leaves out virtual environments of Python, whatever their names", async () =
   expect(shop.git("status", "--porcelain")).toBe("");
 });
 
-it("leaves out what CMake has built, but no folder that holds anything else", async () => {
-  const made = [
-    "CMakeCache.txt",
-    "CMakeFiles/a.dir/a.cpp.o",
-    "Makefile",
-    "shop",
-    "lib/libshop.so.1",
-  ];
+it("leaves out the folders in which CMake builds, but none of the operator's sources", async () => {
+  const made = ["CMakeCache.txt", "Makefile", "shop"];
+  const builds = ["my [build]/", "cmake-build-debug/", "api/out/build/x64/"];
   // Beginners also start CMake among their sources.
-  for (const place of ["", "src/", "my [build]/", "build/"]) {
+  for (const place of ["", "src/", ...builds]) {
     shop.write(Object.fromEntries(made.map((name) => [`${place}${name}`, ""])));
   }
-  shop.write({ "build/_deps/json-src/json.cpp": "", "src/a.cpp": "", "CMakeLists.txt": "" });
+  shop.write({ "src/a.cpp": "", "build/run.sh": "" });
   expect(await make()).toMatchObject({ state: "made", leftOut: true });
-  const saved = [...made, "CMakeLists.txt", ...made.map((name) => `src/${name}`), "src/a.cpp"];
+  const saved = [...made, ...made.map((name) => `src/${name}`), "src/a.cpp", "build/run.sh"];
   expect(committed()).toEqual(saved.sort());
 });
 

@@ -14,7 +14,6 @@ import {
   type WriteStep,
 } from "./firstCommitFiles.js";
 import {
-  BUILD_OUTPUT,
   dependencyFolderOf,
   EXCLUDE_BLOCK,
   EXCLUDE_MARKER,
@@ -115,59 +114,30 @@ async function writeExclude(
   const text = await readExclude(file);
   if (text === TIMED_OUT) throw tooSlow();
   if (text.includes(EXCLUDE_MARKER)) return;
-  const environments = await pythonEnvironments(top);
-  if (!environments.ok) throw fail(failureAt("exclude", environments));
-  const builds = await buildFolders(top);
-  if (!builds.ok) throw fail(failureAt("exclude", builds));
-  const own = [
-    ...environments.folders.map(excludingEnvironment),
-    ...builds.folders.map(excludingFolder),
-  ];
-  const block = EXCLUDE_BLOCK + own.join("");
-  const written = await appendToExclude(file, block).catch((error: Error) => error);
+  const made = await excludingMadeFolders(top);
+  if (typeof made !== "string") throw fail(failureAt("exclude", made));
+  const written = await appendToExclude(file, EXCLUDE_BLOCK + made).catch((error: Error) => error);
   if (written instanceof Error) throw fail({ step: "exclude", detail: written.message });
   if (written === TIMED_OUT) throw tooSlow();
 }
 
-type FoundFolders = { ok: true; folders: string[] } | GitFailure;
-
-/** The folders in which Python keeps a project's packages. They can have any name. */
-async function pythonEnvironments(top: string): Promise<FoundFolders> {
-  const found = await listUnsaved(top, ":(glob)*/**/pyvenv.cfg");
-  if (!found.ok) return found;
-  const folders = found.names.map((name) => path.posix.dirname(name));
-  return {
-    ok: true,
-    folders: folders.filter((folder) => dependencyFolderOf(`${folder}/a`) === null),
-  };
-}
-
 /**
- * The folders into which CMake builds the project. In a copy, such a folder would still build and
- * test the sources for which it was made.
+ * Ignores the folders in which Python keeps a project's packages, whatever their names, and those in which
+ * CMake builds it: a copy's would build the operator's own sources. Beginners also start CMake among
+ * their sources, so only the name shows that a folder holds nothing else.
  */
-async function buildFolders(top: string): Promise<FoundFolders> {
-  const found = await listUnsaved(top, ":(glob)*/**/CMakeCache.txt");
-  if (!found.ok) return found;
-  const folders: string[] = [];
-  for (const folder of found.names.map((name) => path.posix.dirname(name))) {
-    if (folders.some((outer) => folder.startsWith(`${outer}/`))) continue;
-    const inside = await listUnsaved(top, `:(literal)${folder}`);
-    if (!inside.ok) return inside;
-    const isOutput = inside.names.every((name) => BUILD_OUTPUT.test(name.slice(folder.length)));
-    if (isOutput && inside.isWhole) folders.push(folder);
-  }
-  return { ok: true, folders };
-}
-
-async function listUnsaved(
-  top: string,
-  pathspec: string,
-): Promise<{ ok: true; names: string[]; isWhole: boolean } | GitFailure> {
-  const list = ["--others", "--exclude-standard", "--", pathspec];
+async function excludingMadeFolders(top: string): Promise<string | GitFailure> {
+  const builds = ["*build*/CMakeCache.txt", "build/*/CMakeCache.txt"];
+  const files = [":(glob)*/**/pyvenv.cfg", ...builds.map((name) => `:(glob,icase)**/${name}`)];
+  const list = ["--others", "--exclude-standard", "--", ...files];
   const found = await listNames(top, list, { holdOthers: true });
   if (!found.ok) return found;
-  return { ok: true, names: found.others.map(String), isWhole: !found.incomplete };
+  const lines = found.others.map((name) => {
+    const { dir: folder, base } = path.posix.parse(name.toString());
+    if (dependencyFolderOf(`${folder}/a`) !== null) return "";
+    return base === "pyvenv.cfg" ? excludingEnvironment(folder) : excludingFolder(folder);
+  });
+  return lines.join("");
 }
 
 async function saveSetting(

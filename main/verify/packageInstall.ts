@@ -74,6 +74,10 @@ const WITHOUT_VENDOR =
   /^(?=.*(?:not (?:be )?found|o such file|(?:not|to) open|Failed opening|ENOENT|missing)).*\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|^Script .+ handling the \S+ event returned with error code 127$/m;
 const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/m;
 
+/** Both would link to files of the operator's other projects, which an agent could then change. */
+const PNPM_OPTIONS = "--frozen-lockfile --config.package-import-method=clone-or-copy";
+const BUN_OPTIONS = "--frozen-lockfile --backend=copyfile";
+
 /** None of these commands may write a lock file, because that would count as the agent's work. */
 function installOf({ packageManager }: SourcePackage, folder: string): PackageInstall {
   const install = (command: string, onWindows?: (quoted: string) => string) => ({
@@ -83,13 +87,13 @@ function installOf({ packageManager }: SourcePackage, folder: string): PackageIn
   switch (packageManager) {
     case "pnpm":
       return install(
-        "pnpm install --frozen-lockfile",
-        (place) => `pnpm --dir ${place} install --frozen-lockfile`,
+        `pnpm install ${PNPM_OPTIONS}`,
+        (place) => `pnpm --dir ${place} install ${PNPM_OPTIONS}`,
       );
     case "bun":
       return install(
-        "bun install --frozen-lockfile",
-        (place) => `bun install --cwd ${place} --frozen-lockfile`,
+        `bun install ${BUN_OPTIONS}`,
+        (place) => `bun install --cwd ${place} ${BUN_OPTIONS}`,
       );
     case "yarn":
       return install("yarn install");

@@ -589,14 +589,16 @@ test("an agent installs the packages that its copy lacks, unless it can't or may
   // The operator is asked about these only before the run.
   const claude = await sentTo("Claude Code");
   expect(claude.warning).toBeUndefined();
-  expect(claude.brief).toContain("Run `pnpm install --frozen-lockfile` in the workspace first.");
+  // Without the second option, pnpm would link to files of the operator's other projects.
+  const install = "pnpm install --frozen-lockfile --config.package-import-method=clone-or-copy";
+  expect(claude.brief).toContain(`Run \`${install}\` in the workspace first.`);
   setRunConsentStorePath(folder.path);
   onTestFinished(() => setRunConsentStorePath(""));
   const { fingerprint = "" } = (await settingsOf({ copy }, folder.path)) ?? {};
   await judgeSettings({ copy }, { fingerprint, isTrusted: false }, folder.path);
   for (const agent of ["Codex", "Claude Code"]) {
     const { sandbox, warning, remedy, brief } = await sentTo(agent);
-    const command = `cd "${sandbox?.workspace}" && pnpm install --frozen-lockfile`;
+    const command = `cd "${sandbox?.workspace}" && ${install}`;
     expect(warning).toContain(`Run “${command}” first`);
     expect(remedy).toBe(command);
     expect(brief).not.toContain("pnpm");
