@@ -161,5 +161,7 @@ test("opens its page beside a locked key store, without a question", async () =>
   const keyring = await openKeyring(machine);
   await keyring.lock();
   await machine.start();
+  // Its dialog needs half a second.
+  await delay(2000);
   expect(await keyring.isAsking()).toBe(false);
 });

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import type { AccountSessionDescription } from "../../common/account/account.js";
-import { getTavrinBridge } from "../lib/bridge.js";
+import { getTavrinBridge, hasHostedService } from "../lib/bridge.js";
 import { pageAccount } from "./accountLane.js";
 
 /**
@@ -10,6 +10,8 @@ export function useSession(): AccountSessionDescription | null {
   const lane = useMemo(() => pageAccount.lane(), []);
   const [session, setSession] = useState<AccountSessionDescription | null>(null);
   useEffect(() => {
+    // A session lies in the system's key store, which asks for its password where it is closed.
+    if (!hasHostedService()) return;
     const look = async () => {
       const read = lane.begin();
       const answer =
