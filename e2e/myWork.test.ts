@@ -338,8 +338,13 @@ test("shows the new text and changes after returned work was sent back", async (
   await agentReturns("REVIEW_READY", "First round.");
   const { page, drawer, press } = await runInDrawer();
   await drawer.getByText("“First round.”").waitFor();
-  await drawer.getByText("Show the changes").click();
+  const changes = drawer.getByText("Show the changes");
+  for (const late of [changes, drawer.getByText(/^Guard:/)]) await late.waitFor();
+  await drawer.locator(".body").evaluate((body) => body.scrollBy(0, 20));
+  const place = await changes.boundingBox();
+  await changes.click();
   await drawer.getByText("+sorted: First round.").waitFor();
+  expect(await changes.boundingBox()).toEqual(place);
 
   await agentReturns("REVIEW_READY", "Second round.");
   // Only the first of these clicks counts, and not what stands there afterwards.
