@@ -30,11 +30,13 @@ function noteClick(event: MouseEvent): void {
   ignoreRepeated(event);
 }
 
-const BUTTONS = "button, summary, [role=button], [role=option], [role^=menuitem]";
+const BUTTONS =
+  "button:not([data-each-click]), summary, [role=button], [role=option], [role^=menuitem]";
 
 /**
  * Many people double-click each button. Of several quick clicks, only the first counts: the others
- * would press what has just appeared there, or take the focus out of what it has opened.
+ * would press what has just appeared there, or take the focus out of what it has opened. A button that
+ * goes on by one has `data-each-click`.
  */
 export function ignoreRepeated(event: Event): void {
   // A first click has 1 here, and a key 0.

@@ -131,7 +131,7 @@ interface WalkLinkProps {
  */
 function WalkLink({ label, hash, without, onWalk }: WalkLinkProps) {
   return (
-    <LinkButton disabled={!hash} onClick={() => hash && onWalk(hash)}>
+    <LinkButton data-each-click disabled={!hash} onClick={() => hash && onWalk(hash)}>
       {label} <Measured>{hash?.slice(0, 12) ?? without}</Measured>
     </LinkButton>
   );
