@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { RefusalError } from "../common/lib/refusals.js";
 import { createDesktop } from "../main/platform/browser/createDesktop.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
+import { PICKER_SIZE, pickerPage } from "../main/platform/browser/pickerPage.js";
 import type { AppWindow, Desktop } from "../main/platform/desktop.js";
 import { type Machine, openMachine, waitFor } from "./machine.js";
 
@@ -130,6 +131,20 @@ test("closes a page that another program opens in the running browser", async ()
   await delay(200);
   expect(await window.evaluate("localStorage.beat ?? ''")).toBe(lastBeat);
   expect(lastBeat).not.toContain("object");
+});
+
+test("chooses no folder before the picker shows its first list", async () => {
+  const title = "Choose a folder";
+  const html = pickerPage({ title, button: "Use folder", allow: "folders" }, [], "light");
+  const picker = { title, html, ...PICKER_SIZE, background: "#ffffff" };
+  const dialog = await desktop.dialogs.openPrompt(picker);
+  await dialog.evaluate(`choose.click();
+    entries.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+    show({ path: "/shop", parent: "/", entries: [], problem: "" }, null);
+    choose.click();`);
+  expect(await dialog.evaluate("nextWish()")).toEqual({ kind: "choose", path: "/shop" });
+  dialog.destroy();
+  await dialog.closed;
 });
 
 test("opens a dialog again while the answered one before it is still closing, and over the window", async () => {

@@ -66,7 +66,7 @@ export function pickerPage(
   <output id="choice" class="measured"></output>
   <div class="buttons">
     <button id="cancel">Cancel</button>
-    <button id="choose" class="primary">${escapeHtml(picker.button)}</button>
+    <button id="choose" class="primary" disabled>${escapeHtml(picker.button)}</button>
   </div>
 </footer>`,
     script: `(${runPicker})(${JSON.stringify(picker.allow)});
@@ -98,7 +98,9 @@ function runPicker(allow: PathPicker["allow"]): void {
 
   function choice(): string | undefined {
     const entry = listing.entries[selected];
-    if (!entry) return allow === "files" || listing.problem ? undefined : listing.path;
+    // Before the first list, there is no path.
+    const isNone = allow === "files" || listing.problem !== "" || listing.path === "";
+    if (!entry) return isNone ? undefined : listing.path;
     return entry.isFolder && allow === "files" ? undefined : entry.path;
   }
 
