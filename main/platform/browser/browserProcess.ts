@@ -23,6 +23,8 @@ export interface BrowserOptions {
    * unexpected one.
    */
   developerTools: boolean;
+  /** The size in which each window is made, before it gets its own. */
+  firstSize?: { width: number; height: number } | undefined;
   /** Opens an additional connection to the pages, for the test driver. */
   debuggingPort?: string;
   /** Called for each page that is closed because nobody here asked for it. */
@@ -147,12 +149,14 @@ function launch(options: BrowserOptions): Omit<Browser, "openPage"> {
 }
 
 function browserArguments(options: BrowserOptions): string[] {
+  const { firstSize } = options;
   const reachable = ["~NOTFOUND", ...options.reachableHosts.map((host) => `EXCLUDE ${host}`)];
   return [
     ...profileArguments(options),
     "--remote-debugging-pipe",
     ...(options.debuggingPort ? [`--remote-debugging-port=${options.debuggingPort}`] : []),
     "--no-startup-window",
+    ...(firstSize ? [`--window-size=${firstSize.width},${firstSize.height}`] : []),
     `--class=${SYSTEM_NAME}`,
     "--disable-gpu",
     "--disable-gpu-compositing",
@@ -160,9 +164,6 @@ function browserArguments(options: BrowserOptions): string[] {
     // answered. The browser keeps no secrets, so it needs no key. The second is for Macs.
     "--password-store=basic",
     "--use-mock-keychain",
-    // On Wayland, KDE centres a window in its first size, and nothing moves it afterwards. With this
-    // one, the main window then fits a common display, and dialogs stay readable on a small one.
-    "--window-size=1300,800",
     // With a new profile, the browser would contact servers of its maker within seconds.
     `--host-resolver-rules=MAP * ${reachable.join(" , ")}`,
     "--disable-background-networking",

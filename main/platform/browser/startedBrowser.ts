@@ -27,6 +27,14 @@ export interface StartedBrowser {
 /** How long a browser that can't open anything any more may need to end. */
 const END_TIME_MS = 5000;
 
+/**
+ * On Wayland, KDE centres a window in its first size, and nothing moves it afterwards. With this one,
+ * the main window then fits a common display, and dialogs stay readable on a small one.
+ */
+const FIRST_SIZE_ON_KDE = { width: 1300, height: 800 };
+/** What KDE's panel and the title bar of a window need. */
+const KDE_EDGES = 100;
+
 /** Runs one browser for the whole application, and restarts it when it has crashed. */
 export function keepBrowser(
   options: Omit<BrowserOptions, "program">,
@@ -39,8 +47,18 @@ export function keepBrowser(
   async function start(): Promise<Browser> {
     // If the browser couldn't use its folder, it would use that of the user's own browser.
     makeDataFolder(path.dirname(options.profileFolder), path.basename(options.profileFolder));
-    const browser = await startBrowser({ ...options, program: browserProgram() });
+    const program = browserProgram();
+    const firstSize = isKdeOnWayland() ? FIRST_SIZE_ON_KDE : undefined;
+    let browser = await startBrowser({ ...options, program, firstSize });
     areas = await readWorkAreas(browser);
+    // Only a running browser knows the display, and only a new one takes another size.
+    const [display] = areas;
+    if (firstSize && display && display.height < firstSize.height + KDE_EDGES) {
+      await browser.close();
+      const width = Math.min(firstSize.width, display.width);
+      const height = display.height - KDE_EDGES;
+      browser = await startBrowser({ ...options, program, firstSize: { width, height } });
+    }
     running = browser;
     hear.started(browser);
     void browser.ended.then((end) => {
@@ -88,6 +106,11 @@ export function keepBrowser(
 /** How the browser ended. Undefined if it is still running after this time. */
 export function endWithin(timeMs: number, { ended }: Browser): Promise<BrowserEnd | undefined> {
   return Promise.race([ended, pause(timeMs, { ref: false }).then(() => undefined)]);
+}
+
+function isKdeOnWayland(): boolean {
+  const { WAYLAND_DISPLAY, XDG_CURRENT_DESKTOP = "" } = process.env;
+  return Boolean(WAYLAND_DISPLAY) && XDG_CURRENT_DESKTOP.split(":").includes("KDE");
 }
 
 function browserProgram(): string {
