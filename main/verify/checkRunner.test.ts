@@ -108,6 +108,12 @@ it.each([
   },
 );
 
+it("doesn't wait for a server that has left the check's group", async () => {
+  const result = await shell("setsid sleep 60 & echo $! > pid", 5000);
+  process.kill(await writtenPid("pid"));
+  expect(result).toMatchObject({ kind: "pass", exitCode: 0 });
+});
+
 it("counts a check that ended just before its time limit, though its server is still there", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
   onTestFinished(() => void vi.useRealTimers());

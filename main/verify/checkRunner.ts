@@ -7,7 +7,7 @@ import { withClosedFolder } from "../platform/closedFolder.js";
 import { afterTimeAwake } from "../platform/deadlines.js";
 import { pathValue } from "../platform/findProgram.js";
 import { errorCodeOf, pause } from "../platform/heldFiles.js";
-import { hasExited, type StartedProgram, startProgram } from "../platform/processes.js";
+import { type StartedProgram, startProgram } from "../platform/processes.js";
 import { killProcessTreeAtOnce, killRestOfGroup } from "../platform/processStops.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import {
@@ -263,25 +263,25 @@ function untilCheckEnds(child: StartedProgram, timeoutMs: number): Promise<Check
       return stopped;
     };
     const stopForQuit = () => stop("quit");
-    let hasEndedInTime = false;
-    const cancelLimit = afterTimeAwake(timeoutMs, () => {
-      hasEndedInTime = hasExited(child);
-      void stop("timeout");
-    });
+    const cancelLimit = afterTimeAwake(timeoutMs, () => void stop("timeout"));
     if (child.pid !== undefined) liveChecks.add(stopForQuit);
 
     child.on("error", (error) => {
       if (child.pid === undefined) settle({ kind: "not-started", code: codeOrMessage(error) });
     });
-    child.on("exit", () => {
-      // A server in the background would keep the outputs open until the time limit.
-      const endRest = () => child.pid && killRestOfGroup(child.pid);
-      const timer = setTimeout(endRest, BACKGROUND_GRACE_MS);
-      child.on("close", () => clearTimeout(timer));
+    child.on("exit", async () => {
+      cancelLimit();
+      await pause(BACKGROUND_GRACE_MS);
+      if (closed || child.pid === undefined) return;
+      // A server in the background keeps the outputs open, even a database that has left the group.
+      killRestOfGroup(child.pid);
+      await pause(BACKGROUND_GRACE_MS);
+      child.stdout.destroy();
+      child.stderr.destroy();
     });
     child.on("close", (exitCode) => {
       closed = true;
-      if ((stopped && !hasEndedInTime) || child.pid === undefined) return;
+      if (stopped || child.pid === undefined) return;
       killRestOfGroup(child.pid);
       const written = outputs.reduce((sum, { characters }) => sum + characters, 0);
       settle({ kind: "ended", exitCode, output: outputSoFar(), written });
