@@ -89,8 +89,13 @@ function usualPlace(name: string): string {
  * only the repository's settings name may be an agent's.
  */
 export async function ownIgnoreList(repository: string): Promise<string> {
-  const ask = ["config", "--global", "--includes", "--type=path", "--get", "core.excludesFile"];
-  const set = (await tryGit(repository, ask))?.trimEnd() ?? usualPlace("ignore");
+  // With `--global`, git would read only one of his two settings files, and not the machine's.
+  const ask = ["config", "--show-scope", "-z", "--type=path", "--get-all", "core.excludesFile"];
+  const said = (await tryGit(repository, ask)) ?? "";
+  const his = [...said.matchAll(/([^\0]*)\0([^\0]*)\0/g)].filter(([, scope = ""]) =>
+    ["system", "global"].includes(scope),
+  );
+  const set = his.at(-1)?.[2] ?? usualPlace("ignore");
   return set === "" ? "" : await textOf(path.resolve(repository, set));
 }
 

@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { cp, rename } from "node:fs/promises";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { pause } from "../platform/heldFiles.js";
 import { makeRepository } from "../repository/repositoryMake.js";
 import { setGitSettings } from "../repository/testing/gitSettings.js";
@@ -24,7 +24,7 @@ import {
   type TestRepository,
 } from "../repository/testing/testRepository.js";
 import { prepareWorkspace } from "./agentBridge.js";
-import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
+import { noteOfCheckout, ownIgnoreList, readCheckout } from "./checkoutSettings.js";
 import { editedFiles, readContentBeyond } from "./copyContent.js";
 import type { LaneOrigin } from "./copyView.js";
 
@@ -378,6 +378,17 @@ async function addLibrary(): Promise<void> {
   shop.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library.top, "lib");
   shop.commit({});
 }
+
+it("takes the operator's ignore list also from the machine's settings, but not from the repository's", async () => {
+  const name = (list: string) => `[core]\nexcludesFile = ${path.join(folder.path, list)}\n`;
+  shop.write({ "../his": "*.swp\n", "../agents": "*.js\n", "../system": name("his") });
+  writeFileSync(path.join(folder.path, "gitconfig"), "");
+  vi.stubEnv("GIT_CONFIG_NOSYSTEM", "0");
+  vi.stubEnv("GIT_CONFIG_SYSTEM", path.join(folder.path, "system"));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  appendFileSync(path.join(shop.top, ".git/config"), name("agents"));
+  expect(await ownIgnoreList(shop.top)).toBe("*.swp\n");
+});
 
 describe("a copy without hidden changes equals its commit", () => {
   it.each<[string, (copy: Copy) => unknown, (() => unknown)?]>([
