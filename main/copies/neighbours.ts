@@ -1,35 +1,49 @@
 import { existsSync } from "node:fs";
 import { symlink } from "node:fs/promises";
 import path from "node:path";
-import { sameFolder } from "../platform/paths.js";
+import { isPathInside, realOrResolved } from "../platform/paths.js";
 import { tryGit } from "../repository/git/runner.js";
 
 /**
- * Committed files can name a folder beside the repository, such as `../shared`. A copy lies one folder
- * deeper, so the folder of copies gets links to these neighbours.
+ * A project can need a folder beside its repository, such as `../shared`. A copy lies one folder deeper,
+ * so the folder of copies gets links to these neighbours, and to those that they need themselves.
  */
 export async function linkNeighbours(repository: string, copy: string): Promise<void> {
-  const said = await tryGit(copy, WAYS_UP, { timeLimitMs: SEARCH_LIMIT_MS });
-  const names = new Set((said ?? "").split("\n").flatMap(neighbourIn));
   const copies = path.dirname(copy);
-  for (const name of names) {
-    const place = path.join(path.dirname(repository), name);
-    // Through a link to the operator's own folder, checks would test that.
-    if (!existsSync(place) || sameFolder(place, repository) || sameFolder(place, copies)) continue;
-    await symlink(place, path.join(copies, name), "junction").catch(() => {});
+  // Through a link to the operator's own folder, checks would test that.
+  const others = [repository, copies].map(realOrResolved);
+  const searched = new Set([copy]);
+  for (const folder of searched) {
+    const said = await tryGit(folder, WAYS_UP, { timeLimitMs: SEARCH_LIMIT_MS });
+    for (const name of new Set((said ?? "").split("\n").flatMap(neighbourIn))) {
+      const place = path.join(path.dirname(repository), name);
+      const real = realOrResolved(place);
+      if (!existsSync(place) || others.some((other) => isPathInside(real, other))) continue;
+      await symlink(place, path.join(copies, name), "junction").catch(() => {});
+      searched.add(place);
+    }
   }
 }
 
-/** Deeper folders hold most files of a large repository, and hardly ever name a neighbour. */
+/** Files that say what a project needs. Others also name folders to which they write. */
+const LISTS = [
+  ...["package.json", "tsconfig*.json", "jsconfig.json", "composer.json", "go.mod", "Cargo.toml"],
+  ...["Gemfile", "*.gemspec", "pyproject.toml", "requirements*.txt", "Pipfile", "CMakeLists.txt"],
+  ...["pom.xml", "settings.gradle*", "*.csproj", "*.props", "pubspec.yaml", "mix.exs"],
+  ...["Package.swift", "stack.yaml", "cabal.project", "deps.edn"],
+];
 const WAYS_UP = [
-  ...["grep", "-I", "-z", "--only-matching", "--no-line-number", "--no-column", "--no-color"],
-  ...["--max-depth", "2", "-E", "(\\.\\./)+[^][/\"'`:;,()<>{}[:space:]]+"],
+  ...["grep", "-I", "-z", "--only-matching", "--no-line-number", "--no-column", "--no-color", "-E"],
+  ".?(\\.\\./)+[^][/\"'`:;,()<>{}[:space:]]+",
+  ...["--", ...LISTS.map((name) => `:(glob)**/${name}`)],
 ];
 const SEARCH_LIMIT_MS = 5000;
 
 /** The name of a file, and a way that leads from it to somewhere above. */
 function neighbourIn(found: string): string[] {
-  const [file = "", way = ""] = found.split("\0");
-  const steps = way.split("../").length - 1;
-  return steps === file.split("/").length ? [way.slice("../".length * steps)] : [];
+  const [file = "", said = ""] = found.split("\0");
+  // Commands of `package.json` and `composer.json` would replace what the operator has built there.
+  if (file.endsWith(".json") && /^[ =]/.test(said)) return [];
+  const [, ...ways] = said.split("../");
+  return ways.length === file.split("/").length ? [ways.at(-1) ?? ""] : [];
 }
