@@ -1,11 +1,13 @@
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import path from "node:path";
+import { literally } from "../../common/lib/literally.js";
 import { isPathInside } from "../platform/paths.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
+import { readPackage } from "../sources/packageManager.js";
+import { checkInputKind } from "./checkInputKeys.js";
 import { buildElsewhereProblem, missingBuildProblem } from "./checkTexts.js";
 import { foldersWith } from "./linkedPackages.js";
-import { isNamed } from "./missingTools.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
 /**
@@ -18,10 +20,17 @@ export async function buildProblem(
 ): Promise<string | null> {
   const missing = missingBuild(copy, command);
   if (missing !== null) return missingBuildProblem(name, missing, copy);
-  const words = command.join(" ");
-  const makesOwn = /\bcmake\s[^;&|]*-B/.test(words);
+  // Sources aren't where it builds.
+  const words = command.join(" ").replace(/-S\s+\S+/g, "");
+  if (checkInputKind(command[0]) === "node") {
+    const { scripts } = await readPackage(copy);
+    if (!/make|ctest|ninja/.test(words + JSON.stringify(scripts))) return null;
+  }
+  const namesFolder = /\bcmake\s[^;&|]*(?:-B|--build|\.\.)|--test-dir/.test(words);
   for (const folder of await foldersWith(copy, "CMakeCache.txt")) {
-    if (makesOwn && !isNamed(folder, copy, words)) continue;
+    // The words can also go to the folder around it first.
+    const last = literally(path.posix.basename(folder));
+    if (namesFolder && !new RegExp(`(?<![\\w-])${last}(?![\\w-])`).test(words)) continue;
     const sources = await sourcesOf(path.join(copy, folder), copy);
     if (!isPathInside(sources, copy)) return buildElsewhereProblem(name, folder, sources);
   }

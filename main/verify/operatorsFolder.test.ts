@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import {
   makeTestFolder,
   makeTestRepository,
+  repositoryAt,
   type TestFolder,
 } from "../repository/testing/testRepository.js";
 import { elsewhereProblem } from "./operatorsFolder.js";
@@ -45,6 +46,7 @@ it("classes of PHP that Composer finds in the operator's folder stop the check",
 
 it("a committed build folder of CMake that names other sources stops the check", async () => {
   const { own, copy } = makeCopy({ "build/CMakeCache.txt": "" });
+  const { git } = repositoryAt(copy);
   const build: Command = ["cmake", "--build", "build"];
   const name = (sources: string) => {
     const line = `CMAKE_HOME_DIRECTORY:INTERNAL=${sources}\n`;
@@ -60,8 +62,25 @@ it("a committed build folder of CMake that names other sources stops the check",
   );
   expect(await ask(copy, ["make", "-B", "test"])).not.toBeNull();
   expect(await ask(copy, ["sh", "-c", "cmake -B build; cmake --build build"])).not.toBeNull();
-  expect(await ask(copy, ["sh", "-c", "cmake -B out && cmake --build out"])).toBeNull();
+  expect(await ask(copy, ["sh", "-c", "cd build && cmake --build ."])).not.toBeNull();
   expect(await ask(copy, ["cargo", "test"])).toBeNull();
+
+  // Where CMake was started among the sources, they hold its file too.
+  writeFileSync(path.join(copy, "CMakeCache.txt"), `CMAKE_HOME_DIRECTORY:INTERNAL=${own}\n`);
+  git("add", "--all");
+  expect(await ask(copy, ["cmake", "--build", "."])).not.toBeNull();
+  writeFileSync(path.join(copy, "package.json"), '{ "scripts": { "test": "vitest" } }');
+  const others: Command[] = [
+    ["cmake", "-S", ".", "-B", "out"],
+    ["cmake", "--build", "out"],
+    ["ctest", "--test-dir", "out"],
+    ["sh", "-c", "cmake -S . -B out && cmake --build out && ctest --test-dir out"],
+    ["npm", "test"],
+  ];
+  for (const command of others)
+    expect([command, await ask(copy, command)]).toEqual([command, null]);
+  writeFileSync(path.join(copy, "package.json"), '{ "scripts": { "test": "make test" } }');
+  expect(await ask(copy, ["npm", "test"])).not.toBeNull();
 });
 
 it("a build folder of CMake that the copy lacks stops the check, since no tests in it would pass", async () => {
