@@ -95,9 +95,10 @@ it("leaves out the folders in which CMake builds, but none of the operator's sou
   for (const place of ["", "src/", ...builds]) {
     shop.write(Object.fromEntries(made.map((name) => [`${place}${name}`, ""])));
   }
-  shop.write({ "src/a.cpp": "", "build/run.sh": "" });
+  const own = ["src/a.cpp", "build/run.sh", "buildings/CMakeLists.txt", "buildings/CMakeCache.txt"];
+  shop.write(Object.fromEntries(own.map((name) => [name, ""])));
   expect(await make()).toMatchObject({ state: "made", leftOut: true });
-  const saved = [...made, ...made.map((name) => `src/${name}`), "src/a.cpp", "build/run.sh"];
+  const saved = [...made, ...made.map((name) => `src/${name}`), ...own];
   expect(committed()).toEqual(saved.sort());
 });
 

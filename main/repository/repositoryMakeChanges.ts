@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import type {
   FailedRepository,
@@ -124,7 +125,7 @@ async function writeExclude(
 /**
  * Ignores the folders in which Python keeps a project's packages, whatever their names, and those in which
  * CMake builds it: a copy's would build the operator's own sources. Beginners also start CMake among
- * their sources, so only the name shows that a folder holds nothing else.
+ * their sources, so only the name shows that a folder holds nothing else, unless CMake's list lies there.
  */
 async function excludingMadeFolders(top: string): Promise<string | GitFailure> {
   const builds = ["*build*/CMakeCache.txt", "build/*/CMakeCache.txt"];
@@ -135,7 +136,9 @@ async function excludingMadeFolders(top: string): Promise<string | GitFailure> {
   const lines = found.others.map((name) => {
     const { dir: folder, base } = path.posix.parse(name.toString());
     if (dependencyFolderOf(`${folder}/a`) !== null) return "";
-    return base === "pyvenv.cfg" ? excludingEnvironment(folder) : excludingFolder(folder);
+    if (base === "pyvenv.cfg") return excludingEnvironment(folder);
+    const holdsSources = existsSync(path.join(top, folder, "CMakeLists.txt"));
+    return holdsSources ? "" : excludingFolder(folder);
   });
   return lines.join("");
 }
