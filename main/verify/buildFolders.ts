@@ -23,16 +23,22 @@ export async function buildFolders(
 /** Without such a setting, Cargo finds the right folder by itself, also for a project inside another. */
 async function sharesCargoFolder(copy: string, inherited: NodeJS.ProcessEnv): Promise<boolean> {
   if (Object.keys(inherited).some((name) => CARGO_VARIABLE.test(name))) return true;
-  const home = inherited.CARGO_HOME || path.join(homedir(), ".cargo");
-  return (await namesFolder(home)) && !(await namesFolder(path.join(copy, ".cargo")));
+  if (await namesFolder(path.join(copy, ".cargo"))) return false;
+  const settings = [inherited.CARGO_HOME || path.join(homedir(), ".cargo")];
+  for (let folder = copy; folder !== path.dirname(folder); ) {
+    folder = path.dirname(folder);
+    settings.push(path.join(folder, ".cargo"));
+  }
+  return (await Promise.all(settings.map(namesFolder))).includes(true);
 }
 
 const CARGO_VARIABLE = /^CARGO_(?:BUILD_)?(?:TARGET|BUILD)_DIR$/;
-const CARGO_SETTING = /^\s*(?:build\s*\.\s*)?(?:target|build)-dir\s*=/m;
+const CARGO_SETTING = /^[^#\n]*\b(?:target|build)-dir\s*=/m;
 
 async function namesFolder(settings: string): Promise<boolean> {
-  const file = path.join(settings, "config.toml");
-  return CARGO_SETTING.test(await readRegularFile(file, "utf8").catch(() => ""));
+  const files = ["config", "config.toml"].map((name) => path.join(settings, name));
+  const texts = files.map((file) => readRegularFile(file, "utf8").catch(() => ""));
+  return CARGO_SETTING.test((await Promise.all(texts)).join("\n"));
 }
 
 function cargoFolder(copy: string): Record<string, string> {

@@ -338,8 +338,17 @@ it("keeps what Cargo builds in the copy, where all of the operator's projects sh
   expect(await cargo({ CARGO_TARGET_DIR: "/shared" })).toBe("target");
   copy.write({ "Cargo.toml": "" });
   expect(await cargo({ CARGO_BUILD_TARGET_DIR: "/shared" })).toBe(`${copy.top}/target`);
-  repositoryAt(folder.path).write({ "cargo/config.toml": '[build]\ntarget-dir = "/shared"\n' });
-  expect(await cargo()).toBe(`${copy.top}/target`);
+  for (const [file, setting] of [
+    ["cargo/config.toml", '[build]\ntarget-dir = "/shared"\n'],
+    // Cargo reads those of all folders above the project, and also under the older name.
+    [".cargo/config", 'build = { jobs = 2, target-dir = "target" }\n'],
+  ] as const) {
+    expect(await cargo()).toBeUndefined();
+    repositoryAt(folder.path).write({ [file]: setting });
+    expect(await cargo()).toBe(`${copy.top}/target`);
+    rmSync(path.join(folder.path, file));
+  }
+  repositoryAt(folder.path).write({ ".cargo/config.toml": 'build.target-dir = "/shared"\n' });
   copy.write({ ".cargo/config.toml": 'build.target-dir = "out"\n' });
   expect(await cargo()).toBeUndefined();
 });
