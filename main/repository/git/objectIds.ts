@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { type GitAnswer, readAs } from "./answers.js";
 import { FULL_ID } from "./headCommit.js";
-import { askGit, type GitOptions } from "./runner.js";
+import { askGit, type GitOptions, OBSERVE_MAX_BUFFER } from "./runner.js";
 
 interface StoredObject {
   id: string;
@@ -20,7 +20,8 @@ async function storedObjects(
   // No name contains a line feed, after which git would expect the next revision.
   const input = revisions.map((revision) => `${revision.replaceAll("\n", " ")}\n`).join("");
   const question = ["cat-file", "--batch-check=%(objectname) %(objectsize)"];
-  const answer = await askGit(folder, question, { ...options, input });
+  // After a large first commit, hundreds of thousands are asked for at once.
+  const answer = await askGit(folder, question, { atMost: OBSERVE_MAX_BUFFER, ...options, input });
   return readAs(answer, (text) => {
     const lines = text.split("\n");
     return revisions.map((_, at) => {
