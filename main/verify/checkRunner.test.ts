@@ -227,6 +227,7 @@ const UNCHECKED = '* jason (Hex package)\n  the dependency is not available, run
 it.each<[what: string, list: string, packages: string, output: string]>([
   ["PHP", "composer.json", "vendor", "Could not open input file: vendor/bin/phpunit"],
   ["a script of PHP", "composer.json", "vendor", UNLOADED],
+  ["cmd.exe", "composer.json", "vendor", 'Der Befehl "vendor\\bin\\phpunit" ist entweder falsch'],
   ["PHPUnit", "composer.json", "vendor", 'Cannot open file "/copy/vendor/autoload.php".'],
   [
     "Composer",

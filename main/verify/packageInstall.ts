@@ -68,10 +68,11 @@ export function otherInstallOf(folder: string, output: string): ToldCommand | nu
 
 /**
  * A line that says that a program or the list of classes wasn't found there, and what Composer says
- * of a program. It also prints the path of each one that it starts.
+ * of a program. It also prints the path of each one that it starts. Cmd.exe speaks the system's language,
+ * but puts what it didn't find in quotes.
  */
 const WITHOUT_VENDOR =
-  /^(?=.*(?:not (?:be )?found|o such file|(?:not|to) open|Failed opening|ENOENT|missing)).*\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|^Script .+ handling the \S+ event returned with error code 127$/m;
+  /^(?=.*(?:not (?:be )?found|o such file|(?:not|to) open|Failed opening|ENOENT|missing)).*\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|["']vendor\\(?:\S+\\)?bin\\[^"'\s]+["']|^Script .+ handling the \S+ event returned with error code 127$/m;
 const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/m;
 
 /** Both would link to files of the operator's other projects, which an agent could then change. */
