@@ -15,7 +15,7 @@ beforeEach(() => {
 afterEach(() => folder.remove());
 
 it("links to the neighbours that a project needs, but not to its own folder or where it builds", async () => {
-  for (const name of ["shared", "tools", "other", "core", "server", "shop-build"]) {
+  for (const name of ["shared", "tools", "other", "core", "net", "server", "shop-build"]) {
     mkdirSync(path.join(folder.path, name));
   }
   makeTestRepository(path.join(folder.path, "api"), {
@@ -28,6 +28,7 @@ it("links to the neighbours that a project needs, but not to its own folder or w
     "packages/web/package.json":
       '{ "dependencies": { "other": "../../other", "tools": "../tools" } }',
     "go.mod": "replace (\n\ta => ../shop\n\tb => ../shop-worktrees\n\tc => ../lib\n)\n",
+    "Shop/Shop.csproj": '<ProjectReference Include="..\\..\\net\\net.csproj" />',
     Makefile: "test:\n\tcmake --build ../shop-build && ctest --test-dir ../shop-build\n",
   });
   symlinkSync(path.join(top, "packages"), path.join(folder.path, "lib"));
@@ -42,7 +43,7 @@ it("links to the neighbours that a project needs, but not to its own folder or w
   }
   await linkNeighbours(top, copy);
   await linkNeighbours(top, copy);
-  expect(readdirSync(copies).sort()).toEqual(["api", "codex-TASK-1", "core", "shared"]);
+  expect(readdirSync(copies).sort()).toEqual(["api", "codex-TASK-1", "core", "net", "shared"]);
   expect(realpathSync(path.join(copy, "../shared"))).toBe(path.join(folder.path, "shared"));
   expect(existsSync(path.join(folder.path, "shared/shared"))).toBe(false);
 });

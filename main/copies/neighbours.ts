@@ -29,12 +29,13 @@ export async function linkNeighbours(repository: string, copy: string): Promise<
 const LISTS = [
   ...["package.json", "tsconfig*.json", "jsconfig.json", "composer.json", "go.mod", "Cargo.toml"],
   ...["Gemfile", "*.gemspec", "pyproject.toml", "requirements*.txt", "Pipfile", "CMakeLists.txt"],
-  ...["pom.xml", "settings.gradle*", "*.csproj", "*.props", "pubspec.yaml", "mix.exs"],
-  ...["Package.swift", "stack.yaml", "cabal.project", "deps.edn"],
+  ...["pom.xml", "settings.gradle*", "*.csproj", "*.sln", "*.props", "pubspec.yaml", "mix.exs"],
+  ...["Package.swift", "pnpm-workspace.yaml", "stack.yaml", "cabal.project", "deps.edn"],
 ];
 const WAYS_UP = [
   ...["grep", "-I", "-z", "--only-matching", "--no-line-number", "--no-column", "--no-color", "-E"],
-  ".?(\\.\\./)+[^][/\"'`:;,()<>{}[:space:]]+",
+  // Those of .NET have backslashes on all systems.
+  ".?(\\.\\.[\\/])+[^][\\/\"'`:;,()<>{}[:space:]]+",
   ...["--", ...LISTS.map((name) => `:(glob)**/${name}`)],
 ];
 const SEARCH_LIMIT_MS = 5000;
@@ -44,6 +45,6 @@ function neighbourIn(found: string): string[] {
   const [file = "", said = ""] = found.split("\0");
   // Commands of `package.json` and `composer.json` would replace what the operator has built there.
   if (file.endsWith(".json") && /^[ =]/.test(said)) return [];
-  const [, ...ways] = said.split("../");
+  const [, ...ways] = said.split(/\.\.[\\/]/);
   return ways.length === file.split("/").length ? [ways.at(-1) ?? ""] : [];
 }
