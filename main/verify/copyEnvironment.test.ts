@@ -318,6 +318,8 @@ it("lists the copy in place of the operator's folder where a Go workspace lies a
   expect(readFileSync((await goWork()) ?? "", "utf8")).toBe(
     `use (\n\t"${copy.top}/api" // ours\n\t"${folder.path}/shared"\n)\nreplace a.b/c => "${path.resolve(folder.path, "../c")}"\n`,
   );
+  const { GOWORK } = await prepareEnvironment(copy.top, { inherited: { GOWORK: "off" } });
+  expect(GOWORK).toBe("off");
   copy.write({ "go.work": "" });
   expect(await goWork()).toBeUndefined();
 });

@@ -48,7 +48,8 @@ export async function prepareEnvironment(
   const found = {
     ...(await bringEnvironment(repository, copy, inherited)),
     ...(await buildFolders(copy, inherited)),
-    ...(await goWorkspace(repository, copy)),
+    // Some projects build only without one, for example from their own copies of packages.
+    ...(inherited.GOWORK !== "off" && (await goWorkspace(repository, copy))),
   };
   return checkEnv({ ...env, ...python }, platform, checkEnv(found, platform, inherited));
 }
