@@ -161,6 +161,16 @@ export function buildElsewhereProblem(check: string, build: string, sources: str
   return `could not run check "${check}": ${path.posix.join(build, "CMakeCache.txt")} was committed, and leads CMake to ${sources}. That isn’t the copy, so the check wouldn’t see this work. In your own folder, take what CMake made out of the repository (“git rm -r --cached …”), name it in .gitignore, and commit both. Merge that into the copy, run “cmake -S . -B ${shellWord(build)}” there, then check again. This is not a test result.`;
 }
 
+/** The same for a build folder that isn't committed. */
+export function takenBuildProblem(
+  check: string,
+  build: string,
+  sources: string,
+  copy: string,
+): string {
+  return `could not run check "${check}": ${build}/CMakeCache.txt leads CMake to ${sources}. That isn’t the copy, so the check wouldn’t see this work. Delete ${build} in ${copy}, run “cmake -S . -B ${shellWord(build)}” there, then check again. This is not a test result.`;
+}
+
 /** For a check that builds or tests in a folder which git leaves out of copies. */
 export function missingBuildProblem(check: string, build: string, copy: string): string {
   return `could not run check "${check}": CMake hasn’t set up ${build} in the copy yet. Run “cmake -S . -B ${shellWord(build)}” in ${copy}, then check again. This is not a test result.`;

@@ -1,12 +1,13 @@
 import { existsSync } from "node:fs";
-import { realpath } from "node:fs/promises";
+import { readdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { literally } from "../../common/lib/literally.js";
-import { isPathInside } from "../platform/paths.js";
+import { isPathInside, realOrResolved } from "../platform/paths.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
+import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { readPackage } from "../sources/packageManager.js";
 import { checkInputKind } from "./checkInputKeys.js";
-import { buildElsewhereProblem, missingBuildProblem } from "./checkTexts.js";
+import { buildElsewhereProblem, missingBuildProblem, takenBuildProblem } from "./checkTexts.js";
 import { foldersWith } from "./linkedPackages.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
@@ -27,12 +28,22 @@ export async function buildProblem(
     if (!/make|ctest|ninja/.test(words + JSON.stringify(scripts))) return null;
   }
   const namesFolder = /\bcmake\s[^;&|]*(?:-B|--build|\.\.)|--test-dir/.test(words);
-  for (const folder of await foldersWith(copy, "CMakeCache.txt")) {
+  const committed = await foldersWith(copy, "CMakeCache.txt");
+  // Agents without a network take the operator's, for the packages in it.
+  const taken = (await readdir(copy).catch(() => [])).filter(
+    (name) => !committed.includes(name) && existsSync(path.join(copy, name, "CMakeCache.txt")),
+  );
+  const own = await repositoryOfCopy(copy);
+  for (const folder of [...committed, ...taken]) {
     // The words can also go to the folder around it first.
     const last = literally(path.posix.basename(folder));
     if (namesFolder && !new RegExp(`(?<![\\w-])${last}(?![\\w-])`).test(words)) continue;
     const sources = await sourcesOf(path.join(copy, folder), copy);
-    if (!isPathInside(sources, copy)) return buildElsewhereProblem(name, folder, sources);
+    if (committed.includes(folder)) {
+      if (!isPathInside(sources, copy)) return buildElsewhereProblem(name, folder, sources);
+    } else if (own !== null && isPathInside(sources, realOrResolved(own))) {
+      return takenBuildProblem(name, folder, sources, copy);
+    }
   }
   return null;
 }

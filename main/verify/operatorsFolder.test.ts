@@ -83,6 +83,20 @@ it("a committed build folder of CMake that names other sources stops the check",
   expect(await ask(copy, ["npm", "test"])).not.toBeNull();
 });
 
+it("a build folder of CMake that an agent took from the operator stops the check", async () => {
+  const { own, copy } = makeCopy({ "CMakeLists.txt": "", ".gitignore": "/build" });
+  repositoryAt(own).write({ "build/CMakeCache.txt": `CMAKE_HOME_DIRECTORY:INTERNAL=${own}\n` });
+  const library = path.join(folder.path, "library");
+  mkdirSync(library);
+  // Also built in the copy, but from sources that belong to neither.
+  repositoryAt(copy).write({ "a/CMakeCache.txt": `CMAKE_HOME_DIRECTORY:INTERNAL=${library}\n` });
+  expect(await ask(copy, ["make"])).toBeNull();
+  symlinkSync(path.join(own, "build"), path.join(copy, "build"));
+  const text = await ask(copy, ["ctest", "--test-dir", "build"]);
+  expect(text).toContain(`build/CMakeCache.txt leads CMake to ${own}.`);
+  expect(text).toContain(`Delete build in ${copy}, run “cmake -S . -B build” there, then check`);
+});
+
 it("a build folder of CMake that the copy lacks stops the check, since no tests in it would pass", async () => {
   const { copy } = makeCopy({ "CMakeLists.txt": "", "build/.gitkeep": "" });
   const test: Command = ["ctest", "--test-dir", "build", "-V"];
