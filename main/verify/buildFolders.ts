@@ -1,7 +1,7 @@
-import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { foldersWith } from "./linkedPackages.js";
 
 /**
  * Some tools keep what they have built in one place for several folders of a project. A check would then
@@ -16,7 +16,7 @@ export async function buildFolders(
     // Both are seen from the top of the tool's own project, and ignored by git in every project.
     TURBO_CACHE_DIR: ".turbo/cache",
     NX_CACHE_DIRECTORY: "node_modules/.cache/nx",
-    ...((await sharesCargoFolder(copy, inherited)) && cargoFolder(copy)),
+    ...((await sharesCargoFolder(copy, inherited)) && (await cargoFolder(copy))),
   };
 }
 
@@ -41,8 +41,10 @@ async function namesFolder(settings: string): Promise<boolean> {
   return CARGO_SETTING.test((await Promise.all(texts)).join("\n"));
 }
 
-function cargoFolder(copy: string): Record<string, string> {
-  // Seen from where Cargo starts, if the project lies deeper.
-  const folder = existsSync(path.join(copy, "Cargo.toml")) ? path.join(copy, "target") : "target";
+/** Beside the outermost project, since git ignores it there. */
+async function cargoFolder(copy: string): Promise<Record<string, string>> {
+  const parts = await foldersWith(copy, "Cargo.toml");
+  const [outermost = "."] = parts.sort((a, b) => a.length - b.length);
+  const folder = path.join(copy, outermost, "target");
   return { CARGO_TARGET_DIR: folder, CARGO_BUILD_BUILD_DIR: folder };
 }

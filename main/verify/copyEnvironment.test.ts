@@ -337,8 +337,10 @@ it("keeps what Cargo builds in the copy, where all of the operator's projects sh
     (await prepareEnvironment(copy.top, { inherited: { ...home, ...inherited } })).CARGO_TARGET_DIR;
   // Projects inside this one have folders of their own.
   expect(await cargo()).toBeUndefined();
-  expect(await cargo({ CARGO_TARGET_DIR: "/shared" })).toBe("target");
-  copy.write({ "Cargo.toml": "" });
+  // Git ignores it beside the project, wherever Cargo starts.
+  copy.commit({ "backend/Cargo.toml": "", "backend/api/Cargo.toml": "" });
+  expect(await cargo({ CARGO_TARGET_DIR: "/shared" })).toBe(`${copy.top}/backend/target`);
+  copy.commit({ "Cargo.toml": "" });
   expect(await cargo({ CARGO_BUILD_TARGET_DIR: "/shared" })).toBe(`${copy.top}/target`);
   for (const [file, setting] of [
     ["cargo/config.toml", '[build]\ntarget-dir = "/shared"\n'],
