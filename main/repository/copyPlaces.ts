@@ -1,7 +1,13 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { COPIES_SUFFIX, repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
-import { comparableName, pathSyntaxOf, sameFolder } from "../platform/paths.js";
+import {
+  comparableName,
+  isPathInside,
+  pathSyntaxOf,
+  realOrResolved,
+  sameFolder,
+} from "../platform/paths.js";
 import { gitFoldersOf, linkedWorktrees } from "./git/folders.js";
 
 /**
@@ -29,6 +35,17 @@ export async function repositoryOfCopy(folder: string): Promise<string | null> {
   if (existsSync(path.join(repository, ".git"))) return repository;
   // A board can name hundreds of copies that are gone.
   return existsSync(folder) ? await renamedRepositoryOf(folder).catch(() => null) : null;
+}
+
+/**
+ * Tells whether a real path lies in the operator's own folder or in another copy of the repository to which a
+ * copy belongs.
+ */
+export async function otherFoldersThan(copy: string): Promise<(place: string) => boolean> {
+  const repository = await repositoryOfCopy(copy);
+  const others = repository === null ? [] : [realOrResolved(repository), path.dirname(copy)];
+  return (place) =>
+    !isPathInside(place, copy) && others.some((other) => isPathInside(place, other));
 }
 
 /**

@@ -156,19 +156,23 @@ export function linkedPackageProblem(
   return `could not run check "${check}": through a link in the copy, ${name} is loaded from ${from}. That is your own folder, so the check wouldn’t see this work. Run “${removal(links)}” in ${copy}, then “${install}”, then check again. This is not a test result.`;
 }
 
-/** For a check that would build or test other sources than the copy's. */
-export function buildElsewhereProblem(check: string, build: string, sources: string): string {
-  return `could not run check "${check}": ${path.posix.join(build, "CMakeCache.txt")} was committed, and leads CMake to ${sources}. That isn’t the copy, so the check wouldn’t see this work. In your own folder, take what CMake made out of the repository (“git rm -r --cached …”), name it in .gitignore, and commit both. Merge that into the copy, run “cmake -S . -B ${shellWord(build)}” there, then check again. This is not a test result.`;
-}
-
-/** The same for a build folder that isn't committed. */
-export function takenBuildProblem(
+/** For a check that would build or test other sources than the copy's. `copy` is null if git has the folder. */
+export function buildElsewhereProblem(
   check: string,
   build: string,
   sources: string,
-  copy: string,
+  copy: string | null,
 ): string {
-  return `could not run check "${check}": ${build}/CMakeCache.txt leads CMake to ${sources}. That isn’t the copy, so the check wouldn’t see this work. Delete ${build} in ${copy}, run “cmake -S . -B ${shellWord(build)}” there, then check again. This is not a test result.`;
+  const advice =
+    copy === null
+      ? "In your own folder, take what CMake made out of the repository (“git rm -r --cached …”), name it in .gitignore, and commit both. Merge that into the copy"
+      : `Delete ${build} in ${copy}`;
+  return `could not run check "${check}": ${path.posix.join(build, "CMakeCache.txt")} leads CMake to ${sources}. That isn’t the copy, so the check wouldn’t see this work. ${advice}, run “cmake -S . -B ${shellWord(build)}” there, then check again. This is not a test result.`;
+}
+
+/** For a check that may have built there in a script. */
+export function buildsElsewhereNote(check: string, builds: readonly string[]): string {
+  return `CMake’s files in ${namesInWords(builds)} were committed, and lead to your own folder. If “${check}” builds there, it didn’t see this work: take them out of the repository`;
 }
 
 /** For a check that builds or tests in a folder which git leaves out of copies. */

@@ -7,6 +7,7 @@ import {
   repositoryAt,
   type TestFolder,
 } from "../repository/testing/testRepository.js";
+import { buildsElsewhere } from "./cmakeBuild.js";
 import { elsewhereProblem } from "./operatorsFolder.js";
 
 let folder: TestFolder;
@@ -58,9 +59,10 @@ it("a committed build folder of CMake that names other sources stops the check",
   }
   name(own);
   expect(await ask(copy, build)).toContain(
-    `build/CMakeCache.txt was committed, and leads CMake to ${own}.`,
+    `build/CMakeCache.txt leads CMake to ${own}. That isn’t the copy, so the check wouldn’t see this work. In your own folder, take what CMake made out of the repository`,
   );
-  expect(await ask(copy, ["make", "-B", "test"])).not.toBeNull();
+  expect(await ask(copy, ["make", "test"])).toBeNull();
+  expect(await buildsElsewhere(copy)).toEqual(["build"]);
   expect(await ask(copy, ["sh", "-c", "cmake -B build; cmake --build build"])).not.toBeNull();
   expect(await ask(copy, ["sh", "-c", "cd build && cmake --build ."])).not.toBeNull();
   expect(await ask(copy, ["cargo", "test"])).toBeNull();
@@ -68,8 +70,9 @@ it("a committed build folder of CMake that names other sources stops the check",
   // Where CMake was started among the sources, they hold its file too.
   writeFileSync(path.join(copy, "CMakeCache.txt"), `CMAKE_HOME_DIRECTORY:INTERNAL=${own}\n`);
   git("add", "--all");
-  expect(await ask(copy, ["cmake", "--build", "."])).not.toBeNull();
-  writeFileSync(path.join(copy, "package.json"), '{ "scripts": { "test": "vitest" } }');
+  for (const command of [["cmake", "--build", "."], ["make"], ["sh", "-c", "make && ctest"]]) {
+    expect(await ask(copy, command as Command)).not.toBeNull();
+  }
   const others: Command[] = [
     ["cmake", "-S", ".", "-B", "out"],
     ["cmake", "--build", "out"],
@@ -79,8 +82,6 @@ it("a committed build folder of CMake that names other sources stops the check",
   ];
   for (const command of others)
     expect([command, await ask(copy, command)]).toEqual([command, null]);
-  writeFileSync(path.join(copy, "package.json"), '{ "scripts": { "test": "make test" } }');
-  expect(await ask(copy, ["npm", "test"])).not.toBeNull();
 });
 
 it("a build folder of CMake that an agent took from the operator stops the check", async () => {
