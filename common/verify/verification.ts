@@ -26,7 +26,7 @@ export interface CheckResult {
   outputTail: string;
   timedOut: boolean;
   kind: CheckKind;
-  /** For a check that may have failed only because of its surroundings, such as what the copy lacks. */
+  /** For a check whose result may only come from its surroundings, such as what the copy lacks. */
   hint?: string;
   /** A command that may help, from any folder. */
   remedy?: string;

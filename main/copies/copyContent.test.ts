@@ -487,14 +487,15 @@ describe("a copy without hidden changes equals its commit", () => {
     mkdirSync(top);
     shop = repositoryAt(top);
     shop.write({ "index.js": "", ".env": "SECRET=1\n", "node_modules/a/index.js": "" });
+    shop.write({ "build/CMakeCache.txt": "", "build/shop": "" });
     expect(await makeRepository(top, { homeDir: folder.path })).toMatchObject({ state: "made" });
     const copy = await makeCopy();
     copy.write({ "node_modules/.bin/a": "", "node_modules/a/index.js": "" });
+    copy.write({ "build/CMakeCache.txt": "", "build/shop": "", "build/lib/a.o": "" });
     // The operator brought the first for the checks and has changed it, and the second exists only here.
     copy.write({ ".env": "SECRET=2\n", "api/.env.local": "SECRET=3\n" });
     expect(await beyond(copy)).toEqual([]);
-    copy.write({ "fixtures/server.pem": "" });
-    copy.commit({});
-    expect(await beyond(copy)).toEqual(["fixtures/server.pem"]);
+    copy.write({ "fixtures/server.pem": "", "out/CMakeCache.txt": "" });
+    expect(await beyond(copy)).toEqual(["fixtures/server.pem", "out/CMakeCache.txt"]);
   });
 });

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { appendFile, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
@@ -73,7 +74,11 @@ export async function newlyIgnored(view: CopyView, names: string[]): Promise<str
 /** Build tools put this into a folder whose content they can recreate. */
 const CACHE_SIGNATURE = "Signature: 8a477f597d28d172789f06886806bc55";
 
+/** CMake and older versions of Meson don't mark their build folder, but it has one of these. */
+const BUILD_SIGNS = ["CMakeCache.txt", "meson-private"];
+
 export async function isMarkedCache(folder: string): Promise<boolean> {
+  if (BUILD_SIGNS.some((name) => existsSync(path.join(folder, name)))) return true;
   const tag = await readRegularFileUpTo(path.join(folder, "CACHEDIR.TAG"), 4096).catch(() => "");
   return tag.toString().startsWith(CACHE_SIGNATURE);
 }

@@ -3,9 +3,10 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { dependencyFolderOf, ENVIRONMENT_PARTS } from "../repository/firstCommitRules.js";
 import type { StatusEntry } from "../repository/git/lists.js";
+import { runGit } from "../repository/git/runner.js";
 import type { CopyView } from "./copyView.js";
 import { foldersAround } from "./folderNames.js";
-import { ignoringLists, isMarkedCache } from "./ignoreLists.js";
+import { ignoredNames, ignoringLists, isMarkedCache } from "./ignoreLists.js";
 
 /**
  * Of the new files in a copy, those that tools made for themselves and can make again. `hiding` are
@@ -24,8 +25,12 @@ export async function namesMadeByTools(
     if (cache !== undefined) caches.add(cache);
   }
   for (const folder of hiding) {
-    if (await isMarked(path.join(view.top, folder))) caches.add(folder);
+    if (await isMarkedCache(path.join(view.top, folder))) caches.add(folder);
   }
+  // After "Make this a repository", only git's own list there names what CMake builds.
+  const builds = names.flatMap((name) => /^(.+\/)CMakeCache\.txt$/s.exec(name)?.[1] ?? []);
+  const ignored = await ignoredNames((...ask) => runGit(view.top, ...ask), builds);
+  for (const folder of builds) if (ignored.has(folder)) caches.add(folder);
   const environments = new Set(
     names
       .filter((name) => name.endsWith("/pyvenv.cfg"))
@@ -52,11 +57,6 @@ export async function namesMadeByTools(
 /** Folders that tools create with an ignore list for the whole folder, but without a mark. */
 const TOOL_CACHE =
   /^(?:.*?\/)?(?:\.husky\/_|\.(?:pytest|mypy|ruff)_cache|\.hypothesis|\.tox|htmlcov)\//s;
-
-async function isMarked(folder: string): Promise<boolean> {
-  // Older versions of Meson don't mark their build folder.
-  return existsSync(path.join(folder, "meson-private")) || (await isMarkedCache(folder));
-}
 
 export const isEnvironmentPart = (name: string) =>
   name === ".gitignore" || ENVIRONMENT_PARTS.includes(name.split("/", 1)[0] ?? "");

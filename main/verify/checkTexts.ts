@@ -228,9 +228,11 @@ export function usedServerNote(check: string, ports: readonly number[]): string 
   return `while “${check}” ran, somebody used ${used}, where a server of your own folder or of another copy answers. If these tests use it, stop it and run them again, since they didn’t see this work`;
 }
 
-/** The same beside a failure, where the window shows no caveats. */
-export function usedServerHint(note: string): string {
-  return `Before you send this work back: ${note}.`;
+/** Keeps a note of that kind in sight. Beside a failure, the window shows no others. */
+export function otherWorkHint(kind: "pass" | "fail", note: string): string {
+  return kind === "pass"
+    ? "Read the caveat before you accept this work."
+    : `Before you send this work back: ${note}.`;
 }
 
 /** For a check that passed without the files of submodules. */

@@ -6,7 +6,7 @@ import { otherFoldersThan } from "../repository/copyPlaces.js";
 import {
   buildsElsewhereNote,
   emptySubmodulesNote,
-  usedServerHint,
+  otherWorkHint,
   usedServerNote,
 } from "./checkTexts.js";
 import { buildsElsewhere } from "./cmakeBuild.js";
@@ -24,16 +24,16 @@ export async function withCopyNotes(
   const { result, ports } = await withUsedPorts(await otherFoldersThan(copy), run);
   const { name, kind, inputNotes = [] } = result;
   if (kind !== "pass" && kind !== "fail") return result;
-  const used = ports.length > 0 ? [usedServerNote(name, ports)] : [];
-  const empty = kind === "pass" ? await emptySubmodules(copy) : [];
-  const lacking = empty.length > 0 ? [emptySubmodulesNote(empty, fetchSubmodules(copy))] : [];
-  const builds = kind === "pass" ? await buildsElsewhere(copy) : [];
-  const notes = [
-    ...inputNotes,
-    ...used,
-    ...lacking,
-    ...(builds.length > 0 ? [buildsElsewhereNote(name, builds)] : []),
-  ];
-  const hint = result.hint ?? (kind === "fail" ? used.map(usedServerHint)[0] : undefined);
+  const elsewhere = ports.length > 0 ? [usedServerNote(name, ports)] : [];
+  const lacking: string[] = [];
+  if (kind === "pass") {
+    const builds = await buildsElsewhere(copy);
+    if (builds.length > 0) elsewhere.push(buildsElsewhereNote(name, builds));
+    const empty = await emptySubmodules(copy);
+    if (empty.length > 0) lacking.push(emptySubmodulesNote(empty, fetchSubmodules(copy)));
+  }
+  const notes = [...inputNotes, ...elsewhere, ...lacking];
+  const [note] = elsewhere;
+  const hint = result.hint ?? (note && otherWorkHint(kind, note));
   return { ...result, ...(notes.length > 0 && { inputNotes: notes }), ...(hint && { hint }) };
 }

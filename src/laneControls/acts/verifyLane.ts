@@ -39,9 +39,8 @@ export async function runLaneChecks(
   const { answer, warning } = outcome;
   const note = answer.signalAppended ? warning : UNRECORDED;
   const outputs = answer.checks
-    .filter(({ passed }) => !passed)
-    .map(({ name, outputTail, hint, remedy }) => {
-      return { name, output: cleanRunTail(outputTail).trim(), hint, remedy };
+    .map(({ name, passed, outputTail, hint, remedy }) => {
+      return { name, output: passed ? "" : cleanRunTail(outputTail).trim(), hint, remedy };
     })
     .filter(({ output, hint }) => output !== "" || hint);
   const { summary } = answer;
