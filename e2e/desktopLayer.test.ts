@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { RefusalError } from "../common/lib/refusals.js";
 import { createDesktop } from "../main/platform/browser/createDesktop.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
+import { messageBoxPage } from "../main/platform/browser/messageBox.js";
 import { PICKER_SIZE, pickerPage } from "../main/platform/browser/pickerPage.js";
 import type { AppWindow, Desktop } from "../main/platform/desktop.js";
 import { type Machine, openMachine, waitFor } from "./machine.js";
@@ -143,6 +144,16 @@ test("chooses no folder before the picker shows its first list", async () => {
     show({ path: "/shop", parent: "/", entries: [], problem: "" }, null);
     choose.click();`);
   expect(await dialog.evaluate("nextWish()")).toEqual({ kind: "choose", path: "/shop" });
+  dialog.destroy();
+  await dialog.closed;
+});
+
+test("shows a whole message in a window that a tiling desktop has made narrow", async () => {
+  const box = { kind: "information", title: "Quit", message: "Quit?", buttons: ["OK"] } as const;
+  const html = messageBoxPage({ ...box, cancelButton: 0 }, "light");
+  const narrow = { title: box.title, html, width: 400, height: 300, background: "#ffffff" };
+  const dialog = await desktop.dialogs.openPrompt(narrow);
+  expect(await dialog.evaluate("document.body.offsetWidth <= innerWidth")).toBe(true);
   dialog.destroy();
   await dialog.closed;
 });

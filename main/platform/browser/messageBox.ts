@@ -72,7 +72,7 @@ function answerByButton(cancelButton: number, quitButton?: number): void {
 const STYLE = `
 /* Its height is measured in this width, also while a scroll bar or a wider window is there. */
 html { overflow-x: hidden; }
-body { width: ${MESSAGE_BOX_WIDTH}px; }
+body { width: min(${MESSAGE_BOX_WIDTH}px, 100vw); }
 main { display: grid; grid-template-columns: 9px 1fr; gap: 12px; }
 i { width: 9px; height: 9px; margin-top: 5px; }
 .warning { border-radius: 1px; background: var(--pending); }
