@@ -24,9 +24,9 @@ test("counts only the first of several quick clicks on a button, wherever the ot
   // What has appeared where he selects a word.
   expect([click(word, 1), click(word, 2), click(run, 3)]).toEqual([true, true, false]);
   expect(press).toHaveBeenCalledTimes(4);
-  // Such as one that goes on to the next record.
+  // Such as one that goes on to the next record, whose text moves the button away.
   run.dataset.eachClick = "";
-  for (const detail of [1, 2, 3]) click(run, detail);
+  expect([click(run, 1), click(run, 2), click(word, 3)]).toEqual([true, false, false]);
   expect(press).toHaveBeenCalledTimes(7);
   expect([click(stop, 1), click(run, 2)]).toEqual([true, false]);
 });

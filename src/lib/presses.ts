@@ -4,6 +4,8 @@ let isByMouse = false;
 /** Whether one of the last quick clicks was on a button, and whether there were several. */
 let isOnButton = false;
 let isRepeated = false;
+/** Where the quick clicks began, if it is a button that goes on by one. */
+let stepButton: HTMLElement | null = null;
 
 document.addEventListener("pointerdown", () => (isByMouse = true), true);
 document.addEventListener("keydown", noteKey, true);
@@ -24,23 +26,25 @@ function noteClick(event: MouseEvent): void {
   const { detail, target } = event;
   // A screen reader presses like a mouse, but without counting.
   if (detail === 0) isByMouse = false;
-  const isHere = target instanceof Element && target.closest(BUTTONS) !== null;
+  const place = target instanceof Element ? target : null;
+  if (detail < 2) stepButton = place?.closest<HTMLElement>("[data-each-click]") ?? null;
+  const isHere = Boolean(place?.closest(BUTTONS));
   isOnButton = isHere || (detail > 1 && isOnButton);
   isRepeated = detail > 1 && isOnButton;
   ignoreRepeated(event);
 }
 
-const BUTTONS =
-  "button:not([data-each-click]), summary, [role=button], [role=option], [role^=menuitem]";
+const BUTTONS = "button, summary, [role=button], [role=option], [role^=menuitem]";
 
 /**
  * Many people double-click each button. Of several quick clicks, only the first counts: the others
  * would press what has just appeared there, or take the focus out of what it has opened. A button that
- * goes on by one has `data-each-click`.
+ * goes on by one has `data-each-click`: it gets all of them, also when what it shows has moved it.
  */
 export function ignoreRepeated(event: Event): void {
   // A first click has 1 here, and a key 0.
   if (!isRepeated || (event instanceof MouseEvent && event.detail < 2)) return;
   event.preventDefault();
   event.stopPropagation();
+  if (event.type === "click") stepButton?.click();
 }
