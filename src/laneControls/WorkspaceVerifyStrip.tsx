@@ -47,6 +47,7 @@ export function WorkspaceVerifyStrip(props: Props) {
   // Nobody blames the agent before he has read what its copy lacks.
   const hinted = outputs.find(({ hint }) => hint);
   const advised = state.kind === "infra_blocked" ? outputs[0] : hinted;
+  const isKept = props.isNext || hinted || phase?.kind === "noted";
   const hasNews = state.kind === "running" || isVerifyAttempted(state);
   const request =
     boardFolderPath && packetPath && workspacePath
@@ -54,7 +55,7 @@ export function WorkspaceVerifyStrip(props: Props) {
       : null;
   return (
     <div
-      className={classNames("stack verify-strip", (props.isNext || hinted) && "in-sight")}
+      className={classNames("stack verify-strip", isKept && "in-sight")}
       data-testid="verify-strip"
       data-state={state.kind}
     >

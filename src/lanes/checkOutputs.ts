@@ -1,6 +1,6 @@
 /**
- * Keeps the last output of failed checks, and hints on all. The record stores only their result, so
- * the page keeps these until the same copy is checked again.
+ * Keeps the last output of failed checks. The record stores only their result, so the page keeps
+ * the output until the same copy is checked again.
  */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";

@@ -13,4 +13,10 @@ test("the checks count as running until the page knows their result", async () =
   await runLaneChecks(act, { ...request, filePath: "/board/queue/TASK-1.md" }, readBoard);
   expect(await readBoard.mock.results[0]?.value).toBe("running");
   expect(act.phase()).toBeUndefined();
+
+  // What speaks against a pass stays in sight.
+  const hint = "Read the caveat.";
+  Object.assign(answer, { checks: [{ name: "e2e", passed: true, outputTail: "", hint }] });
+  await runLaneChecks(act, { ...request, filePath: "/board/queue/TASK-1.md" }, readBoard);
+  expect(act.phase()).toMatchObject({ kind: "noted", note: hint });
 });

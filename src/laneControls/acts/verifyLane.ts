@@ -37,10 +37,13 @@ export async function runLaneChecks(
     return;
   }
   const { answer, warning } = outcome;
-  const note = answer.signalAppended ? warning : UNRECORDED;
+  // Beside Accept, nobody would look for a caveat.
+  const caution = answer.checks.find(({ passed, hint }) => passed && hint)?.hint;
+  const note = answer.signalAppended ? (warning ?? caution) : UNRECORDED;
   const outputs = answer.checks
-    .map(({ name, passed, outputTail, hint, remedy }) => {
-      return { name, output: passed ? "" : cleanRunTail(outputTail).trim(), hint, remedy };
+    .filter(({ passed }) => !passed)
+    .map(({ name, outputTail, hint, remedy }) => {
+      return { name, output: cleanRunTail(outputTail).trim(), hint, remedy };
     })
     .filter(({ output, hint }) => output !== "" || hint);
   const { summary } = answer;
