@@ -39,13 +39,15 @@ export async function repositoryOfCopy(folder: string): Promise<string | null> {
 
 /**
  * Tells whether a real path lies in the operator's own folder or in another copy of the repository to which a
- * copy belongs.
+ * copy belongs. An empty one lies nowhere, and not in the folder in which the application was started.
  */
 export async function otherFoldersThan(copy: string): Promise<(place: string) => boolean> {
   const repository = await repositoryOfCopy(copy);
   const others = repository === null ? [] : [realOrResolved(repository), path.dirname(copy)];
   return (place) =>
-    !isPathInside(place, copy) && others.some((other) => isPathInside(place, other));
+    place !== "" &&
+    !isPathInside(place, copy) &&
+    others.some((other) => isPathInside(place, other));
 }
 
 /**

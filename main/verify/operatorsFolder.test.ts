@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -96,6 +96,14 @@ it("a build folder of CMake that an agent took from the operator stops the check
   const text = await ask(copy, ["ctest", "--test-dir", "build"]);
   expect(text).toContain(`build/CMakeCache.txt leads CMake to ${own}.`);
   expect(text).toContain(`Delete build in ${copy}, run “cmake -S . -B build” there, then check`);
+});
+
+it("a check without CMake runs where the application was started in the operator's folder", async () => {
+  const { own, copy } = makeCopy({ "package.json": "{}" });
+  const before = process.cwd();
+  onTestFinished(() => process.chdir(before));
+  process.chdir(own);
+  expect(await ask(copy, ["npm", "test"])).toBeNull();
 });
 
 it("a build folder of CMake that the copy lacks stops the check, since no tests in it would pass", async () => {
