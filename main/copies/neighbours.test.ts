@@ -15,9 +15,9 @@ beforeEach(() => {
 afterEach(() => folder.remove());
 
 it("links to the neighbours that a project needs, but not to its own folder or where it builds", async () => {
-  for (const name of ["shared", "tools", "other", "core", "net", "server", "shop-build"]) {
-    mkdirSync(path.join(folder.path, name));
-  }
+  const needed = ["api", "base", "core", "net", "shared"];
+  const others = ["bin", "other", "server", "shop-build", "site", "tools", "vendor"];
+  for (const name of [...needed, ...others]) mkdirSync(path.join(folder.path, name));
   makeTestRepository(path.join(folder.path, "api"), {
     "Cargo.toml": 'core = { path = "../core" }\nshop = { path = "../shop" }\n',
   });
@@ -27,6 +27,10 @@ it("links to the neighbours that a project needs, but not to its own folder or w
     "packages/web/tsconfig.json": '{ "extends": "../../../api/tsconfig.json" }',
     "packages/web/package.json":
       '{ "dependencies": { "other": "../../other", "tools": "../tools" } }',
+    "tsconfig.json":
+      '{ "compilerOptions": { "outDir": "../site/js" }, "extends": "../base/tsconfig.json" }',
+    "composer.json": '{ "config": { "vendor-dir": "../vendor" } }',
+    "CMakeLists.txt": "set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ../bin)\n",
     "go.mod": "replace (\n\ta => ../shop\n\tb => ../shop-worktrees\n\tc => ../lib\n)\n",
     "Shop/Shop.csproj": '<ProjectReference Include="..\\..\\net\\net.csproj" />',
     Makefile: "test:\n\tcmake --build ../shop-build && ctest --test-dir ../shop-build\n",
@@ -43,7 +47,7 @@ it("links to the neighbours that a project needs, but not to its own folder or w
   }
   await linkNeighbours(top, copy);
   await linkNeighbours(top, copy);
-  expect(readdirSync(copies).sort()).toEqual(["api", "codex-TASK-1", "core", "net", "shared"]);
+  expect(readdirSync(copies).sort()).toEqual([...needed, "codex-TASK-1"].sort());
   expect(realpathSync(path.join(copy, "../shared"))).toBe(path.join(folder.path, "shared"));
   expect(existsSync(path.join(folder.path, "shared/shared"))).toBe(false);
 });

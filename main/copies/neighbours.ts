@@ -33,9 +33,11 @@ const LISTS = [
   ...["Package.swift", "pnpm-workspace.yaml", "stack.yaml", "cabal.project", "deps.edn"],
 ];
 const WAYS_UP = [
-  ...["grep", "-I", "-z", "--only-matching", "--no-line-number", "--no-column", "--no-color", "-E"],
+  ...["grep", "-I", "-i", "-E", "-z", "--only-matching"],
+  ...["--no-line-number", "--no-column", "--no-color"],
+  // With the name of a setting that leads to output or to installed packages, and else with one character.
   // Those of .NET have backslashes on all systems.
-  ".?(\\.\\.[\\/])+[^][\\/\"'`:;,()<>{}[:space:]]+",
+  '((out(put_?)?(dir|file|path)|-dir")[^.,]*|.)?(\\.\\.[\\/])+[^][\\/"\'`:;,()<>{}[:space:]]+',
   ...["--", ...LISTS.map((name) => `:(glob)**/${name}`)],
 ];
 const SEARCH_LIMIT_MS = 5000;
@@ -43,7 +45,9 @@ const SEARCH_LIMIT_MS = 5000;
 /** The name of a file, and a way that leads from it to somewhere above. */
 function neighbourIn(found: string): string[] {
   const [file = "", said = ""] = found.split("\0");
-  // Commands of `package.json` and `composer.json` would replace what the operator has built there.
+  // Through a link, the copy would replace what the operator has built or installed there. Commands of
+  // `package.json` and `composer.json` would do it too.
+  if (/^(?:out|-dir)/i.test(said)) return [];
   if (file.endsWith(".json") && /^[ =]/.test(said)) return [];
   const [, ...ways] = said.split(/\.\.[\\/]/);
   return ways.length === file.split("/").length ? [ways.at(-1) ?? ""] : [];
