@@ -42,8 +42,9 @@ const BUTTONS = "button, summary, [role=button], [role=option], [role^=menuitem]
  * goes on by one has `data-each-click`: it gets all of them, also when what it shows has moved it.
  */
 export function ignoreRepeated(event: Event): void {
+  if (!isRepeated || event.defaultPrevented) return;
   // A first click has 1 here, and a key 0.
-  if (!isRepeated || (event instanceof MouseEvent && event.detail < 2)) return;
+  if (event instanceof MouseEvent && event.detail < 2) return;
   event.preventDefault();
   event.stopPropagation();
   if (event.type === "click") stepButton?.click();
