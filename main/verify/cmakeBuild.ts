@@ -19,9 +19,10 @@ export async function buildProblem(
 ): Promise<string | null> {
   const missing = missingBuild(copy, command);
   if (missing !== null) return missingBuildProblem(name, missing, copy);
-  const isElsewhere = await otherFoldersThan(copy);
   // Its sources aren't where it builds.
   const said = command.join(" ").replace(/-S +\S+/g, "");
+  if (BEGINS_ANEW.test(said)) return null;
+  const isElsewhere = await otherFoldersThan(copy);
   const words = said.split(/[\s"'=;&|()]+/);
   for (const word of BUILDS_HERE.test(said) ? [".", ...words] : words) {
     const sources = await sourcesOf(path.resolve(copy, word));
@@ -32,6 +33,8 @@ export async function buildProblem(
   return null;
 }
 
+/** Deletes what was committed, as it must in a copy. */
+const BEGINS_ANEW = /\b(?:rm|rmdir|remove_directory) |--fresh\b/;
 const BUILDS_HERE = /(?<![\w-])(?:make|ninja|ctest)(?![\w-])(?!.* (?:-C|--test-dir))/;
 
 /** The committed ones, in which scripts can build too. */

@@ -78,6 +78,8 @@ it("a committed build folder of CMake that names other sources stops the check",
     ["cmake", "--build", "out"],
     ["ctest", "--test-dir", "out"],
     ["sh", "-c", "cmake -S . -B out && cmake --build out && ctest --test-dir out"],
+    ["sh", "-c", "rm -rf build && cmake -S . -B build && ctest --test-dir build"],
+    ["cmake", "--fresh", "-S", ".", "-B", "build"],
     ["npm", "test"],
   ];
   for (const command of others)
