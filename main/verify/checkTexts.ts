@@ -163,11 +163,15 @@ export function buildElsewhereProblem(
   sources: string,
   copy: string | null,
 ): string {
+  const problem = `could not run check "${check}": ${path.posix.join(build, "CMakeCache.txt")} leads CMake to ${sources}. That isn’t the copy, so the check wouldn’t see this work.`;
+  if (path.isAbsolute(build)) {
+    return `${problem} In .corvane/verify.json, name a folder in the copy, such as “build”. This is not a test result.`;
+  }
   const advice =
     copy === null
       ? "In your own folder, take what CMake made out of the repository (“git rm -r --cached …”), name it in .gitignore, and commit both. Merge that into the copy"
       : `Delete ${build} in ${copy}`;
-  return `could not run check "${check}": ${path.posix.join(build, "CMakeCache.txt")} leads CMake to ${sources}. That isn’t the copy, so the check wouldn’t see this work. ${advice}, run “cmake -S . -B ${shellWord(build)}” there, then check again. This is not a test result.`;
+  return `${problem} ${advice}, run “cmake -S . -B ${shellWord(build)}” there, then check again. This is not a test result.`;
 }
 
 /** For a check that may have built there in a script. */

@@ -19,11 +19,13 @@ export async function buildProblem(
 ): Promise<string | null> {
   const missing = missingBuild(copy, command);
   if (missing !== null) return missingBuildProblem(name, missing, copy);
-  // Its sources aren't where it builds.
-  const said = command.join(" ").replace(/-S +\S+/g, "");
+  const said = command.join(" ");
   if (BEGINS_ANEW.test(said)) return null;
   const isElsewhere = await otherFoldersThan(copy);
-  const words = said.split(/[\s"'=;&|()]+/);
+  // Its sources aren't where it builds. A word can be a path with blanks, or a whole script.
+  const words = command.flatMap((word, at) =>
+    command[at - 1] === "-S" ? [] : [word, ...word.replace(/-S +\S+/g, "").split(/[\s"'=;&|()]+/)],
+  );
   for (const word of BUILDS_HERE.test(said) ? [".", ...words] : words) {
     const sources = await sourcesOf(path.resolve(copy, word));
     if (!isElsewhere(sources)) continue;

@@ -98,6 +98,12 @@ it("a build folder of CMake that an agent took from the operator stops the check
   const text = await ask(copy, ["ctest", "--test-dir", "build"]);
   expect(text).toContain(`build/CMakeCache.txt leads CMake to ${own}.`);
   expect(text).toContain(`Delete build in ${copy}, run “cmake -S . -B build” there, then check`);
+  // Nobody may delete the operator's, or set it up for the copy.
+  const his = await ask(copy, ["cmake", "--build", path.join(own, "build")]);
+  expect(his).toContain(
+    "wouldn’t see this work. In .corvane/verify.json, name a folder in the copy",
+  );
+  expect(his).not.toContain("Delete");
 });
 
 it("a check without CMake runs where the application was started in the operator's folder", async () => {
