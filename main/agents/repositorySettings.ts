@@ -17,6 +17,7 @@ import {
 } from "../../common/lib/json.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
+import { selfAndAncestors } from "../platform/folderOverlap.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { normalizedPath, realOrResolved } from "../platform/paths.js";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
@@ -184,7 +185,7 @@ async function checksIn(folder: string, read: Reader): Promise<string[]> {
 }
 
 async function collect(copy: string, repository: string, read: Reader): Promise<SettingsFiles> {
-  const above = parentFolders(copy).map((each) => path.join(each, TOOL_SERVERS));
+  const above = selfAndAncestors(path.dirname(copy)).map((each) => path.join(each, TOOL_SERVERS));
   const files = new Map<string, string>();
   const add = async (name: string, reading: Promise<string | null>) => {
     // Git may write other line ends into a copy.
@@ -197,11 +198,6 @@ async function collect(copy: string, repository: string, read: Reader): Promise<
   await add(local, textAt(local));
   if (files.get(local) === files.get(LOCAL_SETTINGS)) files.delete(local);
   return files;
-}
-
-function parentFolders(folder: string): string[] {
-  const parent = path.dirname(folder);
-  return parent === folder ? [] : [parent, ...parentFolders(parent)];
 }
 
 async function textAt(file: string): Promise<string | null> {

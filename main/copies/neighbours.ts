@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { symlink } from "node:fs/promises";
 import path from "node:path";
-import { isPathInside, realOrResolved } from "../platform/paths.js";
+import { realOrResolved } from "../platform/paths.js";
+import { otherFoldersThan } from "../repository/copyPlaces.js";
 import { tryGit } from "../repository/git/runner.js";
 
 /**
@@ -11,14 +12,13 @@ import { tryGit } from "../repository/git/runner.js";
 export async function linkNeighbours(repository: string, copy: string): Promise<void> {
   const copies = path.dirname(copy);
   // Through a link to the operator's own folder, checks would test that.
-  const others = [repository, copies].map(realOrResolved);
+  const isOwn = await otherFoldersThan(realOrResolved(copy));
   const searched = new Set([copy]);
   for (const folder of searched) {
     const said = await tryGit(folder, WAYS_UP, { timeLimitMs: SEARCH_LIMIT_MS });
     for (const name of new Set((said ?? "").split("\n").flatMap(neighbourIn))) {
       const place = path.join(path.dirname(repository), name);
-      const real = realOrResolved(place);
-      if (!existsSync(place) || others.some((other) => isPathInside(real, other))) continue;
+      if (!existsSync(place) || isOwn(realOrResolved(place))) continue;
       await symlink(place, path.join(copies, name), "junction").catch(() => {});
       searched.add(place);
     }

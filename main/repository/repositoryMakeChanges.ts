@@ -125,7 +125,7 @@ async function writeExclude(
 /**
  * Ignores the folders in which Python keeps a project's packages, whatever their names, and those in which
  * CMake builds it: a copy's would build the operator's own sources. Beginners also start CMake among
- * their sources, so only the name shows that a folder holds nothing else, unless CMake's list lies there.
+ * their sources, so such a folder must be called after building, and have no `CMakeLists.txt`.
  */
 async function excludingMadeFolders(top: string): Promise<string | GitFailure> {
   const builds = ["*build*/CMakeCache.txt", "build/*/CMakeCache.txt"];

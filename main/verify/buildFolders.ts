@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import path from "node:path";
+import { selfAndAncestors } from "../platform/folderOverlap.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { foldersWith } from "./linkedPackages.js";
 
@@ -24,11 +25,8 @@ export async function buildFolders(
 async function sharesCargoFolder(copy: string, inherited: NodeJS.ProcessEnv): Promise<boolean> {
   if (Object.keys(inherited).some((name) => CARGO_VARIABLE.test(name))) return true;
   if (await namesFolder(path.join(copy, ".cargo"))) return false;
-  const settings = [inherited.CARGO_HOME || path.join(homedir(), ".cargo")];
-  for (let folder = copy; folder !== path.dirname(folder); ) {
-    folder = path.dirname(folder);
-    settings.push(path.join(folder, ".cargo"));
-  }
+  const above = selfAndAncestors(path.dirname(copy)).map((folder) => path.join(folder, ".cargo"));
+  const settings = [inherited.CARGO_HOME || path.join(homedir(), ".cargo"), ...above];
   return (await Promise.all(settings.map(namesFolder))).includes(true);
 }
 

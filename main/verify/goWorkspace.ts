@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { copyFile } from "node:fs/promises";
 import path from "node:path";
+import { selfAndAncestors } from "../platform/folderOverlap.js";
 import { isPathInside } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
@@ -13,8 +14,8 @@ export async function goWorkspace(
   repository: string,
   copy: string,
 ): Promise<Record<string, string>> {
-  const above = folderWith("go.work", copy);
-  if (above === null || above === copy) return {};
+  const above = selfAndAncestors(copy).find((folder) => existsSync(path.join(folder, "go.work")));
+  if (above === undefined || above === copy) return {};
   const list = await readRegularFile(path.join(above, "go.work"), "utf8").catch(() => "");
   const own = list.replace(LISTED, (_, bare?: string, quoted?: string) => {
     const place = path.resolve(above, bare ?? quoted ?? "");
@@ -33,9 +34,3 @@ export async function goWorkspace(
 
 /** The ways to other folders in such a file. They begin with a dot, and can be quoted. */
 const LISTED = /(?<=^|\s)(?:(\.{1,2}(?:\/\S*)?)(?=\s|$)|["`](\.{1,2}(?:\/[^"`\n]*)?)["`])/g;
-
-function folderWith(name: string, folder: string): string | null {
-  if (existsSync(path.join(folder, name))) return folder;
-  const parent = path.dirname(folder);
-  return parent === folder ? null : folderWith(name, parent);
-}
