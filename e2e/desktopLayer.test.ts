@@ -134,30 +134,6 @@ test("closes a page that another program opens in the running browser", async ()
   expect(lastBeat).not.toContain("object");
 });
 
-test("chooses no folder before the picker shows its first list", async () => {
-  const title = "Choose a folder";
-  const html = pickerPage({ title, button: "Use folder", allow: "folders" }, [], "light");
-  const picker = { title, html, ...PICKER_SIZE, background: "#ffffff" };
-  const dialog = await desktop.dialogs.openPrompt(picker);
-  await dialog.evaluate(`choose.click();
-    entries.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
-    show({ path: "/shop", parent: "/", entries: [], problem: "" }, null);
-    choose.click();`);
-  expect(await dialog.evaluate("nextWish()")).toEqual({ kind: "choose", path: "/shop" });
-  dialog.destroy();
-  await dialog.closed;
-});
-
-test("shows a whole message in a window that a tiling desktop has made narrow", async () => {
-  const box = { kind: "information", title: "Quit", message: "Quit?", buttons: ["OK"] } as const;
-  const html = messageBoxPage({ ...box, cancelButton: 0 }, "light");
-  const narrow = { title: box.title, html, width: 400, height: 300, background: "#ffffff" };
-  const dialog = await desktop.dialogs.openPrompt(narrow);
-  expect(await dialog.evaluate("document.body.offsetWidth <= innerWidth")).toBe(true);
-  dialog.destroy();
-  await dialog.closed;
-});
-
 test("opens a dialog again while the answered one before it is still closing, and over the window", async () => {
   const ask = (over: Promise<void>) =>
     desktop.dialogs.showMessage({
@@ -207,4 +183,29 @@ test("remembers the size of a window from before it was maximized", async () => 
   expect(window.normalBounds()).toEqual(before);
   window.restore();
   await waitFor("the restored window", () => !window.isMaximized());
+});
+
+// These dialogs belong to no window, so none gets the focus back from them.
+test("chooses no folder before the picker shows its first list", async () => {
+  const title = "Choose a folder";
+  const html = pickerPage({ title, button: "Use folder", allow: "folders" }, [], "light");
+  const picker = { title, html, ...PICKER_SIZE, background: "#ffffff" };
+  const dialog = await desktop.dialogs.openPrompt(picker);
+  await dialog.evaluate(`choose.click();
+    entries.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+    show({ path: "/shop", parent: "/", entries: [], problem: "" }, null);
+    choose.click();`);
+  expect(await dialog.evaluate("nextWish()")).toEqual({ kind: "choose", path: "/shop" });
+  dialog.destroy();
+  await dialog.closed;
+});
+
+test("shows a whole message in a window that a tiling desktop has made narrow", async () => {
+  const box = { kind: "information", title: "Quit", message: "Quit?", buttons: ["OK"] } as const;
+  const html = messageBoxPage({ ...box, cancelButton: 0 }, "light");
+  const narrow = { title: box.title, html, width: 400, height: 300, background: "#ffffff" };
+  const dialog = await desktop.dialogs.openPrompt(narrow);
+  expect(await dialog.evaluate("document.body.offsetWidth <= innerWidth")).toBe(true);
+  dialog.destroy();
+  await dialog.closed;
 });
