@@ -11,7 +11,7 @@ export async function buildApplication(folder = "build"): Promise<void> {
     build(pageBridge(folder)),
     build(mainProcess(folder)),
     buildCompanions(`${folder}/connect`),
-    cp("main/verify/python", `${folder}/main/python`, { recursive: true }),
+    cp("main/verify/surroundings/python", `${folder}/main/python`, { recursive: true }),
     cp("build-resources", `${folder}/build-resources`, { recursive: true }),
   ]);
 }

@@ -13,7 +13,7 @@ const LONG = [
   "main/board/packets/packetFile.test.ts",
   "main/platform/processes.test.ts",
   "main/repository/git/runner.test.ts",
-  "main/runs/reclaim.test.ts",
+  "main/runs/leftovers/reclaim.test.ts",
   "main/runs/runLog.test.ts",
   "main/runs/runStops.test.ts",
   "main/merging/laneDiff.test.ts",

@@ -60,7 +60,7 @@ interface AgentProgram {
  *
  * A new program needs its row, and then what the compiler asks for:
  * - in `main/agents/wakeCommands.ts` the statements that open it on the desktop;
- * - in `main/runs/headlessCommand.ts` the command of a supervised run, if it has `managedRun`;
+ * - in `main/runs/command/headlessCommand.ts` the command of a supervised run, if it has `managedRun`;
  * - in `main/agents/settingsFolders.ts` where it keeps its settings;
  * - in `main/agents/agentAuthProbe.ts` how it is asked whether it is signed in;
  * - in `companions/connect/main.ts` the settings file to which the tool server is added.

@@ -2,8 +2,8 @@ import type { RunCheckRequest } from "../../common/runs/runs.js";
 import { findAgentProgram } from "../agents/agentProcess.js";
 import { agentNameOnBoard, findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { assertBoardPathSafe } from "../record/boardPathSafety.js";
-import { assertBelowBrake } from "./brakeReservations.js";
-import { programOfRun } from "./headlessCommand.js";
+import { assertBelowBrake } from "./budget/brakeReservations.js";
+import { programOfRun } from "./command/headlessCommand.js";
 
 /**
  * Throws when this computer would refuse the run whatever its task is. It is asked before a task is

@@ -8,8 +8,8 @@ import {
   textsIn,
 } from "../../common/lib/json.js";
 import { NOTHING, type OutputReader, type Printed } from "./agentOutput.js";
+import { usageReport } from "./budget/reportedUsage.js";
 import { ClaudeUsage } from "./claudeUsage.js";
-import { usageReport } from "./reportedUsage.js";
 
 /** With these arguments, Claude Code prints what it does as it happens, one JSON object a line. */
 export const CLAUDE_EVENTS = ["--output-format", "stream-json", "--verbose"];

@@ -1,10 +1,14 @@
 import { RUN_TAIL_MAX_CHARS, RUN_WORDS_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
 import { deleteReplaced, takeIntoPacks } from "../repository/git/packs.js";
 import type { OutputReader } from "./agentOutput.js";
-import { type BrakeReservation, dropReservation } from "./brakeReservations.js";
-import { takeReturn, takeReturnLater } from "./lateReturns.js";
-import type { PrintedSignals } from "./printedReturn.js";
-import type { RunSlotTicket } from "./resourceGovernor.js";
+import { type BrakeReservation, dropReservation } from "./budget/brakeReservations.js";
+import type { RunSlotTicket } from "./budget/resourceGovernor.js";
+import { closeReturn, readOpenReturn } from "./command/stagedTaskFiles.js";
+import { removeRunTempDir } from "./leftovers/runTempLifecycle.js";
+import { watchWhatIsLeft } from "./leftovers/unwatchedRuns.js";
+import { takeReturn, takeReturnLater } from "./returns/lateReturns.js";
+import type { PrintedSignals } from "./returns/printedReturn.js";
+import { closingSignalInCopy, ingestRunReturn } from "./returns/runReturn.js";
 import { supervisorNote } from "./runLog.js";
 import {
   type ActiveRun,
@@ -13,10 +17,6 @@ import {
   emitRun,
   recordFinishedRun,
 } from "./runRecords.js";
-import { closingSignalInCopy, ingestRunReturn } from "./runReturn.js";
-import { removeRunTempDir } from "./runTempLifecycle.js";
-import { closeReturn, readOpenReturn } from "./stagedTaskFiles.js";
-import { watchWhatIsLeft } from "./unwatchedRuns.js";
 
 /** What a run needs at its end, to process the return and release what it holds. */
 export interface RunMeans {

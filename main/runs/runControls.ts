@@ -3,6 +3,7 @@ import { waitWhile } from "../platform/heldFiles.js";
 import type { ProgramResult } from "../platform/processes.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { runTaskkill } from "../platform/processStops.js";
+import { stopUnwatchedRun, takeUpRunsOfListedBoard } from "./leftovers/unwatchedRuns.js";
 import { readRunHistory } from "./runHistory.js";
 import { startRun } from "./runManager.js";
 import {
@@ -16,7 +17,6 @@ import {
   unwatchedRuns,
 } from "./runRecords.js";
 import { stopStartedRun } from "./runStops.js";
-import { stopUnwatchedRun, takeUpRunsOfListedBoard } from "./unwatchedRuns.js";
 
 /** How long the end of a process may take after it was stopped. */
 const END_TIME_MS = 2000;

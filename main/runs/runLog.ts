@@ -3,8 +3,8 @@ import { readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { RUN_LOG_MAX_BYTES, type RunRecord } from "../../common/runs/runs.js";
 import { BoundedFile } from "./boundedFile.js";
-import type { HeadlessCommand } from "./headlessCommand.js";
-import { RUN_LOG_FIRST_WORDS, USAGE_AT_END_BYTES } from "./reportedUsage.js";
+import { RUN_LOG_FIRST_WORDS, USAGE_AT_END_BYTES } from "./budget/reportedUsage.js";
+import type { HeadlessCommand } from "./command/headlessCommand.js";
 import { runLogFolder } from "./runFolders.js";
 import { invalidateRunHistory } from "./runHistory.js";
 

@@ -1,6 +1,6 @@
 import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { readRegularFileEnd } from "../platform/regularFiles.js";
-import { RUN_LOG_FIRST_WORDS } from "./reportedUsage.js";
+import { RUN_LOG_FIRST_WORDS } from "./budget/reportedUsage.js";
 
 /** The end of a run's output, for runs whose output wasn't read until the end. */
 export async function readRunLogTail(logPath: string): Promise<string> {

@@ -11,13 +11,13 @@ import { laneTarget } from "../board/lanes/fields.js";
 import { holdRecord } from "../board/lanes/holdRecords.js";
 import { startProgram } from "../platform/processes.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
-import { brakeReservationCounts } from "./brakeReservations.js";
-import { activeSlotCount, queuedCount } from "./resourceGovernor.js";
-import { approveRunCommand, describeRunCommand } from "./runCommandConsent.js";
+import { brakeReservationCounts } from "./budget/brakeReservations.js";
+import { activeSlotCount, queuedCount } from "./budget/resourceGovernor.js";
+import { approveRunCommand, describeRunCommand } from "./command/runCommandConsent.js";
+import { tempRoot } from "./leftovers/runTempLifecycle.js";
 import { listRuns, retryRun, stopRun } from "./runControls.js";
 import { startRun } from "./runManager.js";
 import { activeRuns, flushRunHistory, setRunEventSink } from "./runRecords.js";
-import { tempRoot } from "./runTempLifecycle.js";
 import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 
 /** Waits until the run has ended and everything is saved. */

@@ -17,21 +17,30 @@ import {
   placeOnBoard,
   requireStartedBoard,
 } from "../record/boardPathSafety.js";
-import { prepareEnvironment } from "../verify/copyEnvironment.js";
+import { prepareEnvironment } from "../verify/surroundings/copyEnvironment.js";
 import { plainOutput } from "./agentOutput.js";
 import {
   type BrakeReservation,
   checkBrakeAgain,
   dropReservation,
   reserveAtBrake,
-} from "./brakeReservations.js";
+} from "./budget/brakeReservations.js";
+import { acquireRunSlot, type RunSlotTicket } from "./budget/resourceGovernor.js";
 import { ClaudeOutput } from "./claudeOutput.js";
-import { withVariablesInside } from "./codexVariables.js";
-import { type HeadlessCommand, resolveHeadlessExec } from "./headlessCommand.js";
+import { withVariablesInside } from "./command/codexVariables.js";
+import { type HeadlessCommand, resolveHeadlessExec } from "./command/headlessCommand.js";
+import { orderedCommands, pythonPathOfChecks } from "./command/orderedCommands.js";
+import { assertRunCommandApproved } from "./command/runCommandConsent.js";
+import { spawnAgent } from "./command/spawnAgent.js";
+import { stagedPaths, stageTaskFiles } from "./command/stagedTaskFiles.js";
+import { isUntrusted, withTrustedSettings } from "./command/trustedSettings.js";
+import {
+  createRunTempDir,
+  registerRunChild,
+  removeRunTempDir,
+} from "./leftovers/runTempLifecycle.js";
+import { lookAtUnwatchedRuns, takeUpUnendedRuns } from "./leftovers/unwatchedRuns.js";
 import { type RunLane, refuseIfLaneLive, releaseLane, reserveLane } from "./oneRunPerLane.js";
-import { orderedCommands, pythonPathOfChecks } from "./orderedCommands.js";
-import { acquireRunSlot, type RunSlotTicket } from "./resourceGovernor.js";
-import { assertRunCommandApproved } from "./runCommandConsent.js";
 import { runLogFolder } from "./runFolders.js";
 import { newestRunId } from "./runHistory.js";
 import { pruneRunLogs, RunLog, runLogHeader, supervisorNote } from "./runLog.js";
@@ -51,11 +60,6 @@ import {
   startInputs,
 } from "./runRecords.js";
 import { superviseRun } from "./runSupervision.js";
-import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempLifecycle.js";
-import { spawnAgent } from "./spawnAgent.js";
-import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
-import { isUntrusted, withTrustedSettings } from "./trustedSettings.js";
-import { lookAtUnwatchedRuns, takeUpUnendedRuns } from "./unwatchedRuns.js";
 
 export const CANCELLED_BEFORE_START =
   "Cancelled before the agent was started; nothing was spawned.";

@@ -1,11 +1,11 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import { tempRoot } from "./leftovers/runTempLifecycle.js";
 import { listRuns, retryRun, stopRun } from "./runControls.js";
 import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { listLiveRuns } from "./runsAtQuit.js";
-import { tempRoot } from "./runTempLifecycle.js";
 import { makeRunBoard } from "./testing/runBoard.js";
 import { processesAt, refuseSignals } from "./testing/runProcesses.js";
 

@@ -4,15 +4,15 @@ import { RUN_TAIL_MAX_CHARS, RUN_WORDS_MAX_CHARS, type RunRecord } from "../../c
 import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
 import { type OutputReader, type Printed, plainOutput } from "./agentOutput.js";
-import { takeReportedUsage } from "./brakeReservations.js";
+import { takeReportedUsage } from "./budget/brakeReservations.js";
+import { tooOldFor } from "./command/headlessCommand.js";
 import { endWithoutExit, finishRun, type RunMeans } from "./finishRun.js";
-import { tooOldFor } from "./headlessCommand.js";
 import { handOverAtExit } from "./outputHandover.js";
-import { PrintedReturn, type PrintedSignals } from "./printedReturn.js";
 import { wasCommitRefused } from "./refusedCommit.js";
+import { PrintedReturn, type PrintedSignals } from "./returns/printedReturn.js";
+import { printedReturnReader } from "./returns/runReturn.js";
 import { supervisorNote } from "./runLog.js";
 import { type ActiveRun, closingLogs, emitRun } from "./runRecords.js";
-import { printedReturnReader } from "./runReturn.js";
 import { showLeftProcesses } from "./runStops.js";
 
 /**

@@ -9,7 +9,7 @@ import { benchLimit, medianMs } from "../../tools/benchLimits.js";
 import { startProgram } from "../platform/processes.js";
 import { eventPathOf } from "../record/headRecords.js";
 import { writeLongLog } from "../record/testing/longLog.js";
-import { measureRunLogs } from "./boardUsage.js";
+import { measureRunLogs } from "./budget/boardUsage.js";
 import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { openRunBoard } from "./testing/runBoard.js";

@@ -10,18 +10,18 @@ import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { testProgram } from "../platform/testing/testProgram.js";
 import { eventPathOf, verifyEventChain } from "../record/headRecords.js";
+import { readOwnChildRegistry } from "./leftovers/ownChildren.js";
+import { planRunTempSweep, tempRoot } from "./leftovers/runTempLifecycle.js";
+import { takeUpEarlierRuns } from "./leftovers/unwatchedRuns.js";
 import { refuseIfLaneLive } from "./oneRunPerLane.js";
-import { readOwnChildRegistry } from "./ownChildren.js";
+import { signalBlocks } from "./returns/signalBlocks.js";
 import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
 import { readRunHistory } from "./runHistory.js";
 import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { listLiveRuns, stopLiveRuns } from "./runsAtQuit.js";
-import { planRunTempSweep, tempRoot } from "./runTempLifecycle.js";
-import { signalBlocks } from "./signalBlocks.js";
 import { makeRunBoard, printReturn } from "./testing/runBoard.js";
 import { processesAt } from "./testing/runProcesses.js";
-import { takeUpEarlierRuns } from "./unwatchedRuns.js";
 
 function startApp(input: RunStartInput) {
   const app = spawn(process.execPath, [testProgram("quittingApp"), JSON.stringify(input)], {

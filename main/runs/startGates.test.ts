@@ -5,12 +5,12 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import type { AgentAuthState, AgentEntry } from "../../common/agents/agents.js";
 import { setRunConsentStorePath } from "../agents/launchConsent.js";
-import { assertAgentSignedInForRun } from "./runAuthGate.js";
+import { assertAgentSignedInForRun } from "./command/runAuthGate.js";
 import {
   approveRunCommand,
   assertRunCommandApproved,
   describeRunCommand,
-} from "./runCommandConsent.js";
+} from "./command/runCommandConsent.js";
 
 let root: string;
 let board: string;

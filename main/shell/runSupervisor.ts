@@ -1,10 +1,10 @@
 import { join } from "node:path";
 import { setRunConsentStorePath } from "../agents/launchConsent.js";
-import { loadBudgetCeilingIntoEnv } from "../runs/budgetCeiling.js";
+import { loadBudgetCeilingIntoEnv } from "../runs/budget/budgetCeiling.js";
+import { surveyAtStartUp } from "../runs/leftovers/startupLeftovers.js";
 import { listRuns, stopRun } from "../runs/runControls.js";
 import { flushRunHistory, type RunEventSink, setRunEventSink } from "../runs/runRecords.js";
 import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "../runs/runsAtQuit.js";
-import { surveyAtStartUp } from "../runs/startupLeftovers.js";
 import type { Shell } from "./shell.js";
 import type { RunSupervisor } from "./supervisedRuns.js";
 import { createTaskbarPainter } from "./taskbar.js";

@@ -8,7 +8,7 @@ import { isProcessAlive } from "../platform/processFacts.js";
 import { sleepFor } from "../platform/testing/sleep.js";
 import { repositoryAt } from "../repository/testing/testRepository.js";
 import { runCheck } from "./checkRunner.js";
-import { missingToolOf } from "./missingTools.js";
+import { missingToolOf } from "./missing/missingTools.js";
 
 let copy: string;
 beforeEach(async () => {

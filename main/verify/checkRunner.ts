@@ -32,11 +32,16 @@ import {
   startProblem,
   stoppedProblem,
 } from "./checkTexts.js";
-import { prepareEnvironment } from "./copyEnvironment.js";
-import { missingSettingsOf } from "./missingSettings.js";
-import { type EndedCheck, foundNoTests, installOfPart, missingToolOf } from "./missingTools.js";
-import { isPlainPath, type PythonNotes, readPythonNotes } from "./pythonNotes.js";
-import { pythonPathOf } from "./pythonSources.js";
+import { missingSettingsOf } from "./missing/missingSettings.js";
+import {
+  type EndedCheck,
+  foundNoTests,
+  installOfPart,
+  missingToolOf,
+} from "./missing/missingTools.js";
+import { prepareEnvironment } from "./surroundings/copyEnvironment.js";
+import { isPlainPath, type PythonNotes, readPythonNotes } from "./surroundings/pythonNotes.js";
+import { pythonPathOf } from "./surroundings/pythonSources.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
 /** The application quit during a verification. Nothing is recorded for it. */

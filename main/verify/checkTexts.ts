@@ -5,9 +5,9 @@ import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import { needsCmd } from "./checkLaunch.js";
 import type { CheckProgramLookup } from "./checkProgram.js";
-import type { LinkedPackage } from "./linkedPackages.js";
-import type { MissingSettings } from "./missingSettings.js";
-import type { MissingTool } from "./missingTools.js";
+import type { LinkedPackage } from "./missing/linkedPackages.js";
+import type { MissingSettings } from "./missing/missingSettings.js";
+import type { MissingTool } from "./missing/missingTools.js";
 
 /** Sentences for checks that gave no verdict. The companion program uses the same ones. */
 

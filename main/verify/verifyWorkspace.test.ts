@@ -10,7 +10,7 @@ import {
   type TestFolder,
   type TestRepository,
 } from "../repository/testing/testRepository.js";
-import { captureConfigPin } from "./examPin.js";
+import { captureConfigPin } from "./inputs/examPin.js";
 import { type CheckInputsBasis, runningCheckIn, verifyWorkspace } from "./verifyWorkspace.js";
 
 let folder: TestFolder;

@@ -9,8 +9,9 @@ import type { Exam } from "../copies/examFiles.js";
 import { namesIgnoredAt } from "../copies/ignoreLists.js";
 import { comparableName } from "../platform/paths.js";
 import { askGit } from "../repository/git/runner.js";
-import { checkInputKeys, foldersAbove, programInputKeys, unique } from "./checkInputKeys.js";
-import { readCheckInputs } from "./checkInputs.js";
+import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
+import { checkInputKeys, foldersAbove, programInputKeys, unique } from "./inputs/checkInputKeys.js";
+import { readCheckInputs } from "./inputs/checkInputs.js";
 import {
   type CheckInputChange,
   classifyCheckInputChanges,
@@ -19,7 +20,7 @@ import {
   isEdit,
   keysToAskGitAbout,
   trackedCleanPaths,
-} from "./checkInputsCompare.js";
+} from "./inputs/checkInputsCompare.js";
 import {
   checkInputsProblem,
   installedProgramNote,
@@ -28,11 +29,10 @@ import {
   PACKAGES_CAVEAT,
   unnotedNote,
   unusablePinProblem,
-} from "./checkInputTexts.js";
-import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
-import { withCopyNotes } from "./copyNotes.js";
-import { npmSettingsKeys } from "./npmSettingsFiles.js";
-import { elsewhereProblem } from "./operatorsFolder.js";
+} from "./inputs/checkInputTexts.js";
+import { npmSettingsKeys } from "./inputs/npmSettingsFiles.js";
+import { withCopyNotes } from "./missing/copyNotes.js";
+import { elsewhereProblem } from "./missing/operatorsFolder.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
 
 /** What the inputs of the checks are compared with. */

@@ -33,11 +33,11 @@ import {
   type CheckInputsAhead,
   captureConfigPin,
   noteCheckInputsAhead,
-} from "../../verify/examPin.js";
-import { laterChecksOf } from "../../verify/laterChecks.js";
-import { fetchSubmodules } from "../../verify/missingTools.js";
-import { missingPackagesOf } from "../../verify/packageInstall.js";
-import { bringEnvironmentsOfParts } from "../../verify/pythonEnvironment.js";
+} from "../../verify/inputs/examPin.js";
+import { laterChecksOf } from "../../verify/inputs/laterChecks.js";
+import { fetchSubmodules } from "../../verify/missing/missingTools.js";
+import { missingPackagesOf } from "../../verify/missing/packageInstall.js";
+import { bringEnvironmentsOfParts } from "../../verify/surroundings/pythonEnvironment.js";
 import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
 import { claimCopy } from "../lanes/copyHolder.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";

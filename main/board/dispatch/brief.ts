@@ -8,7 +8,7 @@ import type { StateRead } from "../../../common/board/packet/states.js";
 import { singleLine } from "../../../common/lib/signalText.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { type MergeConflict, REBASE_ON } from "../../merging/mergePreview.js";
-import type { LaterChecks } from "../../verify/laterChecks.js";
+import type { LaterChecks } from "../../verify/inputs/laterChecks.js";
 import { RETURN_TEMPLATE } from "../returns/returnTemplate.js";
 
 /** The content of the brief that an agent gets with a dispatch. */

@@ -5,7 +5,7 @@ import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../copies/check
 import type { DispatchPin, ExamConfigHashes } from "../../copies/dispatchPin.js";
 import { examOf } from "../../copies/examFiles.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import { examFilesOf, isSameExam, readConfigHashes } from "../../verify/examPin.js";
+import { examFilesOf, isSameExam, readConfigHashes } from "../../verify/inputs/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 
 /**

@@ -6,8 +6,8 @@ import type { RunStartInput } from "../../../common/runs/runs.js";
 import { dispatchOf, pinOf } from "../../board/lanes/testing/chain.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
-import { ABSOLUTE_MAX_CONCURRENCY } from "../capacityPlan.js";
-import { acquireRunSlot, activeSlotCount, type RunSlotTicket } from "../resourceGovernor.js";
+import { ABSOLUTE_MAX_CONCURRENCY } from "../budget/capacityPlan.js";
+import { acquireRunSlot, activeSlotCount, type RunSlotTicket } from "../budget/resourceGovernor.js";
 import { stopRun } from "../runControls.js";
 import { activeRuns, flushRunHistory, unwatchedRuns } from "../runRecords.js";
 

@@ -4,8 +4,8 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
 import type { RunRecord } from "../../../common/runs/runs.js";
+import { createRunTempDir, registerRunChild } from "../leftovers/runTempLifecycle.js";
 import { createRunRecord } from "../runRecords.js";
-import { createRunTempDir, registerRunChild } from "../runTempLifecycle.js";
 
 /** The command lines of all processes with this home folder, except the test itself. */
 export function processesAt(home = process.env.HOME): string[] {

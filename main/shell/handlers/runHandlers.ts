@@ -12,12 +12,18 @@ import {
   budgetCeilingFromEnv,
   currentStartBrake,
   setBudgetCeiling,
-} from "../../runs/budgetCeiling.js";
-import { assertSpawnWithinBudget, measureBoardBurn } from "../../runs/budgetGuard.js";
+} from "../../runs/budget/budgetCeiling.js";
+import { assertSpawnWithinBudget, measureBoardBurn } from "../../runs/budget/budgetGuard.js";
+import { describeGovernor } from "../../runs/budget/resourceGovernor.js";
 import { assertRunCanBegin } from "../../runs/canRunBegin.js";
-import { describeGovernor } from "../../runs/resourceGovernor.js";
-import { assertAgentSignedInForRun } from "../../runs/runAuthGate.js";
-import { approveRunCommand, describeRunCommand } from "../../runs/runCommandConsent.js";
+import { assertAgentSignedInForRun } from "../../runs/command/runAuthGate.js";
+import { approveRunCommand, describeRunCommand } from "../../runs/command/runCommandConsent.js";
+import { judgeRepositorySettings, repositorySettings } from "../../runs/command/trustedSettings.js";
+import {
+  reclaimLeftovers,
+  settledStartupSurvey,
+  surveyLeftovers,
+} from "../../runs/leftovers/startupLeftovers.js";
 import {
   listRunsForBoard,
   NOT_RETRYABLE,
@@ -27,12 +33,6 @@ import {
 } from "../../runs/runControls.js";
 import { startRun } from "../../runs/runManager.js";
 import { publicRunInput } from "../../runs/runRecords.js";
-import {
-  reclaimLeftovers,
-  settledStartupSurvey,
-  surveyLeftovers,
-} from "../../runs/startupLeftovers.js";
-import { judgeRepositorySettings, repositorySettings } from "../../runs/trustedSettings.js";
 import { budgetCeilingFile } from "../runSupervisor.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";

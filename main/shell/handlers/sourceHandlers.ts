@@ -8,7 +8,7 @@ import { scanSource } from "../../sources/sourceScanner.js";
 import {
   proposeVerifyConfig,
   writeProposedVerifyConfig,
-} from "../../verify/verifyConfigProposal.js";
+} from "../../verify/proposal/verifyConfigProposal.js";
 import type { Shell } from "../shell.js";
 import { makeRepositoryFromApp, pickSource } from "../sourcePicker.js";
 import type { RequestHandlers } from "./requestHandlers.js";
