@@ -3,9 +3,9 @@ import { realpath } from "node:fs/promises";
 import path from "node:path";
 import { readRegularFileUpTo } from "../../platform/regularFiles.js";
 import { otherFoldersThan } from "../../repository/copyPlaces.js";
+import { foldersWith } from "../../repository/git/foldersWith.js";
 import { buildElsewhereProblem, missingBuildProblem } from "../checkTexts.js";
 import type { VerifyCheck } from "../verifyConfig.js";
-import { foldersWith } from "./linkedPackages.js";
 
 /**
  * A build folder of CMake belongs to the sources for which it was made, wherever it lies. One that was

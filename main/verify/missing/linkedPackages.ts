@@ -2,8 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { isPathInside } from "../../platform/paths.js";
-import { namesIn } from "../../repository/git/lists.js";
-import { askGit } from "../../repository/git/runner.js";
+import { foldersWith } from "../../repository/git/foldersWith.js";
 
 /** A package of Node.js that the copy's code would load from the operator's sources. */
 export interface LinkedPackage {
@@ -78,12 +77,6 @@ async function installationsIn(
 ): Promise<string[]> {
   const parts = new Set([".", ...(await foldersWith(copy, list))]);
   return [...parts].map((part) => path.posix.join(part, INSTALLED[list]));
-}
-
-/** The folders that hold a committed file of this name, relative to the copy. */
-export async function foldersWith(copy: string, file: string): Promise<string[]> {
-  const files = await askGit(copy, ["ls-files", "-z", "--", `:(glob)**/${file}`]);
-  return files.ok ? namesIn(files.value).map((name) => path.posix.dirname(name)) : [];
 }
 
 /** The packages that are links. No others can lead to sources elsewhere. */

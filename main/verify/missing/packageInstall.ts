@@ -2,8 +2,8 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { isJsonObject } from "../../../common/lib/json.js";
 import { type ToldCommand, toldCommand } from "../../../common/repository/toldCommand.js";
+import { foldersWith } from "../../repository/git/foldersWith.js";
 import { readPackage, type SourcePackage } from "../../sources/packageManager.js";
-import { foldersWith } from "./linkedPackages.js";
 
 /** How the packages of a project in Node.js get into a copy. */
 interface PackageInstall {

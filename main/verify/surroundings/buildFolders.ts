@@ -2,7 +2,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { selfAndAncestors } from "../../platform/folderOverlap.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
-import { foldersWith } from "../missing/linkedPackages.js";
+import { foldersWith } from "../../repository/git/foldersWith.js";
 
 /**
  * Some tools keep what they have built in one place for several folders of a project. A check would then
