@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, realpathSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import {
   makeTestFolder,
   makeTestRepository,
+  repositoryAt,
   type TestFolder,
 } from "../repository/testing/testRepository.js";
 import { linkNeighbours } from "./neighbours.js";
@@ -19,7 +20,7 @@ it("links to the neighbours that a project needs, but not to its own folder or w
   const others = ["bin", "other", "server", "shop-build", "site", "tools", "vendor"];
   for (const name of [...needed, ...others]) mkdirSync(path.join(folder.path, name));
   makeTestRepository(path.join(folder.path, "api"), {
-    "Cargo.toml": 'core = { path = "../core" }\nshop = { path = "../shop" }\n',
+    "Cargo.toml": 'core = { path = "../core" }\n',
   });
   const { top, git } = makeTestRepository(path.join(folder.path, "shop"), {
     "package.json": `{ "dependencies": { "shared": "file:../shared", "gone": "file:../gone" },
@@ -50,4 +51,65 @@ it("links to the neighbours that a project needs, but not to its own folder or w
   expect(readdirSync(copies).sort()).toEqual([...needed, "codex-TASK-1"].sort());
   expect(realpathSync(path.join(copy, "../shared"))).toBe(path.join(folder.path, "shared"));
   expect(existsSync(path.join(folder.path, "shared/shared"))).toBe(false);
+});
+
+/** Makes a project with these files among its neighbours, and a copy of it. Returns the names of its links. */
+async function linksOf(files: Record<string, string>): Promise<string[]> {
+  const top = path.join(folder.path, "web");
+  const { git } = makeTestRepository(top, files);
+  const copy = path.join(folder.path, "web-worktrees", "codex-TASK-1");
+  git("worktree", "add", "--quiet", copy);
+  await linkNeighbours(top, copy);
+  return readdirSync(path.dirname(copy)).filter((name) => name !== path.basename(copy));
+}
+
+it("doesn't link to neighbours that need the project themselves, also through others", async () => {
+  const needs = (name: string) => ({
+    "package.json": `{ "dependencies": { "x": "file:../${name}" } }`,
+  });
+  const neighbours = repositoryAt(folder.path);
+  for (const [name, needed] of [
+    ["a", "b"],
+    ["b", "web"],
+    ["c", "d"],
+    ["d", "c"],
+  ] as const) {
+    neighbours.write({ [`${name}/package.json`]: needs(needed)["package.json"] });
+  }
+  const files = { ...needs("a"), "tsconfig.json": '{ "extends": "../c/tsconfig.json" }' };
+  expect(await linksOf(files)).toEqual(["c", "d"]);
+});
+
+it.each([
+  ["vite.config.ts", 'outDir: path.resolve(import.meta.dirname, "../api/public"),'],
+  ["vite.config.js", "root: 'src', build: { outDir: '../../api/public', emptyOutDir: true }"],
+  ["webpack.config.js", 'path: path.join(__dirname, "../api/public"),'],
+  ["angular.json", '"outputPath": { "base": "../api/wwwroot", "browser": "" }'],
+  ["jest.config.mjs", "coverageDirectory: '../api/coverage'"],
+  ["package.json", '{ "scripts": { "build": "babel src --out-dir ../api/lib" } }'],
+  ["CMakeLists.txt", "set(CMAKE_INSTALL_PREFIX $ENV{PWD}/../api)"],
+  ["../shared/tsconfig.json", '{ "compilerOptions": { "declarationDir": "../api/types" } }'],
+])("doesn't link to a neighbour into which %s builds: %s", async (file, text) => {
+  for (const name of ["api", "shared"]) mkdirSync(path.join(folder.path, name));
+  const tsconfig = '{ "include": ["src", "../api/src", "../shared/src"] }';
+  expect(await linksOf({ "tsconfig.json": tsconfig, [file]: text })).toEqual(["shared"]);
+});
+
+it("keeps its links when all have moved, and mends those that led to a full path", async () => {
+  const [old, moved] = ["old", "new"].map((name) => path.join(folder.path, name)) as [
+    string,
+    string,
+  ];
+  const copy = "shop-worktrees/codex-TASK-1";
+  repositoryAt(old).write({
+    ...{ "core/a": "", "shared/a": "" },
+    [`${copy}/go.mod`]: "replace (\n\ta => ../core\n\tb => ../shared\n)\n",
+  });
+  symlinkSync(path.join(old, "core"), path.join(old, "shop-worktrees/core"));
+  await linkNeighbours(path.join(old, "shop"), path.join(old, copy));
+  renameSync(old, moved);
+  const lead = (name: string) => existsSync(path.join(moved, copy, "..", name, "a"));
+  expect(["core", "shared"].map(lead)).toEqual([false, true]);
+  await linkNeighbours(path.join(moved, "shop"), path.join(moved, copy));
+  expect(["core", "shared"].map(lead)).toEqual([true, true]);
 });

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { symlink } from "node:fs/promises";
+import { rm, symlink } from "node:fs/promises";
 import path from "node:path";
 import { realOrResolved } from "../platform/paths.js";
 import { otherFoldersThan } from "../repository/copyPlaces.js";
@@ -11,18 +11,38 @@ import { tryGit } from "../repository/git/runner.js";
  */
 export async function linkNeighbours(repository: string, copy: string): Promise<void> {
   const copies = path.dirname(copy);
-  // Through a link to the operator's own folder, checks would test that.
   const isOwn = await otherFoldersThan(realOrResolved(copy));
-  const searched = new Set([copy]);
-  for (const folder of searched) {
+  const needs = new Map<string, string[]>([[copy, []]]);
+  const outputs: string[] = [];
+  for (const [folder, needed] of needs) {
     const said = await tryGit(folder, WAYS_UP, { timeLimitMs: SEARCH_LIMIT_MS });
-    for (const name of new Set((said ?? "").split("\n").flatMap(neighbourIn))) {
+    for (const { name, isOutput } of (said ?? "").split("\n").flatMap(neighbourIn)) {
       const place = path.join(path.dirname(repository), name);
-      if (!existsSync(place) || isOwn(realOrResolved(place))) continue;
-      await symlink(place, path.join(copies, name), "junction").catch(() => {});
-      searched.add(place);
+      (isOutput ? outputs : needed).push(place);
+      if (isOutput || !existsSync(place) || isOwn(realOrResolved(place))) continue;
+      if (!needs.has(place)) needs.set(place, []);
     }
   }
+  needs.delete(copy);
+  for (const place of needs.keys()) {
+    // Through such links, checks would replace what the operator has built or installed there, or test
+    // his own folder.
+    if (outputs.includes(place)) continue;
+    if (neededFrom(place, needs).some((other) => isOwn(realOrResolved(other)))) continue;
+    const link = path.join(copies, path.basename(place));
+    // Links made by earlier versions lead nowhere once the projects have moved.
+    if (!existsSync(link)) await rm(link, { force: true }).catch(() => {});
+    // Node.js makes it absolute where Windows needs that.
+    const way = path.relative(realOrResolved(copies), place);
+    await symlink(way, link, "junction").catch(() => {});
+  }
+}
+
+/** The folder, what it needs, and what that needs. */
+function neededFrom(folder: string, needs: ReadonlyMap<string, string[]>): string[] {
+  const found = new Set([folder]);
+  for (const place of found) for (const other of needs.get(place) ?? []) found.add(other);
+  return [...found];
 }
 
 /** Files that say what a project needs. Others also name folders to which they write. */
@@ -32,23 +52,34 @@ const LISTS = [
   ...["pom.xml", "settings.gradle*", "*.csproj", "*.sln", "*.props", "pubspec.yaml", "mix.exs"],
   ...["Package.swift", "pnpm-workspace.yaml", "stack.yaml", "cabal.project", "deps.edn"],
 ];
+/** These only say where it is built. Other ways in them are often patterns or commands. */
+const BUILD_SETTINGS = ["*.config.*", "angular.json"];
+/** The names of settings that lead to what is built or installed. */
+const OUTPUTS = [
+  "(out(put)?|dist|declaration|coverage|reports)[_-]?(dir|file|path)",
+  ...["install_prefix", '-dir"', '"base"', "path: [a-z._(]*dirname,?"],
+].join("|");
 const WAYS_UP = [
-  ...["grep", "-I", "-i", "-E", "-z", "--only-matching"],
+  // Neighbours needn't be repositories.
+  ...["grep", "--no-index", "-I", "-i", "-E", "-z", "--only-matching"],
   ...["--no-line-number", "--no-column", "--no-color"],
-  // With the name of a setting that leads to output or to installed packages, and else with one character.
-  // Those of .NET have backslashes on all systems.
-  '((out(put_?)?(dir|file|path)|-dir")[^.,]*|.)?(\\.\\.[\\/])+[^][\\/"\'`:;,()<>{}[:space:]]+',
-  ...["--", ...LISTS.map((name) => `:(glob)**/${name}`)],
+  // With such a name, and else with one character. A comma ends a setting, except in
+  // `resolve(__dirname, "../api")`. The ways of .NET have backslashes on all systems.
+  `((${OUTPUTS})(\\.?[^.,&;]|(name|\\(\\)),)*|.)?(\\.\\.[\\/])+[^][\\/"'\`:;,()<>{}[:space:]]+`,
+  ...["--", ...[...LISTS, ...BUILD_SETTINGS].map((name) => `:(glob)**/${name}`)],
 ];
 const SEARCH_LIMIT_MS = 5000;
 
 /** The name of a file, and a way that leads from it to somewhere above. */
-function neighbourIn(found: string): string[] {
+function neighbourIn(found: string): { name: string; isOutput: boolean }[] {
   const [file = "", said = ""] = found.split("\0");
-  // Through a link, the copy would replace what the operator has built or installed there. Commands of
-  // `package.json` and `composer.json` would do it too.
-  if (/^(?:out|-dir)/i.test(said)) return [];
-  if (file.endsWith(".json") && /^[ =]/.test(said)) return [];
-  const [, ...ways] = said.split(/\.\.[\\/]/);
-  return ways.length === file.split("/").length ? [ways.at(-1) ?? ""] : [];
+  const [before = "", ...ways] = said.split(/\.\.[\\/]/);
+  const neighbour = { name: ways.at(-1) ?? "", isOutput: before.length > 1 };
+  const depth = file.split("/").length;
+  // Some tools see it from a folder below.
+  if (neighbour.isOutput) return ways.length >= depth ? [neighbour] : [];
+  // Commands of `package.json` and `composer.json` would write there too.
+  const isCommand = file.endsWith(".json") && /[ =]/.test(before);
+  if (isCommand || /\.config\.[^/]*$|angular\.json$/.test(file)) return [];
+  return ways.length === depth ? [neighbour] : [];
 }
