@@ -312,8 +312,10 @@ it("lists the copy in place of the operator's folder where a Go workspace lies a
   const above = repositoryAt(folder.path);
   above.write({ "go.work": "go 1.21\n\nuse ./other\n" });
   expect(await goWork()).toBe("off");
+  copy.write({ "api/go.mod": "" });
   above.write({
-    "go.work": 'use (\n\t"./shöp/api" // ours\n\t./shared\n)\nreplace a.b/c => ../c\n',
+    "go.work":
+      'use (\n\t"./shöp/api" // ours\n\t./shöp/draft\n\t./shared\n)\nreplace a.b/c => ../c\n',
   });
   expect(readFileSync((await goWork()) ?? "", "utf8")).toBe(
     `use (\n\t"${copy.top}/api" // ours\n\t"${folder.path}/shared"\n)\nreplace a.b/c => "${path.resolve(folder.path, "../c")}"\n`,

@@ -17,11 +17,17 @@ export async function goWorkspace(
   const above = selfAndAncestors(copy).find((folder) => existsSync(path.join(folder, "go.work")));
   if (above === undefined || above === copy) return {};
   const list = await readRegularFile(path.join(above, "go.work"), "utf8").catch(() => "");
-  const own = list.replace(LISTED, (_, bare?: string, quoted?: string) => {
+  const lines = list.split("\n").flatMap((line) => {
+    const [way, bare, quoted] = LISTED.exec(line) ?? [];
+    if (way === undefined) return [line];
     const place = path.resolve(above, bare ?? quoted ?? "");
     const isOwn = isPathInside(place, repository);
-    return JSON.stringify(isOwn ? path.join(copy, path.relative(repository, place)) : place);
+    const module = isOwn ? path.join(copy, path.relative(repository, place)) : place;
+    // Go refuses a list with one that isn't there. He may have committed it later, or not at all.
+    if (isOwn && !existsSync(path.join(module, "go.mod"))) return [];
+    return [line.replace(way, () => JSON.stringify(module))];
   });
+  const own = lines.join("\n");
   if (!own.includes(JSON.stringify(copy).slice(0, -1))) return { GOWORK: "off" };
   const file = `${copy}.work`;
   await copyFile(path.join(above, "go.work.sum"), `${file}.sum`).catch(() => {});
@@ -32,5 +38,5 @@ export async function goWorkspace(
   return { GOWORK: isWritten ? file : "off" };
 }
 
-/** The ways to other folders in such a file. They begin with a dot, and can be quoted. */
-const LISTED = /(?<=^|\s)(?:(\.{1,2}(?:\/\S*)?)(?=\s|$)|["`](\.{1,2}(?:\/[^"`\n]*)?)["`])/g;
+/** The way to another folder in a line of such a file. It begins with a dot, and can be quoted. */
+const LISTED = /(?<=^|\s)(?:(\.{1,2}(?:\/\S*)?)(?=\s|$)|["`](\.{1,2}(?:\/[^"`\n]*)?)["`])/;
