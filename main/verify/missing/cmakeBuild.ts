@@ -22,21 +22,22 @@ export async function buildProblem(
   const said = command.join(" ");
   if (BEGINS_ANEW.test(said)) return null;
   const isElsewhere = await otherFoldersThan(copy);
-  // Its sources aren't where it builds. A word can be a path with blanks, or a whole script.
-  const words = command.flatMap((word, at) =>
-    command[at - 1] === "-S" ? [] : [word, ...word.replace(/-S +\S+/g, "").split(/[\s"'=;&|()]+/)],
-  );
-  for (const word of BUILDS_HERE.test(said) ? [".", ...words] : words) {
-    const sources = await sourcesOf(path.resolve(copy, word));
+  const named = [...command.join("\n").matchAll(FOLDER)];
+  const folders = named.map(([, whole, word]) => whole ?? word ?? "");
+  for (const folder of BUILDS_HERE.test(said) ? [".", ...folders] : folders) {
+    const sources = await sourcesOf(path.resolve(copy, folder));
     if (!isElsewhere(sources)) continue;
-    const isCommitted = (await foldersWith(copy, CACHE)).includes(path.posix.normalize(word));
-    return buildElsewhereProblem(name, word, sources, isCommitted ? null : copy);
+    const isCommitted = (await foldersWith(copy, CACHE)).includes(path.posix.normalize(folder));
+    return buildElsewhereProblem(name, folder, sources, isCommitted ? null : copy);
   }
   return null;
 }
 
 /** Deletes what was committed, as it must in a copy. */
 const BEGINS_ANEW = /\b(?:rm|rmdir|remove_directory) |--fresh\b/;
+/** What stands behind these, whole if it is an argument or in quotes. Other words can name a library's. */
+const FOLDER =
+  /(?<![\w-])(?:--(?:build|install|test-dir|directory)|-[BCp]|cd|pushd)(?:(?:\n|[ =]*["'])([^\n"']+)|[ =]*([^\s"'=;&|()]+))/g;
 const BUILDS_HERE = /(?<![\w-])(?:make|ninja|ctest)(?![\w-])(?!.* (?:-C|--test-dir))/;
 
 /** The committed ones, in which scripts can build too. */

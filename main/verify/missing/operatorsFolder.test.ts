@@ -64,7 +64,8 @@ it("a committed build folder of CMake that names other sources stops the check",
   expect(await ask(copy, ["make", "test"])).toBeNull();
   expect(await buildsElsewhere(copy)).toEqual(["build"]);
   expect(await ask(copy, ["sh", "-c", "cmake -B build; cmake --build build"])).not.toBeNull();
-  expect(await ask(copy, ["sh", "-c", "cd build && cmake --build ."])).not.toBeNull();
+  expect(await ask(copy, ["sh", "-c", "cd 'build' && cmake --build ."])).not.toBeNull();
+  expect(await ask(copy, ["make", "-Cbuild"])).not.toBeNull();
   expect(await ask(copy, ["cargo", "test"])).toBeNull();
 
   // Where CMake was started among the sources, they hold its file too.
@@ -74,13 +75,13 @@ it("a committed build folder of CMake that names other sources stops the check",
     expect(await ask(copy, command as Command)).not.toBeNull();
   }
   const others: Command[] = [
-    ["cmake", "-S", ".", "-B", "out"],
+    ["cmake", "-S", ".", "-B", "out", "-Dfmt_DIR=build"],
     ["cmake", "--build", "out"],
     ["ctest", "--test-dir", "out"],
     ["sh", "-c", "cmake -S . -B out && cmake --build out && ctest --test-dir out"],
     ["sh", "-c", "rm -rf build && cmake -S . -B build && ctest --test-dir build"],
     ["cmake", "--fresh", "-S", ".", "-B", "build"],
-    ["npm", "test"],
+    ["npm", "run", "build"],
   ];
   for (const command of others)
     expect([command, await ask(copy, command)]).toEqual([command, null]);
