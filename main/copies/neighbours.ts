@@ -60,13 +60,14 @@ const OUTPUTS = [
   ...["install_prefix", '-dir"', '"base"', "path: [a-z._(]*dirname,?"],
 ].join("|");
 const WAYS_UP = [
-  // Neighbours needn't be repositories.
-  ...["grep", "--no-index", "-I", "-i", "-E", "-z", "--only-matching"],
+  // Neighbours needn't be repositories. Those that are ignore the lists of installed packages.
+  ...["grep", "--no-index", "--exclude-standard", "-I", "-i", "-E", "-z", "--only-matching"],
   ...["--no-line-number", "--no-column", "--no-color"],
   // With such a name, and else with one character. A comma ends a setting, except in
   // `resolve(__dirname, "../api")`. The ways of .NET have backslashes on all systems.
   `((${OUTPUTS})(\\.?[^.,&;]|(name|\\(\\)),)*|.)?(\\.\\.[\\/])+[^][\\/"'\`:;,()<>{}[:space:]]+`,
   ...["--", ...[...LISTS, ...BUILD_SETTINGS].map((name) => `:(glob)**/${name}`)],
+  ":(exclude,glob)**/node_modules/**",
 ];
 const SEARCH_LIMIT_MS = 5000;
 
