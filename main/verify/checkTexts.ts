@@ -232,11 +232,9 @@ export function usedServerNote(check: string, ports: readonly number[]): string 
   return `while “${check}” ran, somebody used ${used}, where a server of your own folder or of another copy answers. If these tests use it, stop it and run them again, since they didn’t see this work`;
 }
 
-/** Keeps a note of that kind in sight. Beside a failure, the window shows no others. */
-export function otherWorkHint(kind: "pass" | "fail", note: string): string {
-  return kind === "pass"
-    ? "Read the caveat before you accept this work."
-    : `Before you send this work back: ${note}.`;
+/** Keeps a caveat in sight. Beside a failure the window shows no others, and a pass hides them. */
+export function caveatHint(kind: "pass" | "fail", caveat: string): string {
+  return `Before you ${kind === "pass" ? "accept this work" : "send this work back"}: ${caveat}.`;
 }
 
 /** For a check that passed without the files of submodules. */

@@ -60,7 +60,7 @@ it.runIf(process.platform === "linux")(
     const usedOwn = `while “e2e” ran, somebody used port ${own}, where a server`;
     const passed = await asked(open(own));
     expect(passed).toMatchObject({ kind: "pass", inputNotes: [expect.stringContaining(usedOwn)] });
-    expect(passed.hint).toBe("Read the caveat before you accept this work.");
+    expect(passed.hint).toContain(`Before you accept this work: ${usedOwn}`);
     expect(await asked(`${open(others)} process.exit(1)`)).toMatchObject({
       kind: "fail",
       inputNotes: [expect.stringContaining(`used port ${others},`)],

@@ -5,8 +5,8 @@ import { withUsedPorts } from "../../platform/usedPorts.js";
 import { otherFoldersThan } from "../../repository/copyPlaces.js";
 import {
   buildsElsewhereNote,
+  caveatHint,
   emptySubmodulesNote,
-  otherWorkHint,
   usedServerNote,
 } from "../checkTexts.js";
 import { buildsElsewhere } from "./cmakeBuild.js";
@@ -34,6 +34,6 @@ export async function withCopyNotes(
   }
   const notes = [...inputNotes, ...elsewhere, ...lacking];
   const [note] = elsewhere;
-  const hint = result.hint ?? (note && otherWorkHint(kind, note));
+  const hint = result.hint ?? (note && caveatHint(kind, note));
   return { ...result, ...(notes.length > 0 && { inputNotes: notes }), ...(hint && { hint }) };
 }
