@@ -1,6 +1,6 @@
 import { addTo } from "../../common/lib/groups.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
-import { type BeyondEntry, compareWithHead, isUnpushed } from "./copyContent.js";
+import { type BeyondEntry, type CopyContent, compareWithHead, isUnpushed } from "./copyContent.js";
 import type { CopyView } from "./copyView.js";
 import { inWholeFolders } from "./folderNames.js";
 import { newlyIgnored } from "./ignoreLists.js";
@@ -25,8 +25,8 @@ interface Uncommitted extends BeyondEntry {
 /** The code of a file that git ignores only since the lane began. */
 const NEWLY_IGNORED = "!!";
 
-export async function uncommittedIn(view: CopyView): Promise<Uncommitted[]> {
-  const { beyond, ignored } = await compareWithHead(view);
+export async function uncommittedIn(view: CopyView, content?: CopyContent): Promise<Uncommitted[]> {
+  const { beyond, ignored } = content ?? (await compareWithHead(view));
   const leftOut = await newlyIgnored(view, ignored);
   const entries: BeyondEntry[] = [
     ...beyond,

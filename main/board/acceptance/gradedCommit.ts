@@ -2,8 +2,10 @@ import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
 import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { unpushedText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
+import { compareWithHead } from "../../copies/copyContent.js";
 import { type CopyView, withCopyView } from "../../copies/copyView.js";
 import { type Exam, examOf } from "../../copies/examFiles.js";
+import { ignoredSources } from "../../copies/ignoredSources.js";
 import { ignoredNames } from "../../copies/ignoreLists.js";
 import type { ChangeTimes, ChecksOutput } from "../../copies/leftByChecks.js";
 import { sortByWriter, timesBeforeChecks, uncommittedIn } from "../../copies/uncommitted.js";
@@ -29,6 +31,8 @@ interface FoundWork {
   exam: ExamPinGrade;
   /** Its commit, and what the agent left beside it. Otherwise what kept git from telling. */
   content: { head: string; times: ChangeTimes } | { error: unknown };
+  /** When the checks began, in milliseconds. */
+  began: number;
 }
 
 export async function findWork(
@@ -43,7 +47,7 @@ export async function findWork(
     return { head: view.commit, times: timesBeforeChecks(await uncommittedIn(view), earlier) };
   };
   const content = await atItsCommit(workspace, lookup, read).catch((error) => ({ error }));
-  return { exam, content };
+  return { exam, content, began: Date.now() };
 }
 
 /** Checks can ask git for what the task changed, and git may prefer what agents have put there. */
@@ -60,6 +64,8 @@ export interface Graded {
   commit?: GradedCommit;
   /** Reasons why merging the commit could bring in something that the checks didn't see. */
   caveats: string[];
+  /** The one of them that also stands beside a pass. */
+  lack?: string | undefined;
 }
 
 interface GradedCommit {
@@ -87,12 +93,14 @@ export async function gradeWork(
   const lane = {
     branch: lookup.kind === "match" ? lookup.branch : null,
     ran: checks.map(({ command }) => command),
+    began: found.began,
   };
   try {
     if ("error" in found.content) throw found.content.error;
     const { head, times } = found.content;
     const read = (view: CopyView) => gradeCommit(view, times, lane);
-    const { commit, caveats, undone } = await atItsCommit(workspace, lookup, read);
+    const { undone, ...seen } = await atItsCommit(workspace, lookup, read);
+    const { commit } = seen;
     const changes = [
       ...(commit.head === head
         ? []
@@ -101,11 +109,11 @@ export async function gradeWork(
         ? [`${namesInWords(undone)} wasn't committed, and the checks deleted it or put it back`]
         : []),
     ].map((change) => `${change} — run them again`);
-    if (changes.length === 0) return { exam, commit, caveats };
+    if (changes.length === 0) return { exam, ...seen };
     return {
+      ...seen,
       exam: { ...exam, details: [...exam.details, ...changes] },
       commit: { ...commit, clean: false },
-      caveats,
     };
   } catch (error) {
     const unknown = "Ostrand could not tell whether the copy holds what its commit does";
@@ -130,16 +138,19 @@ interface Lane {
   branch: string | null;
   /** The commands of the checks. */
   ran: readonly (readonly string[])[];
+  /** When they began. */
+  began: number;
 }
 
 async function gradeCommit(
   view: CopyView,
   timesBefore: ChangeTimes,
   lane: Lane,
-): Promise<{ commit: GradedCommit; caveats: string[]; undone: string[] }> {
+): Promise<Omit<Graded, "exam"> & { commit: GradedCommit; undone: string[] }> {
   const { top, commit: head } = view;
+  const content = await compareWithHead(view);
   const { agents, byChecks, undone, ...left } = sortByWriter(
-    await uncommittedIn(view),
+    await uncommittedIn(view, content),
     timesBefore,
     view,
   );
@@ -149,6 +160,11 @@ async function gradeCommit(
   const offBranch = lane.branch === null ? undefined : await offBranchText(top, head, lane.branch);
   const unpushed =
     left.unpushed.length > 0 ? unpushedText(left.unpushed, lane.branch ?? "new") : undefined;
+  const sources = await ignoredSources(view, content.ignored, lane.began);
+  const lack =
+    sources.length > 0
+      ? `a merge would lack ${namesInWords(sources)}, which only your own ignore list names. If it’s work, have the agent add it with “git add --force”`
+      : undefined;
   const caveats: [names: string[], words: (names: string) => string][] = [
     [
       agents,
@@ -183,8 +199,9 @@ async function gradeCommit(
       ...caveats.flatMap(([names, words]) =>
         names.length > 0 ? [words(namesInWords(names))] : [],
       ),
-      ...[unpushed, offBranch].filter((text) => text !== undefined),
+      ...[lack, unpushed, offBranch].filter((text) => text !== undefined),
     ],
+    lack,
   };
 }
 

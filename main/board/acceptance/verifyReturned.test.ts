@@ -340,6 +340,26 @@ test("a file that git ignores only since the task began is named", async () => {
   ]);
 });
 
+test("a source that only the operator's own ignore list names is named, also beside the pass", async () => {
+  const { copy, folder, request, records } = await makeReturnedWork(["test", "-e", "lib/f.txt"]);
+  const list = path.join(folder, "ignored");
+  await writeFile(list, "lib/\n");
+  appendFileSync(path.join(folder, "gitconfig"), `[core]\nexcludesFile = ${list}\n`);
+  copy.commit({ "lib/f.txt": "" });
+  const lack =
+    "a merge would lack lib/, which only your own ignore list names. If it’s work, have the agent add it with “git add --force”";
+  expect(await verifyReturnedPacket(request)).toMatchObject({
+    checks: [{ passed: true, hint: `Before you accept this work: ${lack}.` }],
+    checkInputs: { caveats: [lack] },
+  });
+  expect((await records()).at(-1)).toMatchObject({ workspaceClean: true });
+
+  copy.git("add", "--force", "lib");
+  copy.commit({});
+  const { checks, checkInputs } = await verifyReturnedPacket(request);
+  expect([checks[0]?.hint, checkInputs.caveats]).toEqual([undefined, []]);
+});
+
 const WAIT = ["sh", "-c", "touch ../begun; until [ -e ../go ]; do sleep 0.02; done"];
 
 /** Verifies work with a check that waits, and changes the copy in the meantime. */

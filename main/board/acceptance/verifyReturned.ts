@@ -5,7 +5,7 @@ import type { ExamPinGrade, PacketVerification } from "../../../common/board/pac
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { requireString } from "../../../common/lib/signalText.js";
 import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
-import type { CheckKind, VerifyOutcome } from "../../../common/verify/verification.js";
+import type { CheckKind, CheckResult, VerifyOutcome } from "../../../common/verify/verification.js";
 import type { LaneOrigin } from "../../copies/copyView.js";
 import { type Exam, examOf } from "../../copies/examFiles.js";
 import { readForeignText } from "../../platform/foreignText.js";
@@ -20,6 +20,7 @@ import { orNull } from "../../repository/git/answers.js";
 import { objectIds } from "../../repository/git/objectIds.js";
 import { assertMayRunIn } from "../../repository/knownRepositories.js";
 import { ChecksStoppedError } from "../../verify/checkRunner.js";
+import { caveatHint } from "../../verify/checkTexts.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
 import {
   checkInputsStatus,
@@ -113,7 +114,8 @@ async function verifyCopy(
   const { filePath } = await withPacketFile(VERIFY, target);
   const compared = outcome.checkInputs ?? checkInputsStatus(basis);
   const checkInputs = { ...compared, caveats: [...compared.caveats, ...graded.caveats] };
-  const answer = { ...outcome, checkInputs, policy, configPin: graded.exam, filePath };
+  const checks = withHint(outcome.checks, graded.lack);
+  const answer = { ...outcome, checks, checkInputs, policy, configPin: graded.exam, filePath };
   const packet = await readForeignText(filePath);
   // The record is already broken, so the result can't be recorded.
   if (!writable) return { ...answer, hash: sha256(packet), signalAppended: false };
@@ -169,6 +171,14 @@ async function checksOutcome(workspace: string, options: VerifyOptions): Promise
       checks: [],
     };
   }
+}
+
+/** Beside Accept, the page shows what it finds with the checks that passed. */
+function withHint(checks: CheckResult[], caveat: string | undefined): CheckResult[] {
+  const first = checks.find(({ passed }) => passed);
+  if (caveat === undefined || !first) return checks;
+  const hint = [first.hint, caveatHint("pass", caveat)].filter(Boolean).join(" ");
+  return checks.map((check) => (check === first ? { ...check, hint } : check));
 }
 
 /** Checks that are committed later don't reach a copy by themselves. */

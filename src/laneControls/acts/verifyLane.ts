@@ -38,8 +38,8 @@ export async function runLaneChecks(
   }
   const { answer, warning } = outcome;
   // Beside Accept, nobody would look for a caveat.
-  const caution = answer.checks.find(({ passed, hint }) => passed && hint)?.hint;
-  const note = answer.signalAppended ? (warning ?? caution) : UNRECORDED;
+  const cautions = answer.checks.flatMap(({ passed, hint }) => (passed && hint ? hint : []));
+  const note = answer.signalAppended ? (warning ?? cautions.join(" ")) : UNRECORDED;
   const outputs = answer.checks
     .filter(({ passed }) => !passed)
     .map(({ name, outputTail, hint, remedy }) => {
@@ -50,7 +50,7 @@ export async function runLaneChecks(
   keepCheckOutputs(request.workspacePath, { summary, outputs });
   // Before that, the page would say that no checks have run.
   await readBoard();
-  act.finish(note ? { kind: "noted", note, summary } : undefined, note ?? endOf(answer));
+  act.finish(note ? { kind: "noted", note, summary } : undefined, note || endOf(answer));
 }
 
 function endOf({ summary }: { summary: string }): string {
